@@ -1,0 +1,29 @@
+import { defineConfig } from "vitest/config";
+
+/** The kinds of tests, told apart by the ending of their file's name. */
+const KINDS = ["page", "homeserver", "app"] as const;
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: "plain",
+          include: ["src/**/*.test.{ts,tsx}", "scripts/**/*.test.ts"],
+          exclude: KINDS.map((kind) => `**/*.${kind}.test.*`),
+        },
+      },
+      ...KINDS.map((kind) => ({
+        extends: true as const,
+        test: {
+          name: kind,
+          include: [`src/**/*.${kind}.test.{ts,tsx}`],
+          testTimeout: 60_000,
+          hookTimeout: 120_000,
+          ...(kind === "page" ? {} : { fileParallelism: false }),
+        },
+      })),
+    ],
+  },
+});
