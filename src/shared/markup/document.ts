@@ -1,0 +1,119 @@
+/** The marks that a text can carry, in the order in which every mark list stands. */
+export const MARK_ORDER = ["bold", "italic", "underline", "strike", "spoiler", "code"] as const;
+
+export type Mark = (typeof MARK_ORDER)[number];
+
+/** The kinds of atoms that a line can hold beside its text. */
+export const PILL_KINDS = ["Member", "Room", "RoomMention", "HereMention"] as const;
+
+/** The host of the service whose addresses name people, rooms and messages to every Matrix client. */
+export const PERMALINK_HOST = "matrix.to";
+
+/** What stands before the id in the address of a person or a room. */
+export const PERMALINK_PREFIX = `https://${PERMALINK_HOST}/#/`;
+
+/** What a pill counts as wherever the text of a block is looked at as plain text. */
+export const PILL_CHARACTER = "\uFFFC";
+
+/** A person, a room or a room-wide mention: one unit in a line, without marks. */
+export type Pill =
+  | { readonly kind: "Member" | "Room"; readonly label: string; readonly href: string }
+  | { readonly kind: "RoomMention" | "HereMention" };
+
+export interface TextNode {
+  readonly type: "text";
+  readonly text: string;
+  readonly marks: readonly Mark[];
+}
+
+export interface PillNode {
+  readonly type: "pill";
+  readonly pill: Pill;
+}
+
+export type InlineNode = TextNode | PillNode;
+
+/** The content of one line of text; it holds no line breaks. */
+export type Line = readonly InlineNode[];
+
+export interface Paragraph {
+  readonly type: "paragraph";
+  readonly line: Line;
+}
+
+export interface Blockquote {
+  readonly type: "blockquote";
+  readonly lines: readonly Line[];
+}
+
+export interface CodeBlock {
+  readonly type: "codeBlock";
+  /** Never the empty text. */
+  readonly language?: string;
+  readonly text: string;
+}
+
+export type Block = Paragraph | Blockquote | CodeBlock;
+
+/** A message as its writer edits it: what the editor shows and what the message dialect writes down. */
+export type EditorDocument = readonly Block[];
+
+export const EMPTY_DOCUMENT: EditorDocument = [{ type: "paragraph", line: [] }];
+
+export function isMarkKind(value: unknown): value is Mark {
+  return (MARK_ORDER as readonly unknown[]).includes(value);
+}
+
+/** The marks in their fixed order, each once; whatever is no mark falls away. */
+export function orderedMarks(marks: readonly string[]): readonly Mark[] {
+  return MARK_ORDER.filter((mark) => marks.includes(mark));
+}
+
+export function sameMarks(one: readonly Mark[], other: readonly Mark[]): boolean {
+  return one.length === other.length && one.every((mark) => other.includes(mark));
+}
+
+/**
+ * The line in its normal form: no empty texts, no two neighbouring texts with the same marks, every mark list in
+ * order. Whatever makes a line puts it through here, so that equal lines are equal records.
+ */
+export function joinedLine(nodes: readonly InlineNode[]): Line {
+  const line: InlineNode[] = [];
+  for (const node of nodes) {
+    if (node.type === "pill") {
+      line.push(node);
+      continue;
+    }
+    if (node.text === "") continue;
+    const marks = orderedMarks(node.marks);
+    const last = line.at(-1);
+    if (last?.type === "text" && sameMarks(last.marks, marks)) {
+      line[line.length - 1] = { type: "text", text: last.text + node.text, marks };
+    } else {
+      line.push({ type: "text", text: node.text, marks });
+    }
+  }
+  return line;
+}
+
+/** The text by which a reader sees a pill. */
+export function pillText(pill: Pill): string {
+  switch (pill.kind) {
+    case "Member":
+      return `@${pill.label}`;
+    case "Room":
+      return `#${pill.label}`;
+    case "RoomMention":
+      return "@room";
+    case "HereMention":
+      return "@here";
+  }
+}
+
+export function personPill(userId: string, displayName: string): Pill {
+  return { kind: "Member", label: displayName, href: PERMALINK_PREFIX + userId };
+}
+
+export function roomPill(roomId: string, displayName: string): Pill {
+  return { kind: "Room", label: displayName, href: PERMALINK_PREFIX + roomId };
+}
