@@ -20,54 +20,57 @@ export function apply<Row>(rows: readonly Row[], batch: readonly ListDiff<Row>[]
 
 /** Applies one change to `rows` in place. A change that does not fit them fails with a `RangeError`. */
 export function applyOne<Row>(rows: Row[], diff: ListDiff<Row>): void {
-  switch (diff.kind) {
-    case "Append":
-      return addAll(rows, diff.values);
+  const { kind } = diff;
+  const { length } = rows;
+  const check = (index: number, bound: number): void => {
+    if (Number.isInteger(index) && index >= 0 && index < bound) return;
+    throw new RangeError(`${kind} at ${index} is off a list of ${length}`);
+  };
+  switch (kind) {
     case "Clear":
       rows.length = 0;
-      return;
-    case "PushFront":
-      rows.unshift(diff.value);
-      return;
-    case "PushBack":
-      rows.push(diff.value);
-      return;
-    case "PopFront":
-      checkIndex(diff.kind, 0, rows.length, rows.length);
-      rows.shift();
-      return;
-    case "PopBack":
-      checkIndex(diff.kind, 0, rows.length, rows.length);
-      rows.pop();
-      return;
-    case "Insert":
-      checkIndex(diff.kind, diff.index, rows.length + 1, rows.length);
-      rows.splice(diff.index, 0, diff.value);
-      return;
-    case "Set":
-      checkIndex(diff.kind, diff.index, rows.length, rows.length);
-      rows[diff.index] = diff.value;
-      return;
-    case "Remove":
-      checkIndex(diff.kind, diff.index, rows.length, rows.length);
-      rows.splice(diff.index, 1);
-      return;
-    case "Truncate":
-      checkIndex(diff.kind, diff.length, Number.POSITIVE_INFINITY, rows.length);
-      if (diff.length < rows.length) rows.length = diff.length;
-      return;
+      break;
     case "Reset":
       rows.length = 0;
-      return addAll(rows, diff.values);
+      addAll(rows, diff.values);
+      break;
+    case "Append":
+      addAll(rows, diff.values);
+      break;
+    case "PushFront":
+      rows.unshift(diff.value);
+      break;
+    case "PushBack":
+      rows.push(diff.value);
+      break;
+    case "PopFront":
+      check(0, length);
+      rows.shift();
+      break;
+    case "PopBack":
+      check(0, length);
+      rows.pop();
+      break;
+    case "Insert":
+      check(diff.index, length + 1);
+      rows.splice(diff.index, 0, diff.value);
+      break;
+    case "Set":
+      check(diff.index, length);
+      rows[diff.index] = diff.value;
+      break;
+    case "Remove":
+      check(diff.index, length);
+      rows.splice(diff.index, 1);
+      break;
+    case "Truncate":
+      check(diff.length, Number.POSITIVE_INFINITY);
+      rows.length = Math.min(length, diff.length);
+      break;
   }
 }
 
-/** Adds one by one: a spread call would overflow the stack on a very long list. */
+/** Adds one by one: spread into one call, a very long list would overflow the stack. */
 function addAll<Row>(rows: Row[], values: readonly Row[]): void {
   for (const value of values) rows.push(value);
-}
-
-function checkIndex(kind: string, index: number, bound: number, length: number): void {
-  if (Number.isInteger(index) && index >= 0 && index < bound) return;
-  throw new RangeError(`${kind} at ${index} is off a list of ${length}`);
 }
