@@ -54,9 +54,7 @@ export function fullTime(time: number): string {
 }
 
 export function sentDayOf(sent: number, now: number): SentDay {
-  if (sameDay(sent, now)) {
-    return "Today";
-  }
+  if (sameDay(sent, now)) return "Today";
   return sameDay(sent, daysFrom(now, -1)) ? "Yesterday" : "Earlier";
 }
 
@@ -85,9 +83,7 @@ export function sinceTime(sent: number, now: number): string {
 }
 
 export function comingDayOf(coming: number, now: number): ComingDay {
-  if (sameDay(coming, now)) {
-    return "Today";
-  }
+  if (sameDay(coming, now)) return "Today";
   return sameDay(coming, daysFrom(now, 1)) ? "Tomorrow" : "Later";
 }
 

@@ -1,0 +1,101 @@
+/** A piece of a code block: a text, or a scope that the language's grammar named, with what stands inside it. */
+export type CodeToken = string | CodeScope;
+
+export interface CodeScope {
+  readonly scope: string;
+  readonly tokens: readonly CodeToken[];
+}
+
+interface OpenScope extends CodeScope {
+  readonly tokens: CodeToken[];
+}
+
+/** How deep scopes may nest: a stranger's message must not nest them until drawing runs out of stack. */
+export const DEEPEST_SCOPE = 100;
+
+/**
+ * The tree that the highlighter writes a reading into; its method names are the highlighter's. Scopes below the deepest
+ * level are not kept: their text joins the innermost one that is.
+ */
+export class CodeTokenTree {
+  readonly #root: OpenScope = { scope: "", tokens: [] };
+  /** The open scopes, the root first. A scope that was too deep to keep stands here as the one that took its place. */
+  readonly #open: OpenScope[] = [this.#root];
+  #depth = 0;
+
+  get tokens(): readonly CodeToken[] {
+    return this.#root.tokens;
+  }
+
+  openNode(scope: string): void {
+    const innermost = this.#innermost;
+    if (this.#open.length > DEEPEST_SCOPE) {
+      this.#open.push(innermost);
+      return;
+    }
+    const opened: OpenScope = { scope, tokens: [] };
+    innermost.tokens.push(opened);
+    this.#open.push(opened);
+    this.#depth = Math.max(this.#depth, this.#open.length - 1);
+  }
+
+  closeNode(): void {
+    if (this.#open.length > 1) this.#open.pop();
+  }
+
+  startScope(scope: string): void {
+    this.openNode(scope);
+  }
+
+  endScope(): void {
+    this.closeNode();
+  }
+
+  addText(text: string): void {
+    if (text) this.#innermost.tokens.push(text);
+  }
+
+  /** Takes in what another language's grammar read of a stretch of this text, as a script inside markup. */
+  __addSublanguage(other: unknown): void {
+    if (!(other instanceof CodeTokenTree)) return;
+    const level = Math.min(this.#open.length - 1, DEEPEST_SCOPE);
+    const room = DEEPEST_SCOPE - level;
+    for (const token of other.#depth > room ? flattenedBelow(other.tokens, room) : other.tokens) {
+      this.#innermost.tokens.push(token);
+    }
+    this.#depth = Math.max(this.#depth, level + Math.min(other.#depth, room));
+  }
+
+  toHTML(): string {
+    return "";
+  }
+
+  finalize(): void {}
+
+  get #innermost(): OpenScope {
+    return this.#open.at(-1) ?? this.#root;
+  }
+}
+
+/** The tokens with at most so many levels of scopes; the text of deeper ones joins the scope round them. */
+function flattenedBelow(tokens: readonly CodeToken[], levels: number): CodeToken[] {
+  return tokens.flatMap((token): readonly CodeToken[] => {
+    if (typeof token === "string") return [token];
+    const inner = flattenedBelow(token.tokens, Math.max(0, levels - 1));
+    return levels > 0 ? [{ scope: token.scope, tokens: inner }] : inner;
+  });
+}
+
+/** Moves the colon that ends a key out of the key's scope, so that only the key takes the key's colour. */
+export function keyColonsApart(tokens: readonly CodeToken[]): readonly CodeToken[] {
+  return tokens.flatMap((token): readonly CodeToken[] => {
+    if (typeof token === "string") return [token];
+    const inner = keyColonsApart(token.tokens);
+    const last = inner.at(-1);
+    if (token.scope !== "attr" || typeof last !== "string" || !last.endsWith(":")) {
+      return [{ scope: token.scope, tokens: inner }];
+    }
+    const key = last.slice(0, -1);
+    return [{ scope: token.scope, tokens: [...inner.slice(0, -1), ...(key ? [key] : [])] }, ":"];
+  });
+}
