@@ -1,0 +1,17 @@
+export type EmojiCategory =
+  "FrequentlyUsed" | "People" | "Nature" | "Food" | "Activities" | "Travel" | "Objects" | "Symbols" | "Flags";
+
+export interface EmojiEntry {
+  /** The emoji's characters, in the reader's skin tone. */
+  readonly emoji: string;
+  readonly name: string;
+  /** Without colons. */
+  readonly shortcode?: string;
+}
+
+export interface EmojiSection {
+  readonly category: EmojiCategory;
+  readonly emoji: readonly EmojiEntry[];
+}
+
+export type SkinTone = "Default" | "Light" | "MediumLight" | "Medium" | "MediumDark" | "Dark";

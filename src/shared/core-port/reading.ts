@@ -1,0 +1,98 @@
+import type { EventId, UserId } from "./identifiers.ts";
+import type { MediaInfo, MessageItem, MessageLine, Reply } from "./messages.ts";
+import type { RoomPlace, RoomSummary } from "./rooms.ts";
+
+/** A message that mentions the reader, as the inbox lists it. */
+export interface InboxMention {
+  readonly room: RoomSummary;
+  readonly eventId: EventId;
+  readonly message: MessageLine;
+  readonly place?: RoomPlace;
+  readonly reply?: Reply;
+}
+
+export interface MentionsPage {
+  readonly mentions: readonly InboxMention[];
+  /** Where the next page begins, for the core to read again; absent on the last one. */
+  readonly nextFrom?: string;
+}
+
+export interface RoomPins {
+  /** The pinned messages, newest first. */
+  readonly pinned: readonly EventId[];
+  /** There are pins that the reader has not seen. */
+  readonly unseen: boolean;
+}
+
+export interface PinnedList {
+  /** The pinned messages loaded so far. */
+  readonly messages: readonly MessageItem[];
+  /** How many are still loading. */
+  readonly loading: number;
+  readonly failed: number;
+}
+
+export interface ThreadEntry {
+  readonly rootEventId: EventId;
+  readonly root: MessageLine;
+  readonly latest?: MessageLine;
+  readonly replyCount: number;
+}
+
+export type SearchContent = "Link" | "File" | "Picture" | "Video";
+export type SearchAuthorType = "Person" | "Bot";
+export type SearchSort = "Newest" | "Oldest" | "MostRelevant";
+
+export interface SearchFilters {
+  readonly from: readonly UserId[];
+  readonly mentions: readonly UserId[];
+  readonly has: readonly SearchContent[];
+  readonly authorTypes: readonly SearchAuthorType[];
+  readonly pinned?: boolean;
+  /** Only messages sent at or after this time. */
+  readonly fromMs?: number;
+  /** Only messages sent before this time. */
+  readonly untilMs?: number;
+}
+
+/** Typed search words, taken apart. */
+export interface SearchQuery {
+  /** What no filter took. */
+  readonly words: string;
+  readonly filters: SearchFilters;
+}
+
+export interface SearchHit {
+  readonly eventId: EventId;
+  readonly message: MessageLine;
+}
+
+export interface SearchResults {
+  readonly rooms: readonly { readonly room: RoomSummary; readonly hits: readonly SearchHit[] }[];
+}
+
+export interface RoomFile {
+  readonly eventId: EventId;
+  /** The message that carries the file. */
+  readonly message: MessageLine;
+  readonly media: MediaInfo;
+}
+
+export interface RoomFilePage {
+  readonly files: readonly RoomFile[];
+  readonly hasMore: boolean;
+}
+
+/** What a linked web page tells of itself. */
+export interface LinkPreview {
+  readonly url: string;
+  readonly siteName?: string;
+  readonly author?: string;
+  readonly title?: string;
+  readonly description?: string;
+  readonly themeColour?: string;
+  readonly hasPicture: boolean;
+  readonly isVideo: boolean;
+  /** The page's own player, which can be framed. */
+  readonly player?: { readonly url: string };
+}
