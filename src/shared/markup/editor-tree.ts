@@ -67,7 +67,7 @@ export function blockOfJson(node: EditorNode): Block {
     return { type: "blockquote", lines: lines.length === 0 ? [[]] : lines };
   }
   if (node.type === "codeBlock") {
-    const language = node.attrs?.["language"];
+    const language = node.attrs?.language;
     const text = textOfJson(content);
     return typeof language === "string" && language !== ""
       ? { type: "codeBlock", language, text }
@@ -95,7 +95,7 @@ export function textOfJson(nodes: readonly EditorNode[]): string {
 
 /** The pill that a node's attributes tell, if they tell one. */
 export function pillOfAttributes(attributes: Readonly<Record<string, unknown>>): Pill | undefined {
-  const kind = PILL_KINDS.find((known) => known === attributes["kind"]);
+  const kind = PILL_KINDS.find((known) => known === attributes.kind);
   if (kind === undefined) return undefined;
   if (kind === "RoomMention" || kind === "HereMention") return { kind };
   const { label, href } = attributes;

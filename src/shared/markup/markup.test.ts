@@ -1,0 +1,267 @@
+import { describe, expect, test } from "vitest";
+import {
+  type Block,
+  type EditorDocument,
+  EMPTY_DOCUMENT,
+  type InlineNode,
+  joinedLine,
+  type Line,
+  MARK_ORDER,
+  type Mark,
+  PERMALINK_PREFIX,
+  type Pill,
+  personPill,
+  roomPill,
+} from "./document.ts";
+import { documentJson, documentOfJson } from "./editor-tree.ts";
+import { documentOfMarkdown } from "./reader.ts";
+import { expelledWhitespace, markdownOf } from "./writer.ts";
+
+const LETTERS: Readonly<Record<string, Mark>> = {
+  b: "bold",
+  i: "italic",
+  u: "underline",
+  s: "strike",
+  p: "spoiler",
+  c: "code",
+};
+
+/** A text node; the marks by their letters. */
+function text(content: string, marks = ""): InlineNode {
+  return { type: "text", text: content, marks: [...marks].map((letter) => LETTERS[letter] as Mark) };
+}
+
+function pill(of: Pill): InlineNode {
+  return { type: "pill", pill: of };
+}
+
+function paragraph(...line: (string | InlineNode)[]): Block {
+  return { type: "paragraph", line: line.map((node) => (typeof node === "string" ? text(node) : node)) };
+}
+
+const ann = pill(personPill("@ann:example.org", "Ann"));
+const annLink = `[Ann](${PERMALINK_PREFIX}@ann:example.org)`;
+const room = pill({ kind: "RoomMention" });
+const here = pill({ kind: "HereMention" });
+
+/** Documents and their texts, which read back as the same documents. */
+const BOTH_WAYS: readonly (readonly [string, EditorDocument])[] = [
+  ["", EMPTY_DOCUMENT],
+  ["\n", [paragraph(), paragraph()]],
+  ["a\n", [paragraph("a"), paragraph()]],
+  ["> a\n> ", [{ type: "blockquote", lines: [[text("a")], []] }]],
+  ["```sql\na\nb\n```", [{ type: "codeBlock", language: "sql", text: "a\nb" }]],
+  ["```\n```", [{ type: "codeBlock", text: "" }]],
+  ["```\na\n\n```", [{ type: "codeBlock", text: "a\n" }]],
+  ["**a*b****c*", [paragraph(text("a", "b"), text("b", "bi"), text("c", "i"))]],
+  ["*a***b**", [paragraph(text("a", "i"), text("b", "b"))]],
+  ["***a***", [paragraph(text("a", "bi"))]],
+  ["~~a<u>b</u>~~", [paragraph(text("a", "s"), text("b", "us"))]],
+  ["**a**`b`**c**", [paragraph(text("a", "b"), text("b", "c"), text("c", "b"))]],
+  ["||a||", [paragraph(text("a", "p"))]],
+  ["`a`", [paragraph(text("a", "c"))]],
+  ["``a`b``", [paragraph(text("a`b", "c"))]],
+  ["`` `a ``", [paragraph(text("`a", "c"))]],
+  ["`  a  `", [paragraph(text(" a ", "c"))]],
+  ["` `", [paragraph(text(" ", "c"))]],
+  ["2\\*3", [paragraph("2*3")]],
+  ["a~b", [paragraph("a~b")]],
+  ["a\\~\\~b", [paragraph("a~~b")]],
+  ["x|y", [paragraph("x|y")]],
+  ["x\\|\\|y", [paragraph("x||y")]],
+  ["\\<u>", [paragraph("<u>")]],
+  ["a<b", [paragraph("a<b")]],
+  ["\\", [paragraph("\\")]],
+  ["a\\\\\\*", [paragraph("a\\*")]],
+  ["\\> ", [paragraph("> ")]],
+  [">x", [paragraph(">x")]],
+  ["~~a~~\\~", [paragraph(text("a", "s"), "~")]],
+  [`\\[${annLink}`, [paragraph("[", ann)]],
+  [`${annLink} @room, (@here)`, [paragraph(ann, " ", room, ", (", here, ")")]],
+  [
+    `[Ann\\_B \\[x\\]](${PERMALINK_PREFIX}@ann:example.org)`,
+    [paragraph(pill(personPill("@ann:example.org", "Ann_B [x]")))],
+  ],
+  [`[a b](${PERMALINK_PREFIX}!r:example.org)`, [paragraph(pill(roomPill("!r:example.org", "a b")))]],
+];
+
+/** Texts that the writer would write in another way, or not at all. */
+const READ: readonly (readonly [string, EditorDocument])[] = [
+  ["x\r\ny\r", [paragraph("x"), paragraph("y"), paragraph()]],
+  ["```\na", [paragraph("```"), paragraph("a")]],
+  ["````\nz\n```", [{ type: "codeBlock", language: "`", text: "z" }]],
+  ["> q\n> \n>q", [{ type: "blockquote", lines: [[text("q")], []] }, paragraph(">q")]],
+  ["**a", [paragraph("**a")]],
+  ["**a*", [paragraph("**a*")]],
+  ["*a***", [paragraph(text("a", "i"), "**")]],
+  ["****", [paragraph("****")]],
+  ["~~a**b~~c**", [paragraph("~~a", text("b~~c", "b"))]],
+  ["<u>**a</u>**", [paragraph("<u>", text("a</u>", "b"))]],
+  ["~~~a~~~", [paragraph("~~~a~~~")]],
+  ["|a|", [paragraph("|a|")]],
+  ["* a*", [paragraph(text(" a", "i"))]],
+  ["`a", [paragraph("`a")]],
+  ["`` a`b ``", [paragraph(text("a`b", "c"))]],
+  ["`   `", [paragraph(text("   ", "c"))]],
+  ["\\``a`", [paragraph("`", text("a", "c"))]],
+  ["\\*a\\*", [paragraph("*a*")]],
+  ["\\_", [paragraph("\\_")]],
+  ["a@room", [paragraph("a@room")]],
+  ["@roomy", [paragraph("@roomy")]],
+  ["@room:x", [paragraph("@room:x")]],
+  ["/@here", [paragraph("/@here")]],
+  ["𐐀@here", [paragraph("𐐀@here")]],
+  ["@room: x", [paragraph(room, ": x")]],
+  [`[a\\]b](${PERMALINK_PREFIX}#x:y)`, [paragraph(pill(roomPill("#x:y", "a]b")))]],
+  [`[a](${PERMALINK_PREFIX}@x y)`, [paragraph(`[a](${PERMALINK_PREFIX}@x y)`)]],
+  ["[a](https://example.org/#/@x:y)", [paragraph("[a](https://example.org/#/@x:y)")]],
+];
+
+/** Documents whose text reads back as another document. */
+const WRITTEN: readonly (readonly [EditorDocument, string])[] = [
+  [[paragraph(text("a ", "b"), "b")], "**a** b"],
+  [[paragraph("x", text(" y", "b"))], "x **y**"],
+  [[paragraph(text(" ", "b"))], " "],
+  [[paragraph(text("a", "b"), text(" b", "bi"))], "**a *b***"],
+  [[paragraph(text("x", "i"), text("\t", "bi"))], "*x\t*"],
+  [[paragraph("@room")], "@room"],
+];
+
+describe("the message dialect", () => {
+  test.each(BOTH_WAYS)("%j is written and read", (markdown, document) => {
+    expect(markdownOf(document)).toBe(markdown);
+    expect(documentOfMarkdown(markdown)).toEqual(document);
+  });
+
+  test.each(READ)("reads %j", (markdown, document) => {
+    expect(documentOfMarkdown(markdown)).toEqual(document);
+  });
+
+  test.each(WRITTEN)("writes %j", (document, markdown) => {
+    expect(markdownOf(document)).toBe(markdown);
+  });
+
+  test("what was written reads back, whatever marks and signs a line mixes", () => {
+    const random = randomNumbers(7);
+    const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
+    const signs = [
+      "a",
+      "b",
+      " ",
+      "*",
+      "**",
+      "~",
+      "~~",
+      "|",
+      "||",
+      "`",
+      "``",
+      "\\",
+      "<u>",
+      "</u>",
+      "[",
+      "]",
+      "(",
+      ">",
+      "> ",
+    ];
+    const node = (): InlineNode => {
+      if (random() < 0.1) return ann;
+      const marks = random() < 0.1 ? (["code"] as const) : MARK_ORDER.slice(0, 5).filter(() => random() < 0.3);
+      return { type: "text", text: Array.from({ length: 1 + random() * 3 }, () => pick(signs)).join(""), marks };
+    };
+    for (let round = 0; round < 20_000; round += 1) {
+      const line: Line = joinedLine(Array.from({ length: 1 + random() * 5 }, node));
+      const written = markdownOf([{ type: "paragraph", line }]);
+      if (/\\\\\]/.test(written) && written.includes(annLink)) continue;
+      expect(documentOfMarkdown(written), JSON.stringify(line)).toEqual([
+        { type: "paragraph", line: expelledWhitespace(line) },
+      ]);
+    }
+  });
+
+  test.each([
+    "[",
+    "[]",
+    "*",
+    "* ",
+    "*a**b",
+    "`",
+    "` `` ",
+    "~~||",
+    "<u>",
+    "\\",
+    "@room",
+    `[](${PERMALINK_PREFIX}@`,
+    "```\n",
+    "```a\n",
+    "> \n",
+    " a",
+  ])("takes no more than its share of time for a long run of %j", (unit) => {
+    const time = (length: number) => {
+      const long = unit.repeat(length / unit.length);
+      const started = performance.now();
+      markdownOf(documentOfMarkdown(long));
+      markdownOf([paragraph(text(long.replaceAll("\n", " "), "b"))]);
+      return performance.now() - started;
+    };
+    const best = (length: number) => Math.min(...Array.from({ length: 3 }, () => time(length)));
+    best(10_000);
+    // Sixteen times the length: about sixteen times the time when it grows in line, 256 times when it does not.
+    expect(best(160_000) / Math.max(best(10_000), 0.2)).toBeLessThan(64);
+  });
+});
+
+describe("the editor's tree", () => {
+  test.each([
+    ["no blocks", { type: "doc" }, EMPTY_DOCUMENT],
+    [
+      "texts to join, an unknown mark, an empty text",
+      tree(
+        { type: "text", text: "a", marks: [{ type: "bold" }] },
+        { type: "text", text: "b", marks: [{ type: "link" }, { type: "bold" }] },
+        { type: "text", text: "", marks: [{ type: "italic" }] },
+        { type: "text", text: "c", marks: [{ type: "italic" }, { type: "bold" }] },
+      ),
+      [paragraph(text("ab", "b"), text("c", "bi"))],
+    ],
+    [
+      "pills that tell too little or too much",
+      tree(
+        { type: "pill", attrs: { kind: "Group", label: "x", href: "y" } },
+        { type: "pill", attrs: { kind: "Member", label: null, href: "y" } },
+        { type: "pill", attrs: { kind: "RoomMention", label: "x", href: "y" } },
+      ),
+      [paragraph(room)],
+    ],
+    [
+      "a quote that holds a code block",
+      { type: "doc", content: [{ type: "blockquote", content: [{ type: "codeBlock", content: [{ text: "x" }] }] }] },
+      [{ type: "blockquote", lines: [[text("x")]] }],
+    ],
+    [
+      "a code block without a language",
+      { type: "doc", content: [{ type: "codeBlock", attrs: { language: "" } }] },
+      [{ type: "codeBlock", text: "" }],
+    ],
+  ] as const)("is read with %s", (_, json, document) => {
+    expect(documentOfJson(json)).toEqual(document);
+  });
+
+  test("carries every document there and back", () => {
+    for (const [, document] of BOTH_WAYS) expect(documentOfJson(documentJson(document))).toEqual(document);
+  });
+});
+
+function tree(...content: object[]) {
+  return { type: "doc", content: [{ type: "paragraph", content }] };
+}
+
+/** Numbers from 0 to 1 that are the same in every run. */
+function randomNumbers(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+    return state / 2 ** 32;
+  };
+}

@@ -1,0 +1,295 @@
+import {
+  type Block,
+  type CodeBlock,
+  type EditorDocument,
+  type InlineNode,
+  joinedLine,
+  type Line,
+  type Mark,
+  type Pill,
+} from "./document.ts";
+import { PillLinks } from "./pill-link.ts";
+import { ESCAPABLE, FENCE, MARKERS, QUOTE_START } from "./syntax.ts";
+
+/** What scanning finds in a line: markers still stand alone, no matter whether another one answers them. */
+type Scanned =
+  | { readonly kind: "Text" | "Code"; readonly text: string }
+  | { readonly kind: "Stars"; readonly text: string }
+  | { readonly kind: "Pill"; readonly pill: Pill }
+  | {
+      readonly kind: "Marker";
+      readonly mark: Mark;
+      readonly role: "Open" | "Close" | "Either";
+      readonly text: string;
+    };
+
+/** The pieces of a line once its markers are paired. An opening that nothing closes is not `matched`. */
+type Paired =
+  | { readonly kind: "Text" | "Code"; readonly text: string }
+  | { readonly kind: "Pill"; readonly pill: Pill }
+  | Opening
+  | { readonly kind: "Close"; readonly mark: Mark };
+
+interface Opening {
+  readonly kind: "Open";
+  readonly mark: Mark;
+  readonly text: string;
+  matched: boolean;
+}
+
+/** A piece and how many characters of the line it takes. */
+interface Found {
+  readonly piece: Scanned;
+  readonly length: number;
+}
+
+/**
+ * Reads a text in the message dialect. Every text is one: what forms no syntax stays as it was written. The time grows
+ * with the text's length and not faster, whatever it holds.
+ */
+export function documentOfMarkdown(text: string): EditorDocument {
+  const lines = text.replace(/\r\n?/g, "\n").split("\n");
+  const lastFence = lines.lastIndexOf(FENCE);
+  const blocks: Block[] = [];
+  let index = 0;
+  while (index < lines.length) {
+    const line = lines[index] ?? "";
+    // Without a fence further on there is nothing to look for, which spares a search through the rest of the text.
+    const code = line.startsWith(FENCE) && index < lastFence ? codeBlockAt(lines, index) : undefined;
+    if (code) {
+      blocks.push(code.block);
+      index = code.next;
+    } else if (line.startsWith(QUOTE_START)) {
+      const quoted: Line[] = [];
+      while (lines[index]?.startsWith(QUOTE_START)) {
+        quoted.push(lineOfMarkdown((lines[index] ?? "").slice(QUOTE_START.length)));
+        index += 1;
+      }
+      blocks.push({ type: "blockquote", lines: quoted });
+    } else {
+      blocks.push({ type: "paragraph", line: lineOfMarkdown(line) });
+      index += 1;
+    }
+  }
+  return blocks;
+}
+
+/** The code block that the fence on this line opens, and the line after it; nothing when no later line closes it. */
+export function codeBlockAt(
+  lines: readonly string[],
+  index: number,
+): { readonly block: CodeBlock; readonly next: number } | undefined {
+  const closing = lines.indexOf(FENCE, index + 1);
+  if (closing === -1) return undefined;
+  const language = (lines[index] ?? "").slice(FENCE.length);
+  const text = lines.slice(index + 1, closing).join("\n");
+  return {
+    block: language === "" ? { type: "codeBlock", text } : { type: "codeBlock", language, text },
+    next: closing + 1,
+  };
+}
+
+/** Reads one line, which holds no line breaks. */
+export function lineOfMarkdown(text: string): Line {
+  const nodes: InlineNode[] = [];
+  const active: Mark[] = [];
+  for (const piece of pairedLine(scannedLine(text))) {
+    switch (piece.kind) {
+      case "Text":
+        nodes.push({ type: "text", text: piece.text, marks: [...active] });
+        break;
+      case "Code":
+        nodes.push({ type: "text", text: piece.text, marks: ["code"] });
+        break;
+      case "Pill":
+        nodes.push({ type: "pill", pill: piece.pill });
+        break;
+      case "Open":
+        if (piece.matched) active.push(piece.mark);
+        else nodes.push({ type: "text", text: piece.text, marks: [...active] });
+        break;
+      case "Close":
+        active.splice(active.lastIndexOf(piece.mark), 1);
+        break;
+    }
+  }
+  return joinedLine(nodes);
+}
+
+/** The line's pieces in order: code spans, pills, markers, and the texts between them. */
+export function scannedLine(line: string): readonly Scanned[] {
+  const syntaxAt = syntaxOf(line);
+  const pieces: Scanned[] = [];
+  let text = "";
+  let position = 0;
+  while (position < line.length) {
+    const found = syntaxAt(position);
+    if (!found) {
+      text += line[position];
+      position += 1;
+      continue;
+    }
+    position += found.length;
+    if (found.piece.kind === "Text") {
+      text += found.piece.text;
+      continue;
+    }
+    if (text !== "") pieces.push({ kind: "Text", text });
+    text = "";
+    pieces.push(found.piece);
+  }
+  if (text !== "") pieces.push({ kind: "Text", text });
+  return pieces;
+}
+
+/** Tells the syntax at a position of the line; to be asked in rising order. */
+function syntaxOf(line: string): (position: number) => Found | undefined {
+  const links = new PillLinks(line);
+  const codeSpanAt = codeSpansOf(line);
+  return (position) => {
+    const character = line[position];
+    switch (character) {
+      case "\\": {
+        const next = line[position + 1];
+        return next !== undefined && ESCAPABLE.includes(next)
+          ? { piece: { kind: "Text", text: next }, length: 2 }
+          : undefined;
+      }
+      case "`":
+        return codeSpanAt(position);
+      case "*": {
+        const run = runAt(line, position);
+        return { piece: { kind: "Stars", text: run }, length: run.length };
+      }
+      case "~":
+      case "|": {
+        const text = runAt(line, position);
+        const mark = character === "~" ? "strike" : "spoiler";
+        return {
+          piece: text.length === 2 ? { kind: "Marker", mark, role: "Either", text } : { kind: "Text", text },
+          length: text.length,
+        };
+      }
+      case "<": {
+        const { open, close } = MARKERS.underline;
+        const text = [open, close].find((tag) => line.startsWith(tag, position));
+        if (text === undefined) return undefined;
+        return {
+          piece: { kind: "Marker", mark: "underline", role: text === open ? "Open" : "Close", text },
+          length: text.length,
+        };
+      }
+      case "[": {
+        const link = links.at(position);
+        return link && { piece: { kind: "Pill", pill: link.pill }, length: link.end - position };
+      }
+      case "@":
+        return roomWordAt(line, position);
+      default:
+        return undefined;
+    }
+  };
+}
+
+/** The longest run of the character at this position that begins there. */
+function runAt(line: string, position: number): string {
+  let end = position + 1;
+  while (line[end] === line[position]) end += 1;
+  return line.slice(position, end);
+}
+
+/** Finds the code spans of a line: a run of backticks, raw text, and the next run of the same length. */
+function codeSpansOf(line: string): (position: number) => Found {
+  const runs = [...line.matchAll(/`+/g)].map((match) => ({ start: match.index, length: match[0].length }));
+  const lastStart = new Map(runs.map((run) => [run.length, run.start]));
+  let passed = 0;
+  return (position) => {
+    const { length } = runAt(line, position);
+    // Runs are looked through only when one of them closes the span, and then the reader goes on after it.
+    const closes = (lastStart.get(length) ?? -1) > position;
+    while (closes && passed < runs.length) {
+      const run = runs[passed];
+      passed += 1;
+      if (run && run.start > position && run.length === length) {
+        const text = codeText(line.slice(position + length, run.start));
+        return { piece: { kind: "Code", text }, length: run.start + length - position };
+      }
+    }
+    return { piece: { kind: "Text", text: line.slice(position, position + length) }, length };
+  };
+}
+
+/** The text of a code span without the padding that its writer gave it. */
+function codeText(raw: string): string {
+  const padded = raw.length > 2 && raw.startsWith(" ") && raw.endsWith(" ") && raw.trim() !== "";
+  return padded ? raw.slice(1, -1) : raw;
+}
+
+/** "@room" or "@here" where it stands as a word of its own, and not in an address or a name. */
+function roomWordAt(line: string, position: number): Found | undefined {
+  const word = line.slice(position, position + 5);
+  if (word !== "@room" && word !== "@here") return undefined;
+  const after = line.slice(position + 5, position + 8);
+  const before = line.slice(Math.max(0, position - 2), position);
+  if (/^(?:[\p{L}\p{N}_-]|:\S)/u.test(after) || /[\p{L}\p{N}_@/]$/u.test(before)) return undefined;
+  return { piece: { kind: "Pill", pill: { kind: word === "@room" ? "RoomMention" : "HereMention" } }, length: 5 };
+}
+
+/** Pairs the markers of a line: a mark closes only while it is the innermost open one, and never opens twice. */
+export function pairedLine(pieces: readonly Scanned[]): readonly Paired[] {
+  const paired: Paired[] = [];
+  const stack: Opening[] = [];
+  const open = (mark: Mark, text: string) => {
+    const opening: Opening = { kind: "Open", mark, text, matched: false };
+    stack.push(opening);
+    paired.push(opening);
+  };
+  const close = () => {
+    const opening = stack.pop();
+    if (!opening) return;
+    opening.matched = true;
+    paired.push({ kind: "Close", mark: opening.mark });
+  };
+  for (const piece of pieces) {
+    if (piece.kind === "Marker") {
+      if (piece.role !== "Open" && stack.at(-1)?.mark === piece.mark) close();
+      else if (piece.role !== "Close" && !stack.some(({ mark }) => mark === piece.mark)) open(piece.mark, piece.text);
+      else paired.push({ kind: "Text", text: piece.text });
+    } else if (piece.kind === "Stars") {
+      const split = splitStars(
+        piece.text.length,
+        stack.map(({ mark }) => mark),
+      );
+      if (!split) paired.push({ kind: "Text", text: piece.text });
+      for (let closed = 0; closed < (split?.closes ?? 0); closed += 1) close();
+      for (const mark of split?.opens ?? []) open(mark, "*".repeat(starsOf(mark)));
+    } else {
+      paired.push(piece);
+    }
+  }
+  return paired;
+}
+
+/** What a run of stars closes and opens, given the open marks, outermost first; nothing when it is plain text. */
+export function splitStars(
+  stars: number,
+  open: readonly Mark[],
+): { readonly closes: number; readonly opens: readonly Mark[] } | undefined {
+  let left = stars;
+  for (let closes = 0; left >= 0; closes += 1) {
+    const still = open.slice(0, open.length - closes);
+    const opens = STAR_OPENINGS[left];
+    if (opens?.every((mark) => !still.includes(mark))) return { closes, opens };
+    const innermost = still.at(-1);
+    if (innermost !== "bold" && innermost !== "italic") return undefined;
+    left -= starsOf(innermost);
+  }
+  return undefined;
+}
+
+/** What a number of stars opens. */
+const STAR_OPENINGS: readonly (readonly Mark[])[] = [[], ["italic"], ["bold"], ["bold", "italic"]];
+
+function starsOf(mark: Mark): number {
+  return mark === "bold" ? 2 : 1;
+}
