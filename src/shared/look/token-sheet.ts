@@ -1,0 +1,931 @@
+/**
+ * The design-token sheet. The pages adopt it as a style sheet; the look sheet and the theme file read its values.
+ */
+export const tokenSheet = /* css */ `
+/* The design tokens: one custom property each, in the four themes, with the colour themes' layer above them.
+   Components take every colour, radius and type size from here. A role is a colour of the palette, a brush the colour
+   of one use; a measure of four lengths goes round the box clockwise from the top (a radius from the top left).
+   A role that a colour theme tints mixes its own colour at 100% with the tint, whose amount is 0% without one. */
+
+:root {
+  /* group: colourRoles */
+  --role-accent: #5865f2;
+  --role-accent-hover: #4752c4;
+  --role-ash-border-card-line: color-mix(in oklab, #44454c 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Ash.Border.CardLine */
+  --role-ash-border-divider: color-mix(in oklab, #3e3f45 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Ash.Border.Divider */
+  --role-ash-border-field: color-mix(in oklab, #43444a 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Ash.Border.Field */
+  --role-ash-border-normal: color-mix(in oklab, #46474d 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Ash.Border.Normal */
+  --role-ash-border-strong: color-mix(in oklab, #4e5058 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Ash.Border.Strong */
+  --role-ash-scroll-thumb: color-mix(in oklab, #7d7e87 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-ash-scroll-thumb-thin: color-mix(in oklab, #767780 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-ash-state-hover: color-mix(in oklab, #393a3f 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-ash-state-selected: color-mix(in oklab, #414248 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-ash-surface-card: #2b2d31;
+  --role-ash-surface-chrome: color-mix(in oklab, #2c2d32 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Ash.Surface.Chrome */
+  --role-ash-surface-content: color-mix(in oklab, #323339 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Ash.Surface.Content */
+  --role-ash-surface-field: color-mix(in oklab, #2e2f35 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Ash.Surface.Field */
+  --role-ash-surface-floor: #111214;
+  --role-ash-surface-raised: color-mix(in oklab, #393a41 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Ash.Surface.Raised */
+  --role-ash-switch-icon: #2f3035;
+  --role-ash-switch-border: #414248;
+  --role-ash-switch-thumb: #ffffff;
+  --role-ash-text-body: color-mix(in oklab, #f3f3f4 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Ash.Text.Body */
+  --role-ash-text-danger: color-mix(in oklab, #ffa09b 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Ash.Text.Danger */
+  --role-ash-text-faint: color-mix(in oklab, #9d9ea5 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Ash.Text.Faint */
+  --role-ash-text-glyph: #dbdee1;
+  --role-ash-text-heading: color-mix(in oklab, #ffffff 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Ash.Text.Heading */
+  --role-ash-text-icon: color-mix(in oklab, #c5c6ca 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Ash.Text.Icon */
+  --role-ash-text-link: color-mix(in oklab, #76aff6 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Ash.Text.Link */
+  --role-ash-text-muted: color-mix(in oklab, #abacb2 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Ash.Text.Muted */
+  --role-ash-text-placeholder: color-mix(in oklab, #a4a5ab 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Ash.Text.Placeholder */
+  --role-ash-text-subtle: color-mix(in oklab, #c5c6ca 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Ash.Text.Subtle */
+  --role-dark-border-card-line: color-mix(in oklab, #323237 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Dark.Border.CardLine */
+  --role-dark-border-divider: color-mix(in oklab, #29292e 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Dark.Border.Divider */
+  --role-dark-border-field: color-mix(in oklab, #313135 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Dark.Border.Field */
+  --role-dark-border-normal: color-mix(in oklab, #333338 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Dark.Border.Normal */
+  --role-dark-border-strong: color-mix(in oklab, #4d505b 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Dark.Border.Strong */
+  --role-dark-scroll-thumb: color-mix(in oklab, #666770 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-dark-scroll-thumb-thin: color-mix(in oklab, #5f606a 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-dark-state-hover: color-mix(in oklab, #222225 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-dark-state-selected: color-mix(in oklab, #2d2d30 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-dark-surface-chrome: color-mix(in oklab, #121214 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Dark.Surface.Chrome */
+  --role-dark-surface-content: color-mix(in oklab, #1a1a1e 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Dark.Surface.Content */
+  --role-dark-surface-field: color-mix(in oklab, #17171a 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Dark.Surface.Field */
+  --role-dark-surface-raised: color-mix(in oklab, #242429 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Dark.Surface.Raised */
+  --role-dark-switch-icon: #2f3035;
+  --role-dark-switch-border: #313135;
+  --role-dark-switch-thumb: #ffffff;
+  --role-dark-text-body: color-mix(in oklab, #efeff1 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Dark.Text.Body */
+  --role-dark-text-danger: color-mix(in oklab, #f87e7a 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Dark.Text.Danger */
+  --role-dark-text-faint: color-mix(in oklab, #81828a 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Dark.Text.Faint */
+  --role-dark-text-heading: color-mix(in oklab, #fbfbfb 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Dark.Text.Heading */
+  --role-dark-text-icon: color-mix(in oklab, #abacb2 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Dark.Text.Icon */
+  --role-dark-text-link: color-mix(in oklab, #4d96ee 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Dark.Text.Link */
+  --role-dark-text-muted: color-mix(in oklab, #96979e 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Dark.Text.Muted */
+  --role-dark-text-placeholder: color-mix(in oklab, #8f9097 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Dark.Text.Placeholder */
+  --role-dark-text-subtle: color-mix(in oklab, #abacb2 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Dark.Text.Subtle */
+  --role-light-border-card-line: color-mix(in oklab, #e2e2e4 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Light.Border.CardLine */
+  --role-light-border-divider: color-mix(in oklab, #dfdfe1 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Light.Border.Divider */
+  --role-light-border-field: color-mix(in oklab, #d0d0d3 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Light.Border.Field */
+  --role-light-border-normal: color-mix(in oklab, #d3d3d6 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Light.Border.Normal */
+  --role-light-border-strong: color-mix(in oklab, #c4c9ce 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Light.Border.Strong */
+  --role-light-scroll-thumb: color-mix(in oklab, #8f9097 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-light-scroll-thumb-thin: color-mix(in oklab, #8b8c94 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-light-state-hover: color-mix(in oklab, #e8e8ea 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-light-state-selected: color-mix(in oklab, #dddde0 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-light-surface-card: color-mix(in oklab, #ffffff 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Light.Surface.Card */
+  --role-light-surface-chrome: color-mix(in oklab, #f3f3f4 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Light.Surface.Chrome */
+  --role-light-surface-content: color-mix(in oklab, #fbfbfb 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Light.Surface.Content */
+  --role-light-surface-field: color-mix(in oklab, #f6f6f6 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Light.Surface.Field */
+  --role-light-surface-raised: color-mix(in oklab, #ffffff 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Light.Surface.Raised */
+  --role-light-switch-icon: #ffffff;
+  --role-light-switch-border: #cfcfcf;
+  --role-light-switch-thumb: #62636d;
+  --role-light-text-body: color-mix(in oklab, #2e2e34 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Light.Text.Body */
+  --role-light-text-danger: color-mix(in oklab, #b92733 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Light.Text.Danger */
+  --role-light-text-faint: color-mix(in oklab, #70717a 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Light.Text.Faint */
+  --role-light-text-heading: color-mix(in oklab, #28282d 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Light.Text.Heading */
+  --role-light-text-icon: color-mix(in oklab, #595a63 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Light.Text.Icon */
+  --role-light-text-link: color-mix(in oklab, #006dd4 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Light.Text.Link */
+  --role-light-text-muted: color-mix(in oklab, #6c6d76 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Light.Text.Muted */
+  --role-light-text-placeholder: color-mix(in oklab, #696a73 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Light.Text.Placeholder */
+  --role-light-text-subtle: color-mix(in oklab, #595a63 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Light.Text.Subtle */
+  --role-onyx-border-card-line: color-mix(in oklab, #262629 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Onyx.Border.CardLine */
+  --role-onyx-border-divider: color-mix(in oklab, #1e1e20 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Onyx.Border.Divider */
+  --role-onyx-border-field: color-mix(in oklab, #242426 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Onyx.Border.Field */
+  --role-onyx-border-normal: color-mix(in oklab, #242426 100%, var(--colour-theme-base, #000) var(--colour-theme-border-amount, 0%)); /* key: Role.Onyx.Border.Normal */
+  --role-onyx-border-strong: color-mix(in oklab, #4d505b 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Onyx.Border.Strong */
+  --role-onyx-scroll-thumb: color-mix(in oklab, #595a63 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-onyx-scroll-thumb-thin: color-mix(in oklab, #595a63 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-onyx-state-hover: color-mix(in oklab, #121213 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-onyx-state-selected: color-mix(in oklab, #242426 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%));
+  --role-onyx-surface-chrome: color-mix(in oklab, #000000 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Onyx.Surface.Chrome */
+  --role-onyx-surface-content: color-mix(in oklab, #000000 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Onyx.Surface.Content */
+  --role-onyx-surface-field: color-mix(in oklab, #000000 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Onyx.Surface.Field */
+  --role-onyx-surface-raised: color-mix(in oklab, #0a0a0c 100%, var(--colour-theme-base, #000) var(--colour-theme-base-amount, 0%)); /* key: Role.Onyx.Surface.Raised */
+  --role-onyx-switch-icon: #2f3035;
+  --role-onyx-switch-border: #1e1e20;
+  --role-onyx-switch-thumb: #ffffff;
+  --role-onyx-text-body: color-mix(in oklab, #d4d5d8 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Onyx.Text.Body */
+  --role-onyx-text-danger: color-mix(in oklab, #eb5f5e 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Onyx.Text.Danger */
+  --role-onyx-text-faint: color-mix(in oklab, #73747d 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Onyx.Text.Faint */
+  --role-onyx-text-heading: color-mix(in oklab, #dcdcdf 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Onyx.Text.Heading */
+  --role-onyx-text-icon: color-mix(in oklab, #96979e 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Onyx.Text.Icon */
+  --role-onyx-text-link: color-mix(in oklab, #2781e7 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Onyx.Text.Link */
+  --role-onyx-text-muted: color-mix(in oklab, #81828a 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Onyx.Text.Muted */
+  --role-onyx-text-placeholder: color-mix(in oklab, #7d7e87 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Onyx.Text.Placeholder */
+  --role-onyx-text-subtle: color-mix(in oklab, #96979e 100%, var(--colour-theme-text, #000) var(--colour-theme-text-amount, 0%)); /* key: Role.Onyx.Text.Subtle */
+  --role-palette0: #5865f2;
+  --role-palette1: #757e8a;
+  --role-palette2: #3ba55c;
+  --role-palette3: #faa61a;
+  --role-palette4: #ed4245;
+  --role-palette5: #eb459f;
+  --role-palette6: #1abc9c;
+  --role-palette7: #9b59b6;
+  --role-status-danger: #d22d39;
+  --role-status-danger-hover: #aa242e;
+  --role-status-offline: #80848e;
+  --role-status-success: #23a55a;
+  --role-status-success-hover: #1c8649;
+  --role-status-warning: #f0b232;
+  --role-surface-overlay: #00000099;
+  --role-text-on-accent: #ffffff;
+
+  /* group: colours */
+  --brush-accent: var(--role-accent);
+  --brush-accent-hover: var(--role-accent-hover);
+  --brush-audio-off: #d22d391f;
+  --brush-avatar0: var(--role-palette0);
+  --brush-avatar1: var(--role-palette1);
+  --brush-avatar2: var(--role-palette2);
+  --brush-avatar3: var(--role-palette3);
+  --brush-avatar4: var(--role-palette4);
+  --brush-avatar5: var(--role-palette5);
+  --brush-avatar6: var(--role-palette6);
+  --brush-avatar7: var(--role-palette7);
+  --brush-call-badge: #269153;
+  --brush-call-bar: var(--role-ash-surface-card);
+  --brush-call-button-hover: var(--role-ash-surface-raised);
+  --brush-call-connected: var(--role-status-success);
+  --brush-call-glyph: var(--role-ash-text-glyph);
+  --brush-call-ringing: #686a76;
+  --brush-call-stage: #000000;
+  --brush-call-tile-name: #00000087;
+  --brush-caption-close: #c42b1c;
+  --brush-caption-close-glyph: var(--role-text-on-accent);
+  --brush-caption-close-pressed: #c42b1ce6;
+  --brush-card-shadow: #00000029;
+  --brush-danger: var(--role-status-danger);
+  --brush-danger-button: var(--role-status-danger);
+  --brush-danger-button-hover: var(--role-status-danger-hover);
+  --brush-danger-hover: var(--role-status-danger-hover);
+  --brush-drop-backdrop: var(--role-surface-overlay);
+  --brush-drop-card-line: #ffffff99;
+  --brush-drop-glyph: #d4d7fc;
+  --brush-focus-ring: #5299ef;
+  --brush-format-bar: var(--role-ash-surface-floor);
+  --brush-format-bar-glyph: var(--role-ash-text-glyph);
+  --brush-format-bar-hover: var(--role-ash-surface-card);
+  --brush-gif-label: #2b2d31cc;
+  --brush-gif-label-text: #ffffff;
+  --brush-gif-tile-dim: #00000066;
+  --brush-gif-tile-text: #ffffff;
+  --brush-link-pill-glyph: #b6b5b5;
+  --brush-name0: var(--role-palette0);
+  --brush-name1: var(--role-palette1);
+  --brush-name2: var(--role-palette2);
+  --brush-name3: var(--role-palette3);
+  --brush-name4: var(--role-palette4);
+  --brush-name5: var(--role-palette5);
+  --brush-name6: var(--role-palette6);
+  --brush-name7: var(--role-palette7);
+  --brush-no-results-outline: #1e2126;
+  --brush-no-results-peel: #ffc043;
+  --brush-no-results-peel-lit: #ffd773;
+  --brush-no-results-shine: #ffffff;
+  --brush-no-results-spot: #7187dd;
+  --brush-on-accent: var(--role-text-on-accent);
+  --brush-overlay: var(--role-surface-overlay);
+  --brush-playback-times: #ffffff;
+  --brush-poll-winner-check: #008545;
+  --brush-poll-winner-tick: var(--role-text-on-accent);
+  --brush-slider-thumb: var(--role-light-surface-raised);
+  --brush-sound-bar: #00000066;
+  --brush-sound-played: #ffffff66;
+  --brush-sound-track: #ffffff21;
+  --brush-sparkle-cool: #bcf1fd;
+  --brush-sparkle-warm: #f8d24c;
+  --brush-speaking: var(--role-status-success);
+  --brush-status-dnd: var(--role-status-danger);
+  --brush-status-idle: var(--role-status-warning);
+  --brush-status-offline: var(--role-status-offline);
+  --brush-status-online: var(--role-status-success);
+  --brush-stream-quality: var(--role-ash-border-strong);
+  --brush-success: var(--role-status-success);
+  --brush-success-hover: var(--role-status-success-hover);
+  --brush-swatch-dark: var(--role-ash-surface-content);
+  --brush-swatch-light: var(--role-text-on-accent);
+  --brush-tooltip-on-dark: var(--role-light-surface-card);
+  --brush-tooltip-on-dark-border: var(--role-light-border-card-line);
+  --brush-tooltip-on-dark-text: var(--role-light-text-body);
+  --brush-video-bar: #00000099;
+  --brush-video-disc: #000000cc;
+  --brush-video-on: #23a55a1f;
+  --brush-video-track: #ffffff78;
+  --brush-viewer-backdrop: #000000e6;
+  --brush-viewer-bar: var(--role-ash-surface-card);
+  --brush-viewer-bar-border: var(--role-ash-border-card-line);
+  --brush-viewer-button-hover: var(--role-ash-surface-raised);
+  --brush-viewer-glyph: var(--role-ash-text-glyph);
+  --brush-volume-slider: #4d4d4d;
+  --brush-warning: var(--role-status-warning);
+
+  /* group: gradients */
+  --brush-logo: linear-gradient(to bottom right, #39b2b9 0%, #071935 100%);
+
+  /* group: fontFamilies */
+  --font-code: "Cascadia Mono", monospace;
+  --font-display: "Nunito", sans-serif;
+  --font-text: "Nunito", sans-serif;
+
+  /* group: fontSizes */
+  --font-size-body: 16px;
+  --font-size-card-title: 20px;
+  --font-size-chat-body: 16px; /* key: FontSize.ChatBody */
+  --font-size-chat-medium: 14px; /* key: FontSize.ChatMedium */
+  --font-size-chat-small: 12px; /* key: FontSize.ChatSmall */
+  --font-size-chat-time: 11px;
+  --font-size-display: 32px;
+  --font-size-file-name: 15px;
+  --font-size-file-size: 11px;
+  --font-size-full-profile-name: 24px;
+  --font-size-label: 12px;
+  --font-size-large: 24px;
+  --font-size-medium: 14px;
+  --font-size-message-preview: 12px;
+  --font-size-small: 12px;
+  --font-size-title: 16px;
+
+  /* group: lineHeights */
+  --line-height-body: 22px;
+  --line-height-chat-body: 22px; /* key: LineHeight.ChatBody */
+  --line-height-chat-medium: 18px; /* key: LineHeight.ChatMedium */
+  --line-height-chat-time: 14px; /* key: LineHeight.ChatTime */
+  --line-height-combo-name: 25.6px;
+  --line-height-message-preview: 16px; /* key: LineHeight.MessagePreview */
+  --line-height-protip: 16px;
+
+  /* group: letterSpacings */
+  --letter-spacing-text: -0.01em; /* key: LetterSpacing.Text */
+
+  /* group: sizes */
+  --height-add-to-dm-list: 540px;
+  --height-button-large: 40px;
+  --height-call-button: 48px;
+  --height-call-stage-min: 240px;
+  --height-card-header: 56px;
+  --height-command-row: 56px;
+  --height-command-rows: 420px;
+  --height-conversation-row: 42px;
+  --height-foot: 58px;
+  --height-foot-in-call: 151px;
+  --height-foot-in-stream: 207px;
+  --height-friends-row: 38px;
+  --height-full-profile-band: 140px;
+  --height-go-live-panel: 55px;
+  --height-header: 48px;
+  --height-invite-list: 356px;
+  --height-key-cap: 28px;
+  --height-key-cap-compact: 23px;
+  --height-level-meter: 16px;
+  --height-link-picture: 300px;
+  --height-member-row: 40px; /* key: Height.MemberRow */
+  --height-menu-slider-track: 4px;
+  --height-message-preview: 312px;
+  --height-new-message-group-list: 436px;
+  --height-quick-switcher-field: 70px;
+  --height-quick-switcher-list: 228px;
+  --height-quick-switcher-row: 34px;
+  --height-reaction-chip: 30px;
+  --height-search-filters-body: 472px;
+  --height-settings-nav-row: 36px;
+  --height-settings-nav-row-filling: 32px;
+  --height-settings-value-row: 72px;
+  --height-sound-bar: 32px;
+  --height-sound-track: 6px;
+  --height-style-tile: 100px;
+  --height-style-tile-row: 56px;
+  --height-styles-panel-header: 48px;
+  --height-title-bar: 32px;
+  --height-title-row-control: 32px;
+  --height-typing-fade: 44px;
+  --height-voice-panel: 52px;
+  --height-voice-panel-button: 32px;
+  --height-volume-slider: 87px;
+  --size-avatar-call: 80px;
+  --size-avatar-chip: 12px;
+  --size-avatar-compact: 24px;
+  --size-avatar-full-profile: 120px;
+  --size-avatar-group-edit: 120px;
+  --size-avatar-group-new: 80px;
+  --size-avatar-inline: 16px;
+  --size-avatar-list: 32px;
+  --size-avatar-message: 40px;
+  --size-avatar-preview: 48px;
+  --size-avatar-profile: 80px;
+  --size-avatar-quick-switcher: 20px;
+  --size-emoji-button-face: 18px;
+  --size-file-glyph: 48px;
+  --size-friends-header-glyph: 24px;
+  --size-full-profile-dot: 24px;
+  --size-full-profile-dot-ring: 7px;
+  --size-line: 1px;
+  --size-link-play: 48px;
+  --size-menu-slider-thumb: 16px;
+  --size-picture-tile: 211px;
+  --size-play-glyph: 24px;
+  --size-rail-icon: 40px;
+  --size-sound-dot: 6px;
+  --size-sound-glyph: 40px;
+  --width-attachment: 432px;
+  --width-call-chevron: 24px;
+  --width-call-disconnect: 64px;
+  --width-caption-buttons: 108px;
+  --width-combo-tile: 216px;
+  --width-command-rail: 48px;
+  --width-compact-time: 28px;
+  --width-embed-card: 520px;
+  --width-files-panel: 400px;
+  --width-focus-ring: 4px;
+  --width-incoming-call: 232px;
+  --width-incoming-video-call: 304px;
+  --width-keyboard-combos: 1080px;
+  --width-link-bar: 4px;
+  --width-member-list: 264px;
+  --width-mod-view-panel: 464px;
+  --width-no-pins-text: 248px;
+  --width-panel-chevron: 18px;
+  --width-poll-card: 472px;
+  --width-profile-panel: 322px;
+  --width-quick-switcher: 680px;
+  --width-quick-switcher-help: 480px;
+  --width-rail: 72px;
+  --width-scroll-bar: 16px;
+  --width-scroll-bar-thin: 8px;
+  --width-search-field: 244px;
+  --width-search-field-min: 144px;
+  --width-search-filters-dialog: 480px;
+  --width-search-panel: 400px;
+  --width-search-suggestions: 356px;
+  --width-settings-column: 696px;
+  --width-settings-column-filling: 660px;
+  --width-settings-nav: 253px;
+  --width-settings-nav-entries: 238px;
+  --width-settings-nav-filling: 266px;
+  --width-settings-page-filling: 800px;
+  --width-settings-picker: 248px;
+  --width-settings-value-button: 100px;
+  --width-sidebar: 336px;
+  --width-sidebar-max: 420px;
+  --width-sidebar-min: 240px;
+  --width-space-menu: 236px;
+  --width-styles-panel: 240px;
+  --width-thread-panel: 400px;
+  --width-volume-slider: 14px;
+  --width-volume-track: 6px;
+
+  /* group: thicknesses */
+  --thickness-button-large: 0px 16px 0px 16px;
+  --thickness-card-header: 0px 16px 0px 16px;
+  --thickness-channel-row: 6px 8px 6px 8px; /* key: Thickness.ChannelRow */
+  --thickness-composer-field: 16px 0px 16px 0px;
+  --thickness-conversation-row: 0px 8px 0px 8px;
+  --thickness-dialog-card: 24px 24px 24px 24px;
+  --thickness-embed-card: 8px 16px 16px 12px;
+  --thickness-file-card: 16px 16px 16px 16px;
+  --thickness-friends-add-button: 0px 10px 0px 10px;
+  --thickness-full-profile-card: 48px 48px 0px 48px;
+  --thickness-full-profile-ring: 8px 8px 8px 8px;
+  --thickness-line-bottom: 0px 0px 1px 0px; /* key: Thickness.LineBottom */
+  --thickness-line-right: 0px 1px 0px 0px; /* key: Thickness.LineRight */
+  --thickness-link-card: 10px 16px 16px 12px;
+  --thickness-link-card-line: 1px 1px 1px 0px;
+  --thickness-link-pill: 0px 15px 0px 15px;
+  --thickness-pinned-list: 8px 8px 0px 8px;
+  --thickness-profile-card: 2px 2px 2px 2px;
+  --thickness-protip-footer: 24px 16px 24px 16px;
+  --thickness-quick-switcher-card: 20px 20px 14px 20px;
+  --thickness-scroll-thumb: 4px 4px 4px 4px;
+  --thickness-scroll-thumb-thin: 2px 2px 2px 2px;
+  --thickness-settings-general-rows: 2px 0px 8px 0px;
+  --thickness-settings-nav: 20px 8px 12px 16px;
+  --thickness-settings-nav-filling: 26px 14px 0px 0px;
+  --thickness-settings-nav-row-filling: 0px 9px 0px 9px;
+  --thickness-settings-sub-entry: 0px 8px 0px 36px;
+  --thickness-sound-bar: 0px 2px 0px 4px;
+  --thickness-volume-slider: 5px 0px 5px 0px;
+
+  /* group: margins */
+  --margin-card-status: 12px 16px 12px 16px;
+  --margin-channel-handle: 48px -4px 8px 0px;
+  --margin-channel-list: 0px 8px 74px 8px;
+  --margin-channel-list-in-call: 0px 8px 167px 8px;
+  --margin-channel-list-in-stream: 0px 8px 223px 8px;
+  --margin-compact-message-group: 1px 0px 0px 0px;
+  --margin-compact-name: 0px 8px 0px 0px;
+  --margin-compact-parts: 0px 0px 0px 56px;
+  --margin-compact-preview: 15px 0px 0px 8px;
+  --margin-compact-time: 5px 4px 0px 0px;
+  --margin-composer-placeholder: 0px 0px 0px 5px;
+  --margin-confirmation-protip: 21px 0px 0px 0px;
+  --margin-dialog-button-first: 0px 4px 0px 0px;
+  --margin-dialog-button-second: 0px 0px 0px 4px;
+  --margin-dialog-card: 54px 0px 54px 0px;
+  --margin-dialog-footer: 20px 0px 0px 0px;
+  --margin-dialog-footer-columns: 24px 0px 0px 0px;
+  --margin-file-glyph: -4px 0px -4px -9px;
+  --margin-foot: 8px 8px 8px 8px;
+  --margin-foot-bottom: 0px 0px 8px 0px;
+  --margin-foot-sides: 0px 8px 0px 8px;
+  --margin-friends-header-dot: 0px 10px 0px 10px;
+  --margin-full-profile-bubble: 128px 32px 0px 164px;
+  --margin-full-profile-details: 12px 32px 32px 32px;
+  --margin-full-profile-dot: 0px 1px 1px 0px;
+  --margin-full-profile-ring: 72px 0px 0px 24px;
+  --margin-link-description: 8px 0px 0px 0px;
+  --margin-link-picture: 16px 0px 0px 0px;
+  --margin-link-site: 0px 0px 8px 0px;
+  --margin-message-group: 17px 0px 0px 0px; /* key: Margin.MessageGroup */
+  --margin-no-pins-picture: 13px 0px 0px 0px;
+  --margin-no-pins-text: 18px 0px 30px 0px;
+  --margin-panel-area: 8px 0px 0px 0px;
+  --margin-play-glyph: 0px 0px 0px 3px;
+  --margin-profile-card: 8px 8px 8px 8px;
+  --margin-rail-divider: -1px 0px 8px 0px;
+  --margin-rail-entry: 0px 0px 8px 0px;
+  --margin-row-second-line: -3px 0px 0px 0px;
+  --margin-section-heading: 9px 8px 7px 8px;
+  --margin-setting-choices: 7px 0px 19px 0px;
+  --margin-settings-column-filling: 56px 40px 40px 40px;
+  --margin-settings-nav-content: 0px 8px 0px 0px;
+  --margin-settings-nav-row: 0px 0px 4px 0px;
+  --margin-settings-nav-row-filling: 0px 0px 2px 0px;
+  --margin-sound-bar: 12px 0px 0px 0px;
+  --margin-sound-glyph: -4px -1px -4px -8px;
+  --margin-space-rooms: 20px 0px 0px 0px;
+  --margin-styles-panel-content: 16px 16px 24px 16px;
+  --margin-title-bar-button: 0px 12px 0px 0px;
+  --margin-title-bar-gap: 0px 0px 0px 12px;
+  --margin-typing-indicator: 0px 0px 24px 0px;
+  --margin-volume-button: 0px 0px 0px 6px;
+
+  /* group: radii */
+  --radius-call-tile-name: 4px 4px 4px 4px;
+  --radius-card-bottom: 0px 0px 8px 8px;
+  --radius-colour-swatch: 4px 4px 4px 4px;
+  --radius-dialog: 12px 12px 12px 12px;
+  --radius-dialog-left: 12px 0px 0px 12px;
+  --radius-dialog-top: 12px 12px 0px 0px;
+  --radius-frame: 12px 0px 0px 0px;
+  --radius-full-profile-ring: 68px 68px 68px 68px;
+  --radius-gif-label: 4px 4px 4px 4px;
+  --radius-jump-card: 12px 12px 12px 12px;
+  --radius-key-cap: 4px 4px 4px 4px;
+  --radius-link-bar: 4px 0px 0px 4px;
+  --radius-link-card: 0px 4px 4px 0px;
+  --radius-link-picture: 4px 4px 4px 4px;
+  --radius-link-play: 24px 24px 24px 24px;
+  --radius-medium: 8px 8px 8px 8px; /* key: Radius.Medium */
+  --radius-message-preview: 4px 4px 4px 4px;
+  --radius-mosaic-inner: 2px 2px 2px 2px;
+  --radius-mosaic-outer: 6px 6px 6px 6px;
+  --radius-new-tag: 4px 4px 4px 4px;
+  --radius-profile-band: 5px 5px 0px 0px;
+  --radius-rail-icon: 12px 12px 12px 12px; /* key: Radius.RailIcon */
+  --radius-settings-card: 12px 12px 12px 12px; /* key: Radius.SettingsCard */
+  --radius-scroll-thumb: 4px 4px 4px 4px;
+  --radius-scroll-thumb-thin: 2px 2px 2px 2px;
+  --radius-sound-bar: 4px 4px 4px 4px;
+  --radius-sound-track: 3px 3px 3px 3px;
+  --radius-stream-badge: 4px 4px 4px 4px;
+  --radius-volume-slider: 7px 7px 7px 7px;
+  --radius-volume-track: 3px 3px 3px 3px;
+
+  /* group: durations */
+  --animation-decoration-art-1: 1500ms;
+  --animation-decoration-art-2: 12000ms;
+  --animation-effect-art-1: 5000ms;
+  --animation-effect-art-10: 6000ms;
+  --animation-effect-art-11: 6000ms;
+  --animation-effect-art-12: 6000ms;
+  --animation-effect-art-13: 6000ms;
+  --animation-effect-art-14: 6000ms;
+  --animation-effect-art-15: 6000ms;
+  --animation-effect-art-16: 6000ms;
+  --animation-effect-art-17: 6000ms;
+  --animation-effect-art-18: 6000ms;
+  --animation-effect-art-19: 6000ms;
+  --animation-effect-art-2: 5000ms;
+  --animation-effect-art-20: 6000ms;
+  --animation-effect-art-21: 5000ms;
+  --animation-effect-art-3: 6000ms;
+  --animation-effect-art-4: 6000ms;
+  --animation-effect-art-5: 6000ms;
+  --animation-effect-art-6: 6000ms;
+  --animation-effect-art-7: 6000ms;
+  --animation-effect-art-8: 6000ms;
+  --animation-effect-art-9: 6000ms;
+  --animation-nameplate-art-1: 6000ms;
+  --animation-nameplate-art-2: 6000ms;
+  --animation-nameplate-art-3: 6000ms;
+  --animation-nameplate-art-4: 8000ms;
+  --animation-typing-indicator-1: 300ms;
+  --animation-typing-indicator-2: 300ms;
+  --animation-typing-indicator-3: 300ms;
+
+  /* group: motion */
+  --duration-motion: 150ms;
+  --ease-motion: cubic-bezier(0.33, 1, 0.68, 1);
+}
+
+:root[data-theme="light"] {
+  /* group: colours */
+  --brush-card: var(--role-light-surface-card);
+  --brush-card-border: var(--role-light-border-card-line); /* key: Brush.CardBorder */
+  --brush-card-footer: var(--role-light-surface-chrome); /* key: Brush.CardFooter */
+  --brush-card-hover: var(--role-light-state-hover); /* key: Brush.CardHover */
+  --brush-card-inset: var(--role-light-surface-field); /* key: Brush.CardInset */
+  --brush-card-selected: var(--role-light-state-selected); /* key: Brush.CardSelected */
+  --brush-channel-inactive: #afb0b5; /* key: Brush.ChannelInactive */
+  --brush-chip: var(--role-light-state-hover);
+  --brush-chip-remove-hover: #e0e0e3; /* key: Brush.ChipRemoveHover */
+  --brush-chip-remove-hover-border: #d1d1d5; /* key: Brush.ChipRemoveHoverBorder */
+  --brush-colour-themes-card-border: var(--role-light-border-normal); /* key: Brush.ColourThemesCardBorder */
+  --brush-chrome: var(--role-light-surface-chrome);
+  --brush-chrome-ring: var(--role-light-surface-chrome); /* key: Brush.ChromeRing */
+  --brush-code-addition: #2e8540; /* key: Brush.CodeAddition */
+  --brush-code-attribute: #c47f51; /* key: Brush.CodeAttribute */
+  --brush-code-block: #ffffff; /* key: Brush.CodeBlock */
+  --brush-code-comment: #80848e; /* key: Brush.CodeComment */
+  --brush-code-deletion: #c93b3b; /* key: Brush.CodeDeletion */
+  --brush-code-inline: #f0f0ef; /* key: Brush.CodeInline */
+  --brush-code-inline-text: #96514e; /* key: Brush.CodeInlineText */
+  --brush-code-keyword: #9149c2; /* key: Brush.CodeKeyword */
+  --brush-code-line: #e9e9e8; /* key: Brush.CodeLine */
+  --brush-code-literal: #ca607a; /* key: Brush.CodeLiteral */
+  --brush-code-meta: #6a6f78; /* key: Brush.CodeMeta */
+  --brush-code-string: #3f8a3c; /* key: Brush.CodeString */
+  --brush-code-title: #2f6fbf; /* key: Brush.CodeTitle */
+  --brush-code-type: #1f8585; /* key: Brush.CodeType */
+  --brush-column-handle: var(--role-light-state-selected); /* key: Brush.ColumnHandle */
+  --brush-combo-tile: var(--role-light-surface-chrome); /* key: Brush.ComboTile */
+  --brush-composer: var(--role-light-surface-raised);
+  --brush-content: var(--role-light-surface-content);
+  --brush-content-ring: var(--role-light-surface-content); /* key: Brush.ContentRing */
+  --brush-dialog-protip: #01713a; /* key: Brush.DialogProtip */
+  --brush-dialog-text: var(--role-light-text-icon); /* key: Brush.DialogText */
+  --brush-divider: var(--role-light-border-divider);
+  --brush-empty-field: var(--role-light-surface-content); /* key: Brush.EmptyField */
+  --brush-field: var(--role-light-surface-field);
+  --brush-field-border: var(--role-light-border-field); /* key: Brush.FieldBorder */
+  --brush-field-glyph: var(--role-light-text-icon); /* key: Brush.FieldGlyph */
+  --brush-file-fold: #949bf2; /* key: Brush.FileFold */
+  --brush-file-mark: #5a65ea; /* key: Brush.FileMark */
+  --brush-file-paper: #d4d6fa; /* key: Brush.FilePaper */
+  --brush-file-size: #6c6d75; /* key: Brush.FileSize */
+  --brush-heading: var(--role-light-text-heading);
+  --brush-hover: var(--role-light-state-hover);
+  --brush-jump-card: var(--role-light-surface-card); /* key: Brush.JumpCard */
+  --brush-jump-card-line: #d5d5d9; /* key: Brush.JumpCardLine */
+  --brush-jump-highlight: #e1e3fa; /* key: Brush.JumpHighlight */
+  --brush-jump-highlight-fade: var(--role-light-state-hover); /* key: Brush.JumpHighlightFade */
+  --brush-key-cap: #ededed; /* key: Brush.KeyCap */
+  --brush-key-cap-border: #d6d6d8; /* key: Brush.KeyCapBorder */
+  --brush-key-cap-compact: #f7f7f7; /* key: Brush.KeyCapCompact */
+  --brush-key-cap-compact-border: #dddddf; /* key: Brush.KeyCapCompactBorder */
+  --brush-key-cap-compact-edge: #f0f0f0; /* key: Brush.KeyCapCompactEdge */
+  --brush-key-cap-edge: #e6e6e6; /* key: Brush.KeyCapEdge */
+  --brush-keybind-card-border: #eaeaec; /* key: Brush.KeybindCardBorder */
+  --brush-link: var(--role-light-text-link);
+  --brush-link-bar: #d5d5d8; /* key: Brush.LinkBar */
+  --brush-link-danger: var(--role-light-text-danger); /* key: Brush.LinkDanger */
+  --brush-mention: #5865f21a;
+  --brush-mention-bar: #c0985d; /* key: Brush.MentionBar */
+  --brush-mention-pill: #5865f226; /* key: Brush.MentionPill */
+  --brush-mention-row: #fbf4e5; /* key: Brush.MentionRow */
+  --brush-mention-text: #505cdc; /* key: Brush.MentionText */
+  --brush-message-hover: #00000008; /* key: Brush.MessageHover */
+  --brush-no-pins-face: #798086; /* key: Brush.NoPinsFace */
+  --brush-no-results-ring: #d5dbed; /* key: Brush.NoResultsRing */
+  --brush-no-results-sparkle: #d5dbed; /* key: Brush.NoResultsSparkle */
+  --brush-notice: var(--role-light-state-hover);
+  --brush-panel-button: var(--role-light-state-hover); /* key: Brush.PanelButton */
+  --brush-panel-button-hover: var(--role-light-state-selected); /* key: Brush.PanelButtonHover */
+  --brush-person-chip: #eeeeef; /* key: Brush.PersonChip */
+  --brush-person-chip-border: #dbdbde; /* key: Brush.PersonChipBorder */
+  --brush-placeholder: var(--role-light-border-card-line);
+  --brush-plus-open: #d1d1d5; /* key: Brush.PlusOpen */
+  --brush-plus-open-glyph: var(--role-light-text-heading); /* key: Brush.PlusOpenGlyph */
+  --brush-poll-answer: #f7f7f7; /* key: Brush.PollAnswer */
+  --brush-poll-answer-hover-border: var(--role-light-border-strong); /* key: Brush.PollAnswerHoverBorder */
+  --brush-poll-bar: var(--role-light-state-selected); /* key: Brush.PollBar */
+  --brush-poll-card: var(--role-light-surface-card); /* key: Brush.PollCard */
+  --brush-poll-chosen: color-mix(in oklab, #5865f233 100%, rgb(from var(--colour-theme-base, #000) r g b / 0.2) var(--colour-theme-base-amount, 0%)); /* key: Brush.PollChosen */
+  --brush-poll-chosen-border: var(--role-accent); /* key: Brush.PollChosenBorder */
+  --brush-poll-end-bars: var(--role-light-text-icon); /* key: Brush.PollEndBars */
+  --brush-poll-end-outcome: var(--role-light-text-faint); /* key: Brush.PollEndOutcome */
+  --brush-preview-card-border: var(--role-light-border-normal); /* key: Brush.PreviewCardBorder */
+  --brush-preview-foot-line: #e6e7e8; /* key: Brush.PreviewFootLine */
+  --brush-preview-line: #e8e9ea; /* key: Brush.PreviewLine */
+  --brush-preview-shadow: #00000011; /* key: Brush.PreviewShadow */
+  --brush-protip: #306f3f;
+  --brush-quote-bar: var(--role-light-border-card-line); /* key: Brush.QuoteBar */
+  --brush-reply-line: var(--role-light-border-strong); /* key: Brush.ReplyLine */
+  --brush-scroll-thumb: var(--role-light-scroll-thumb); /* key: Brush.ScrollThumb */
+  --brush-scroll-thumb-thin: var(--role-light-scroll-thumb-thin); /* key: Brush.ScrollThumbThin */
+  --brush-search: var(--role-light-surface-field);
+  --brush-search-field-border: var(--role-light-border-strong); /* key: Brush.SearchFieldBorder */
+  --brush-search-field-glyph: var(--role-light-text-heading); /* key: Brush.SearchFieldGlyph */
+  --brush-header-button: #e7e7e9; /* key: Brush.HeaderButton */
+  --brush-header-button-border: #d7d7da; /* key: Brush.HeaderButtonBorder */
+  --brush-header-button-hover: #e4e4e6; /* key: Brush.HeaderButtonHover */
+  --brush-header-button-hover-border: #d3d3d7; /* key: Brush.HeaderButtonHoverBorder */
+  --brush-search-hint-key: var(--role-light-text-icon); /* key: Brush.SearchHintKey */
+  --brush-search-match: #faa61a4d; /* key: Brush.SearchMatch */
+  --brush-secondary-button: #f2f2f3; /* key: Brush.SecondaryButton */
+  --brush-secondary-button-border: #dfdfe2; /* key: Brush.SecondaryButtonBorder */
+  --brush-secondary-button-hover: #eeeef0; /* key: Brush.SecondaryButtonHover */
+  --brush-selected: var(--role-light-state-selected);
+  --brush-setting-icon-tile: var(--role-light-surface-chrome); /* key: Brush.SettingIconTile */
+  --brush-settings-frame-line: #e7e7e9; /* key: Brush.SettingsFrameLine */
+  --brush-settings-nav-hover: var(--role-light-surface-chrome); /* key: Brush.SettingsNavHover */
+  --brush-settings-nav-selected: #ebebed; /* key: Brush.SettingsNavSelected */
+  --brush-settings-spine: #eeeeef; /* key: Brush.SettingsSpine */
+  --brush-slider-chosen-label: var(--role-status-success-hover); /* key: Brush.SliderChosenLabel */
+  --brush-slider-track: #c5c6ca; /* key: Brush.SliderTrack */
+  --brush-spoiler: #8f9097;
+  --brush-spoiler-revealed: #00000014; /* key: Brush.SpoilerRevealed */
+  --brush-switch-indicator-off: var(--role-light-switch-icon); /* key: Brush.SwitchIndicatorOff */
+  --brush-switch-knob-off: var(--role-light-switch-thumb); /* key: Brush.SwitchKnobOff */
+  --brush-switch-off: var(--role-light-surface-field); /* key: Brush.SwitchOff */
+  --brush-switch-off-border: var(--role-light-switch-border); /* key: Brush.SwitchOffBorder */
+  --brush-switcher-faint: #9b9ca1; /* key: Brush.SwitcherFaint */
+  --brush-switcher-key-cap: var(--role-light-surface-chrome); /* key: Brush.SwitcherKeyCap */
+  --brush-switcher-lit: #e6e6e8; /* key: Brush.SwitcherLit */
+  --brush-switcher-name: var(--role-light-text-icon); /* key: Brush.SwitcherName */
+  --brush-text: var(--role-light-text-body);
+  --brush-text-danger: var(--role-light-text-danger); /* key: Brush.TextDanger */
+  --brush-text-faint: var(--role-light-text-faint); /* key: Brush.TextFaint */
+  --brush-text-muted: var(--role-light-text-muted); /* key: Brush.TextMuted */
+  --brush-text-placeholder: var(--role-light-text-placeholder); /* key: Brush.TextPlaceholder */
+  --brush-text-subtle: var(--role-light-text-subtle); /* key: Brush.TextSubtle */
+  --brush-tick-border: #84858d; /* key: Brush.TickBorder */
+  --brush-tick-fill: #0000000a; /* key: Brush.TickFill */
+  --brush-title-bar-hover: #e4e4e7; /* key: Brush.TitleBarHover */
+  --brush-update-ready: #3d9d60; /* key: Brush.UpdateReady */
+  --brush-user-panel: var(--role-light-surface-content); /* key: Brush.UserPanel */
+  --brush-welcome-icon: var(--role-light-state-hover); /* key: Brush.WelcomeIcon */
+
+  /* group: gradients */
+  --brush-typing-fade: linear-gradient(to bottom, #fbfbfb00 0px, var(--role-light-surface-content) 36px); /* key: Brush.TypingFade */
+}
+
+:root[data-theme="ash"],
+:root[data-theme="dark"],
+:root[data-theme="onyx"] {
+  /* group: colours */
+  --brush-card: var(--role-shade-surface-raised);
+  --brush-card-border: var(--role-shade-state-selected);
+  --brush-card-footer: var(--role-shade-surface-field);
+  --brush-card-hover: var(--role-shade-state-selected);
+  --brush-card-inset: var(--role-shade-surface-field);
+  --brush-card-selected: var(--role-shade-border-strong);
+  --brush-channel-inactive: #6b6d72;
+  --brush-chip: var(--role-shade-state-hover);
+  --brush-chip-remove-hover: #4f4f56;
+  --brush-chip-remove-hover-border: #525259;
+  --brush-colour-themes-card-border: var(--role-shade-border-normal);
+  --brush-chrome: var(--role-shade-surface-chrome);
+  --brush-chrome-ring: var(--role-shade-surface-chrome);
+  --brush-code-addition: #7fcf8a;
+  --brush-code-attribute: #e9a46e;
+  --brush-code-block: #2b2c31;
+  --brush-code-comment: #9a9ea6;
+  --brush-code-deletion: #f2877f;
+  --brush-code-inline: #2b2c31;
+  --brush-code-inline-text: #eba7a2;
+  --brush-code-keyword: #c49af0;
+  --brush-code-line: #43444b;
+  --brush-code-literal: #f08aa5;
+  --brush-code-meta: #b0b4bb;
+  --brush-code-string: #8ccf7e;
+  --brush-code-title: #7ab3f0;
+  --brush-code-type: #5fcfc4;
+  --brush-column-handle: var(--role-shade-border-strong);
+  --brush-combo-tile: var(--role-shade-surface-raised);
+  --brush-composer: var(--role-shade-surface-raised);
+  --brush-content: var(--role-shade-surface-content);
+  --brush-content-ring: var(--role-shade-surface-content);
+  --brush-dialog-protip: #4fb86a;
+  --brush-dialog-text: var(--role-shade-text-icon);
+  --brush-divider: var(--role-shade-border-divider);
+  --brush-empty-field: var(--role-shade-state-selected);
+  --brush-field: var(--role-shade-surface-field);
+  --brush-field-border: var(--role-shade-border-field);
+  --brush-field-glyph: var(--role-shade-text-icon);
+  --brush-file-fold: #5a62c8;
+  --brush-file-mark: #a9aff7;
+  --brush-file-paper: #3a3e7e;
+  --brush-file-size: var(--role-shade-text-faint);
+  --brush-heading: var(--role-shade-text-heading);
+  --brush-hover: var(--role-shade-state-hover);
+  --brush-jump-card: var(--role-shade-surface-chrome);
+  --brush-jump-card-line: #414248;
+  --brush-jump-highlight: #383b57;
+  --brush-jump-highlight-fade: var(--role-shade-state-hover);
+  --brush-key-cap: var(--role-shade-state-selected);
+  --brush-key-cap-border: var(--role-shade-border-strong);
+  --brush-key-cap-compact: var(--role-shade-state-selected);
+  --brush-key-cap-compact-border: var(--role-shade-border-strong);
+  --brush-key-cap-compact-edge: var(--role-shade-state-hover);
+  --brush-key-cap-edge: var(--role-shade-state-hover);
+  --brush-keybind-card-border: var(--role-shade-state-selected);
+  --brush-link: var(--role-shade-text-link);
+  --brush-link-bar: var(--role-shade-border-strong);
+  --brush-link-danger: var(--role-shade-text-danger);
+  --brush-mention: #5865f226;
+  --brush-mention-bar: var(--role-status-warning);
+  --brush-mention-pill: #5865f24d;
+  --brush-mention-row: #3b3833;
+  --brush-mention-text: #c9cdfb;
+  --brush-message-hover: #ffffff0a;
+  --brush-no-pins-face: var(--role-shade-text-muted);
+  --brush-no-results-ring: #1e2126;
+  --brush-no-results-sparkle: #282b32;
+  --brush-notice: var(--role-shade-state-hover);
+  --brush-panel-button: var(--role-shade-state-selected);
+  --brush-panel-button-hover: #4a4b52;
+  --brush-person-chip: #414148;
+  --brush-person-chip-border: #44444b;
+  --brush-placeholder: var(--role-shade-border-card-line);
+  --brush-plus-open: #5b5b63;
+  --brush-plus-open-glyph: #e7e7e8;
+  --brush-poll-answer: var(--role-shade-state-selected);
+  --brush-poll-answer-hover-border: var(--role-shade-border-strong);
+  --brush-poll-bar: var(--role-shade-border-strong);
+  --brush-poll-card: var(--role-shade-surface-raised);
+  --brush-poll-chosen: color-mix(in oklab, #5865f233 100%, rgb(from var(--colour-theme-base, #000) r g b / 0.2) var(--colour-theme-base-amount, 0%));
+  --brush-poll-chosen-border: #8ca0fd;
+  --brush-poll-end-bars: var(--role-shade-text-icon);
+  --brush-poll-end-outcome: var(--role-shade-text-muted);
+  --brush-preview-card-border: var(--role-shade-border-normal);
+  --brush-preview-foot-line: #414349;
+  --brush-preview-line: var(--role-shade-border-card-line);
+  --brush-preview-shadow: #0000004a;
+  --brush-protip: #4fb86a;
+  --brush-quote-bar: var(--role-shade-border-strong);
+  --brush-reply-line: var(--role-shade-border-strong);
+  --brush-scroll-thumb: var(--role-shade-scroll-thumb);
+  --brush-scroll-thumb-thin: var(--role-shade-scroll-thumb-thin);
+  --brush-search: var(--role-shade-surface-field);
+  --brush-search-field-border: var(--role-shade-border-card-line);
+  --brush-search-field-glyph: var(--role-shade-text-heading);
+  --brush-header-button: #393a3f;
+  --brush-header-button-border: #3c3d42;
+  --brush-header-button-hover: var(--role-shade-border-strong);
+  --brush-header-button-hover-border: #3c3d42;
+  --brush-search-hint-key: var(--role-shade-text-icon);
+  --brush-search-match: #faa61a4d;
+  --brush-secondary-button: #44454c;
+  --brush-secondary-button-border: #47484f;
+  --brush-secondary-button-hover: var(--role-shade-border-strong);
+  --brush-selected: var(--role-shade-state-selected);
+  --brush-setting-icon-tile: var(--role-shade-state-hover);
+  --brush-settings-frame-line: var(--role-shade-border-divider);
+  --brush-settings-nav-hover: var(--role-shade-state-hover);
+  --brush-settings-nav-selected: var(--role-shade-state-selected);
+  --brush-settings-spine: var(--role-shade-border-divider);
+  --brush-slider-chosen-label: var(--role-status-success);
+  --brush-slider-track: var(--role-shade-border-strong);
+  --brush-spoiler: #1e1f22;
+  --brush-spoiler-revealed: #ffffff1a;
+  --brush-switch-indicator-off: var(--role-shade-switch-icon);
+  --brush-switch-knob-off: var(--role-shade-switch-thumb);
+  --brush-switch-off: var(--role-shade-border-card-line);
+  --brush-switch-off-border: var(--role-shade-switch-border);
+  --brush-switcher-faint: var(--role-shade-text-faint);
+  --brush-switcher-key-cap: var(--role-shade-state-selected);
+  --brush-switcher-lit: #4c4c54;
+  --brush-switcher-name: var(--role-shade-text-muted);
+  --brush-text: var(--role-shade-text-body);
+  --brush-text-danger: var(--role-shade-text-danger);
+  --brush-text-faint: var(--role-shade-text-faint);
+  --brush-text-muted: var(--role-shade-text-muted);
+  --brush-text-placeholder: var(--role-shade-text-placeholder);
+  --brush-text-subtle: var(--role-shade-text-subtle);
+  --brush-tick-border: #75757e;
+  --brush-tick-fill: #00000014;
+  --brush-title-bar-hover: var(--role-shade-state-hover);
+  --brush-update-ready: var(--role-status-success);
+  --brush-user-panel: var(--role-shade-surface-raised);
+  --brush-welcome-icon: var(--role-shade-state-selected);
+
+  /* group: gradients */
+  --brush-typing-fade: linear-gradient(to bottom, #32333900 0px, var(--role-shade-surface-content) 36px);
+}
+
+:root[data-theme="ash"] {
+  /* group: roleAliases */
+  --role-shade-border-card-line: var(--role-ash-border-card-line);
+  --role-shade-border-divider: var(--role-ash-border-divider);
+  --role-shade-border-field: var(--role-ash-border-field);
+  --role-shade-border-normal: var(--role-ash-border-normal);
+  --role-shade-border-strong: var(--role-ash-border-strong);
+  --role-shade-scroll-thumb: var(--role-ash-scroll-thumb);
+  --role-shade-scroll-thumb-thin: var(--role-ash-scroll-thumb-thin);
+  --role-shade-state-hover: var(--role-ash-state-hover);
+  --role-shade-state-selected: var(--role-ash-state-selected);
+  --role-shade-surface-chrome: var(--role-ash-surface-chrome);
+  --role-shade-surface-content: var(--role-ash-surface-content);
+  --role-shade-surface-field: var(--role-ash-surface-field);
+  --role-shade-surface-raised: var(--role-ash-surface-raised);
+  --role-shade-switch-border: var(--role-ash-switch-border);
+  --role-shade-switch-icon: var(--role-ash-switch-icon);
+  --role-shade-switch-thumb: var(--role-ash-switch-thumb);
+  --role-shade-text-body: var(--role-ash-text-body);
+  --role-shade-text-danger: var(--role-ash-text-danger);
+  --role-shade-text-faint: var(--role-ash-text-faint);
+  --role-shade-text-heading: var(--role-ash-text-heading);
+  --role-shade-text-icon: var(--role-ash-text-icon);
+  --role-shade-text-link: var(--role-ash-text-link);
+  --role-shade-text-muted: var(--role-ash-text-muted);
+  --role-shade-text-placeholder: var(--role-ash-text-placeholder);
+  --role-shade-text-subtle: var(--role-ash-text-subtle);
+}
+
+:root[data-theme="dark"] {
+  /* group: roleAliases */
+  --role-shade-border-card-line: var(--role-dark-border-card-line);
+  --role-shade-border-divider: var(--role-dark-border-divider);
+  --role-shade-border-field: var(--role-dark-border-field);
+  --role-shade-border-normal: var(--role-dark-border-normal);
+  --role-shade-border-strong: var(--role-dark-border-strong);
+  --role-shade-scroll-thumb: var(--role-dark-scroll-thumb);
+  --role-shade-scroll-thumb-thin: var(--role-dark-scroll-thumb-thin);
+  --role-shade-state-hover: var(--role-dark-state-hover);
+  --role-shade-state-selected: var(--role-dark-state-selected);
+  --role-shade-surface-chrome: var(--role-dark-surface-chrome);
+  --role-shade-surface-content: var(--role-dark-surface-content);
+  --role-shade-surface-field: var(--role-dark-surface-field);
+  --role-shade-surface-raised: var(--role-dark-surface-raised);
+  --role-shade-switch-border: var(--role-dark-switch-border);
+  --role-shade-switch-icon: var(--role-dark-switch-icon);
+  --role-shade-switch-thumb: var(--role-dark-switch-thumb);
+  --role-shade-text-body: var(--role-dark-text-body);
+  --role-shade-text-danger: var(--role-dark-text-danger);
+  --role-shade-text-faint: var(--role-dark-text-faint);
+  --role-shade-text-heading: var(--role-dark-text-heading);
+  --role-shade-text-icon: var(--role-dark-text-icon);
+  --role-shade-text-link: var(--role-dark-text-link);
+  --role-shade-text-muted: var(--role-dark-text-muted);
+  --role-shade-text-placeholder: var(--role-dark-text-placeholder);
+  --role-shade-text-subtle: var(--role-dark-text-subtle);
+}
+
+:root[data-theme="onyx"] {
+  /* group: roleAliases */
+  --role-shade-border-card-line: var(--role-onyx-border-card-line);
+  --role-shade-border-divider: var(--role-onyx-border-divider);
+  --role-shade-border-field: var(--role-onyx-border-field);
+  --role-shade-border-normal: var(--role-onyx-border-normal);
+  --role-shade-border-strong: var(--role-onyx-border-strong);
+  --role-shade-scroll-thumb: var(--role-onyx-scroll-thumb);
+  --role-shade-scroll-thumb-thin: var(--role-onyx-scroll-thumb-thin);
+  --role-shade-state-hover: var(--role-onyx-state-hover);
+  --role-shade-state-selected: var(--role-onyx-state-selected);
+  --role-shade-surface-chrome: var(--role-onyx-surface-chrome);
+  --role-shade-surface-content: var(--role-onyx-surface-content);
+  --role-shade-surface-field: var(--role-onyx-surface-field);
+  --role-shade-surface-raised: var(--role-onyx-surface-raised);
+  --role-shade-switch-border: var(--role-onyx-switch-border);
+  --role-shade-switch-icon: var(--role-onyx-switch-icon);
+  --role-shade-switch-thumb: var(--role-onyx-switch-thumb);
+  --role-shade-text-body: var(--role-onyx-text-body);
+  --role-shade-text-danger: var(--role-onyx-text-danger);
+  --role-shade-text-faint: var(--role-onyx-text-faint);
+  --role-shade-text-heading: var(--role-onyx-text-heading);
+  --role-shade-text-icon: var(--role-onyx-text-icon);
+  --role-shade-text-link: var(--role-onyx-text-link);
+  --role-shade-text-muted: var(--role-onyx-text-muted);
+  --role-shade-text-placeholder: var(--role-onyx-text-placeholder);
+  --role-shade-text-subtle: var(--role-onyx-text-subtle);
+}
+
+/* A colour theme paints its gradient over the whole window, and each surface paints it again below an overlay of its
+   own, so that a surface on top of another shows the gradient and never what lies under it. These two brushes are then
+   pictures: use them with "background", not "background-color". */
+:root[data-colour-theme] {
+  --colour-theme-base-amount: 50%;
+  --colour-theme-text-amount: 38%;
+  --colour-theme-border-amount: var(--colour-theme-base-amount);
+  --colour-theme-cover: 0 0 / cover fixed, var(--colour-theme-gradient) 0 0 / cover fixed;
+  --colour-theme-chrome: linear-gradient(var(--colour-theme-chrome-overlay), var(--colour-theme-chrome-overlay)) var(--colour-theme-cover);
+  --colour-theme-content: linear-gradient(var(--colour-theme-content-overlay), var(--colour-theme-content-overlay)) var(--colour-theme-cover);
+  background: var(--colour-theme-gradient) 0 0 / cover fixed;
+}
+
+:root[data-colour-theme][data-theme="light"] {
+  --colour-theme-chrome-overlay: rgb(255 255 255 / clamp(0, 0.85 * var(--colour-theme-overlay-multiplier, 1), 1));
+  --colour-theme-content-overlay: rgb(255 255 255 / clamp(0, 0.8 * var(--colour-theme-overlay-multiplier, 1), 1));
+  --brush-chrome: var(--colour-theme-chrome);
+  --brush-content: var(--colour-theme-content);
+}
+
+:root[data-colour-theme][data-theme="dark"] {
+  --colour-theme-chrome-overlay: rgb(0 0 0 / clamp(0, 0.9 * var(--colour-theme-overlay-multiplier, 1), 1));
+  --colour-theme-content-overlay: rgb(0 0 0 / clamp(0, 0.85 * var(--colour-theme-overlay-multiplier, 1), 1));
+  --brush-chrome: var(--colour-theme-chrome);
+  --brush-content: var(--colour-theme-content);
+}
+`;
