@@ -1,0 +1,40 @@
+import type { Face, PersonFace } from "../../shared/core-port/people.ts";
+
+const PALETTE_SIZE = 8;
+const MARKS = /^[\s#@!*+_.~-]+/;
+const graphemes = new Intl.Segmenter(undefined, { granularity: "grapheme" });
+
+/** How a person, room or space is drawn everywhere: the colour follows the id, so a new name keeps it. */
+export function faceOf(id: string, name: string, avatarUrl?: string): Face {
+  const face = { avatarIndex: paletteIndexOf(id), initials: initialsOf(name) };
+  return avatarUrl?.startsWith("mxc://") ? { ...face, avatarUrl } : face;
+}
+
+/** A person who has no name of their own goes by the first part of their id. */
+export function personFace(userId: string, name?: string, avatarUrl?: string): PersonFace {
+  const displayName = name?.trim() || localPartOf(userId);
+  return { userId, displayName, ...faceOf(userId, displayName, avatarUrl) };
+}
+
+export function localPartOf(userId: string): string {
+  return /^@([^:]+):/.exec(userId)?.[1] ?? userId;
+}
+
+/** FNV-1a: spreads ids that differ in one letter over the whole palette. */
+function paletteIndexOf(id: string): number {
+  let hash = 0x811c9dc5;
+  for (let index = 0; index < id.length; index++) hash = Math.imul(hash ^ id.charCodeAt(index), 0x01000193);
+  return ((hash ^ (hash >>> 16)) >>> 0) % PALETTE_SIZE;
+}
+
+/** The first letters of the first and the last word. */
+function initialsOf(name: string): string {
+  const words = name.replace(MARKS, "").split(/\s+/).filter(Boolean);
+  const chosen = words.length > 1 ? [words[0], words.at(-1)] : words;
+  return chosen.map((word) => firstLetterOf(word ?? "")).join("");
+}
+
+function firstLetterOf(word: string): string {
+  const [first] = graphemes.segment(word.replace(/^[^\p{L}\p{N}\p{Extended_Pictographic}]+/u, "") || word);
+  return (first?.segment ?? "").toUpperCase();
+}
