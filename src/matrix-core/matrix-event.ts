@@ -1,0 +1,70 @@
+/** Content as it came over the network: nothing in it is checked. */
+export type Content = Readonly<Record<string, unknown>>;
+
+/** An event as the homeserver gives it, by its wire names. */
+export interface MatrixEvent {
+  readonly event_id: string;
+  readonly type: string;
+  readonly sender: string;
+  readonly origin_server_ts: number;
+  readonly content: Content;
+  /** Of state events only. */
+  readonly state_key?: string;
+  readonly redacts?: string;
+  readonly unsigned?: {
+    readonly transaction_id?: string;
+    readonly redacted_because?: MatrixEvent;
+    readonly prev_content?: Content;
+    readonly "m.relations"?: Readonly<Record<string, unknown>>;
+    readonly [name: string]: unknown;
+  };
+}
+
+/** A state event of a room that the reader has not joined: an invitation's, or a preview's. */
+export interface StrippedEvent {
+  readonly type: string;
+  readonly sender: string;
+  readonly state_key: string;
+  readonly content: Content;
+  readonly origin_server_ts?: number;
+}
+
+/** An event that belongs to no history: account data, typing notices, receipts, presence. */
+export interface BareEvent {
+  readonly type: string;
+  readonly content: Content;
+  readonly sender?: string;
+}
+
+export interface Relation {
+  readonly type: string;
+  readonly target: string;
+}
+
+/** What an event relates to. It stands in the clear even in encrypted events. */
+export function relationOf(content: Content): Relation | undefined {
+  const relation = record(content["m.relates_to"]);
+  const target = text(relation?.event_id);
+  if (target === undefined) return undefined;
+  return { type: text(relation?.rel_type) ?? "", target };
+}
+
+/** The value when it is a text; for content that a stranger wrote. */
+export function text(value: unknown): string | undefined {
+  return typeof value === "string" ? value : undefined;
+}
+
+/** The value when it is a finite number. */
+export function number(value: unknown): number | undefined {
+  return typeof value === "number" && Number.isFinite(value) ? value : undefined;
+}
+
+/** The value when it is a record. */
+export function record(value: unknown): Content | undefined {
+  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Content) : undefined;
+}
+
+/** The value's texts when it is a list; other elements are left out. */
+export function texts(value: unknown): readonly string[] {
+  return Array.isArray(value) ? value.filter((item): item is string => typeof item === "string") : [];
+}

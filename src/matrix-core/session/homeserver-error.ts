@@ -1,0 +1,41 @@
+import { CoreError } from "../../shared/core-error.ts";
+import type { Content } from "../matrix-event.ts";
+
+/** How a request failed. The kind is what the page branches on; the rest is for whoever made the request. */
+export interface Refusal {
+  readonly kind: "Network" | "RateLimited" | "Server" | "Forbidden" | "NotFound" | "Failed";
+  readonly message: string;
+  /** The homeserver's code, such as "M_FORBIDDEN". */
+  readonly code?: string;
+  /** The HTTP status; none when no answer came. */
+  readonly status?: number;
+  /** How long the homeserver asks to wait. */
+  readonly retryAfterMs?: number;
+  /** The answer's whole body, as the steps of an approval need it. Never log it. */
+  readonly body?: Content;
+}
+
+/** A request that the homeserver refused or never answered. */
+export class HomeserverError extends CoreError {
+  readonly code: string | undefined;
+  readonly status: number | undefined;
+  readonly retryAfterMs: number | undefined;
+  readonly #body: Content | undefined;
+
+  constructor(refusal: Refusal) {
+    super(refusal);
+    this.code = refusal.code;
+    this.status = refusal.status;
+    this.retryAfterMs = refusal.retryAfterMs;
+    this.#body = refusal.body;
+  }
+
+  get body(): Content | undefined {
+    return this.#body;
+  }
+
+  /** Whether the same request may succeed later: no answer, a busy or a failing homeserver. */
+  get mayPass(): boolean {
+    return this.kind === "Network" || this.kind === "RateLimited" || this.kind === "Server";
+  }
+}

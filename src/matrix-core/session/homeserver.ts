@@ -1,0 +1,305 @@
+import type { BareEvent, Content, MatrixEvent, StrippedEvent } from "../matrix-event.ts";
+
+export type Method = "GET" | "PUT" | "POST" | "DELETE";
+
+export interface RequestOptions {
+  readonly query?: Readonly<Record<string, string | number | boolean | readonly string[] | undefined>>;
+  readonly body?: object;
+  /** What stands before the path; `/_matrix/client/v3` when left out. */
+  readonly prefix?: string;
+  readonly timeoutMs?: number;
+  readonly signal?: AbortSignal;
+}
+
+/** What carries the requests: signs them with the session's token and renews that when it has run out. */
+export interface Transport {
+  /** Fails with a `HomeserverError`. */
+  request<Answer>(method: Method, path: string, options?: RequestOptions): Promise<Answer>;
+  /** The bytes of the answer as they are. */
+  download(path: string, options?: RequestOptions): Promise<Uint8Array>;
+  upload(bytes: Uint8Array, options: UploadOptions): Promise<string>;
+}
+
+export interface UploadOptions {
+  readonly mimeType: string;
+  /** Left out where the name is a secret, as an encrypted file's is. */
+  readonly name?: string;
+  readonly signal?: AbortSignal;
+}
+
+export interface SyncAnswer {
+  readonly next_batch: string;
+  readonly rooms?: {
+    readonly join?: Readonly<Record<string, JoinedRoomSync>>;
+    readonly invite?: Readonly<
+      Record<string, { readonly invite_state?: { readonly events?: readonly StrippedEvent[] } }>
+    >;
+    readonly knock?: Readonly<
+      Record<string, { readonly knock_state?: { readonly events?: readonly StrippedEvent[] } }>
+    >;
+    readonly leave?: Readonly<Record<string, JoinedRoomSync>>;
+  };
+  readonly presence?: { readonly events?: readonly BareEvent[] };
+  readonly account_data?: { readonly events?: readonly BareEvent[] };
+  readonly to_device?: { readonly events?: readonly BareEvent[] };
+  readonly device_lists?: { readonly changed?: readonly string[]; readonly left?: readonly string[] };
+  readonly device_one_time_keys_count?: Readonly<Record<string, number>>;
+  readonly device_unused_fallback_key_types?: readonly string[];
+}
+
+export interface JoinedRoomSync {
+  readonly summary?: {
+    readonly "m.heroes"?: readonly string[];
+    readonly "m.joined_member_count"?: number;
+    readonly "m.invited_member_count"?: number;
+  };
+  readonly state?: { readonly events?: readonly MatrixEvent[] };
+  readonly timeline?: {
+    readonly events?: readonly MatrixEvent[];
+    readonly limited?: boolean;
+    readonly prev_batch?: string;
+  };
+  readonly ephemeral?: { readonly events?: readonly BareEvent[] };
+  readonly account_data?: { readonly events?: readonly BareEvent[] };
+  readonly unread_notifications?: { readonly notification_count?: number; readonly highlight_count?: number };
+}
+
+export interface HistoryPage {
+  readonly chunk: readonly MatrixEvent[];
+  readonly state?: readonly MatrixEvent[];
+  readonly start?: string;
+  /** None at the end of the history. */
+  readonly end?: string;
+}
+
+export interface EventContext {
+  readonly event: MatrixEvent;
+  readonly events_before?: readonly MatrixEvent[];
+  readonly events_after?: readonly MatrixEvent[];
+  readonly state?: readonly MatrixEvent[];
+  readonly start?: string;
+  readonly end?: string;
+}
+
+export interface RelationsPage {
+  readonly chunk: readonly MatrixEvent[];
+  readonly next_batch?: string;
+  readonly prev_batch?: string;
+}
+
+export interface PublicRoom {
+  readonly room_id: string;
+  readonly name?: string;
+  readonly topic?: string;
+  readonly canonical_alias?: string;
+  readonly avatar_url?: string;
+  readonly num_joined_members: number;
+  readonly join_rule?: string;
+  readonly room_type?: string;
+  readonly world_readable?: boolean;
+  readonly guest_can_join?: boolean;
+}
+
+export interface HierarchyRoom extends PublicRoom {
+  readonly children_state: readonly StrippedEvent[];
+  readonly allowed_room_ids?: readonly string[];
+}
+
+export interface Device {
+  readonly device_id: string;
+  readonly display_name?: string;
+  readonly last_seen_ip?: string;
+  readonly last_seen_ts?: number;
+}
+
+export interface FoundPerson {
+  readonly user_id: string;
+  readonly display_name?: string;
+  readonly avatar_url?: string;
+}
+
+type Json = Readonly<Record<string, unknown>>;
+
+const CLIENT_V1 = "/_matrix/client/v1";
+const ACCOUNT = "/_matrix/client/v3";
+
+/** A path whose inserted parts are escaped, so that no id can reach another endpoint. */
+export function path(parts: TemplateStringsArray, ...values: readonly string[]): string {
+  return parts.reduce((whole, part, index) => `${whole}${encodeURIComponent(values[index - 1] ?? "")}${part}`);
+}
+
+/**
+ * Every request of the client-server interface that the core makes, one function each. Add what you need here, so that
+ * nobody writes a path elsewhere. Each fails with a `HomeserverError`; its `kind` is what the page may see.
+ */
+export function homeserverOver(transport: Transport, userId: string) {
+  const { request } = transport;
+  const get = <Answer>(path: string, query?: RequestOptions["query"], options?: RequestOptions) =>
+    request<Answer>("GET", path, { ...options, ...(query ? { query } : {}) });
+  const put = <Answer = Json>(path: string, body: object) => request<Answer>("PUT", path, { body });
+  const post = <Answer = Json>(path: string, body: object = {}) => request<Answer>("POST", path, { body });
+
+  return {
+    request,
+    download: transport.download,
+    upload: transport.upload,
+
+    sync: (query: RequestOptions["query"], options: RequestOptions) => get<SyncAnswer>("/sync", query, options),
+
+    // Rooms
+    createRoom: (body: object) => post<{ room_id: string }>("/createRoom", body),
+    joinRoom: (idOrAlias: string, via: readonly string[] = [], reason?: string) =>
+      request<{ room_id: string }>("POST", path`/join/${idOrAlias}`, {
+        query: { via, server_name: via },
+        body: reason === undefined ? {} : { reason },
+      }),
+    leaveRoom: (roomId: string) => post(path`/rooms/${roomId}/leave`),
+    forgetRoom: (roomId: string) => post(path`/rooms/${roomId}/forget`),
+    invite: (roomId: string, person: string, reason?: string) =>
+      post(path`/rooms/${roomId}/invite`, { user_id: person, reason }),
+    kick: (roomId: string, person: string, reason?: string) =>
+      post(path`/rooms/${roomId}/kick`, { user_id: person, reason }),
+    ban: (roomId: string, person: string, reason?: string) =>
+      post(path`/rooms/${roomId}/ban`, { user_id: person, reason }),
+    unban: (roomId: string, person: string, reason?: string) =>
+      post(path`/rooms/${roomId}/unban`, { user_id: person, reason }),
+    resolveAlias: (alias: string) =>
+      get<{ room_id: string; servers?: readonly string[] }>(path`/directory/room/${alias}`),
+    createAlias: (alias: string, roomId: string) => put(path`/directory/room/${alias}`, { room_id: roomId }),
+    deleteAlias: (alias: string) => request("DELETE", path`/directory/room/${alias}`),
+    directoryVisibility: (roomId: string) => get<{ visibility: string }>(path`/directory/list/room/${roomId}`),
+    setDirectoryVisibility: (roomId: string, visibility: "public" | "private") =>
+      put(path`/directory/list/room/${roomId}`, { visibility }),
+    publicRooms: (body: object, server?: string) =>
+      request<{ chunk: readonly PublicRoom[]; next_batch?: string; total_room_count_estimate?: number }>(
+        "POST",
+        "/publicRooms",
+        { body, query: { server } },
+      ),
+    roomSummary: (idOrAlias: string, via: readonly string[] = []) =>
+      get<PublicRoom & { membership?: string }>(path`/room_summary/${idOrAlias}`, { via }, { prefix: CLIENT_V1 }),
+    hierarchy: (spaceId: string, query: { from?: string; limit?: number; max_depth?: number } = {}) =>
+      get<{ rooms: readonly HierarchyRoom[]; next_batch?: string }>(path`/rooms/${spaceId}/hierarchy`, query, {
+        prefix: CLIENT_V1,
+      }),
+    upgradeRoom: (roomId: string, version: string) =>
+      post<{ replacement_room: string }>(path`/rooms/${roomId}/upgrade`, { new_version: version }),
+
+    // State
+    roomState: (roomId: string) => get<readonly MatrixEvent[]>(path`/rooms/${roomId}/state`),
+    stateContent: (roomId: string, type: string, key = "") => get<Content>(path`/rooms/${roomId}/state/${type}/${key}`),
+    putState: (roomId: string, type: string, key: string, content: object) =>
+      put<{ event_id: string }>(path`/rooms/${roomId}/state/${type}/${key}`, content),
+    members: (roomId: string, query: { membership?: string; not_membership?: string; at?: string } = {}) =>
+      get<{ chunk: readonly MatrixEvent[] }>(path`/rooms/${roomId}/members`, query),
+
+    // History
+    messages: (
+      roomId: string,
+      query: { dir: "b" | "f"; from?: string; to?: string; limit?: number; filter?: string },
+    ) => get<HistoryPage>(path`/rooms/${roomId}/messages`, query),
+    context: (roomId: string, eventId: string, query: { limit?: number; filter?: string } = {}) =>
+      get<EventContext>(path`/rooms/${roomId}/context/${eventId}`, query),
+    event: (roomId: string, eventId: string) => get<MatrixEvent>(path`/rooms/${roomId}/event/${eventId}`),
+    relations: (
+      roomId: string,
+      eventId: string,
+      relationType: string,
+      query: { dir?: "b" | "f"; from?: string; limit?: number; recurse?: boolean } = {},
+    ) => get<RelationsPage>(path`/rooms/${roomId}/relations/${eventId}/${relationType}`, query, { prefix: CLIENT_V1 }),
+    threads: (roomId: string, query: { include?: "all" | "participated"; from?: string; limit?: number } = {}) =>
+      get<RelationsPage>(path`/rooms/${roomId}/threads`, query, { prefix: CLIENT_V1 }),
+    timestampToEvent: (roomId: string, ts: number, dir: "b" | "f") =>
+      get<{ event_id: string; origin_server_ts: number }>(
+        path`/rooms/${roomId}/timestamp_to_event`,
+        { ts, dir },
+        { prefix: CLIENT_V1 },
+      ),
+    search: (body: object, nextBatch?: string) =>
+      request<Json>("POST", "/search", { body, query: { next_batch: nextBatch } }),
+
+    // Writing
+    send: (roomId: string, type: string, transactionId: string, content: object) =>
+      put<{ event_id: string }>(path`/rooms/${roomId}/send/${type}/${transactionId}`, content),
+    redact: (roomId: string, eventId: string, transactionId: string, reason?: string) =>
+      put<{ event_id: string }>(path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, { reason }),
+    typing: (roomId: string, typing: boolean, timeout = 30_000) =>
+      put(path`/rooms/${roomId}/typing/${userId}`, typing ? { typing, timeout } : { typing }),
+    receipt: (roomId: string, type: "m.read" | "m.read.private" | "m.fully_read", eventId: string, thread?: string) =>
+      post(path`/rooms/${roomId}/receipt/${type}/${eventId}`, thread === undefined ? {} : { thread_id: thread }),
+    readMarkers: (roomId: string, markers: { "m.fully_read"?: string; "m.read"?: string; "m.read.private"?: string }) =>
+      post(path`/rooms/${roomId}/read_markers`, markers),
+    report: (roomId: string, eventId: string, reason: string) =>
+      post(path`/rooms/${roomId}/report/${eventId}`, { reason }),
+
+    // The account's own data
+    accountData: (type: string) => get<Content>(path`/user/${userId}/account_data/${type}`),
+    setAccountData: (type: string, content: object) => put(path`/user/${userId}/account_data/${type}`, content),
+    setRoomAccountData: (roomId: string, type: string, content: object) =>
+      put(path`/user/${userId}/rooms/${roomId}/account_data/${type}`, content),
+    setTag: (roomId: string, tag: string, content: object = {}) =>
+      put(path`/user/${userId}/rooms/${roomId}/tags/${tag}`, content),
+    deleteTag: (roomId: string, tag: string) => request("DELETE", path`/user/${userId}/rooms/${roomId}/tags/${tag}`),
+
+    // People
+    profile: (person: string) => get<Content>(path`/profile/${person}`),
+    setProfileField: (field: string, value: unknown) => put(path`/profile/${userId}/${field}`, { [field]: value }),
+    deleteProfileField: (field: string) => request("DELETE", path`/profile/${userId}/${field}`),
+    presence: (person: string) => get<Content>(path`/presence/${person}/status`),
+    setPresence: (presence: "online" | "unavailable" | "offline", statusText?: string) =>
+      put(path`/presence/${userId}/status`, { presence, status_msg: statusText }),
+    searchPeople: (searchTerm: string, limit: number) =>
+      post<{ results: readonly FoundPerson[]; limited: boolean }>("/user_directory/search", {
+        search_term: searchTerm,
+        limit,
+      }),
+
+    // Alerts
+    pushRules: () => get<{ global: Json }>("/pushrules/"),
+    setPushRule: (kind: string, ruleId: string, body: object) => put(path`/pushrules/global/${kind}/${ruleId}`, body),
+    deletePushRule: (kind: string, ruleId: string) => request("DELETE", path`/pushrules/global/${kind}/${ruleId}`),
+    setPushRuleEnabled: (kind: string, ruleId: string, enabled: boolean) =>
+      put(path`/pushrules/global/${kind}/${ruleId}/enabled`, { enabled }),
+    setPushRuleActions: (kind: string, ruleId: string, actions: readonly unknown[]) =>
+      put(path`/pushrules/global/${kind}/${ruleId}/actions`, { actions }),
+    notifications: (query: { from?: string; limit?: number; only?: string } = {}) =>
+      get<{ notifications: readonly Json[]; next_token?: string }>("/notifications", query),
+
+    // Media; `address` is what follows "mxc://"
+    mediaConfig: () => get<{ "m.upload.size"?: number }>("/media/config", {}, { prefix: CLIENT_V1 }),
+    mediaFile: (address: string, options: RequestOptions = {}) =>
+      transport.download(`/media/download/${mediaPath(address)}`, { ...options, prefix: CLIENT_V1 }),
+    mediaThumbnail: (
+      address: string,
+      size: { width: number; height: number; method: "crop" | "scale"; animated?: boolean },
+      options: RequestOptions = {},
+    ) => transport.download(`/media/thumbnail/${mediaPath(address)}`, { ...options, query: size, prefix: CLIENT_V1 }),
+    linkPreview: (url: string, time?: number) =>
+      get<Json>("/media/preview_url", { url, ts: time }, { prefix: CLIENT_V1 }),
+
+    // The account and its devices
+    capabilities: () => get<{ capabilities: Json }>("/capabilities"),
+    versions: () =>
+      get<{ versions: readonly string[]; unstable_features?: Readonly<Record<string, boolean>> }>(
+        "/versions",
+        {},
+        {
+          prefix: "/_matrix/client",
+        },
+      ),
+    devices: () => get<{ devices: readonly Device[] }>("/devices"),
+    renameDevice: (deviceId: string, name: string) => put(path`/devices/${deviceId}`, { display_name: name }),
+    deleteDevices: (devices: readonly string[], auth?: object) => post("/delete_devices", { devices, auth }),
+    logout: (options: RequestOptions = {}) => request("POST", "/logout", { ...options, body: {}, prefix: ACCOUNT }),
+  };
+}
+
+export type Homeserver = ReturnType<typeof homeserverOver>;
+
+function mediaPath(address: string): string {
+  return address
+    .replace(/^mxc:\/\//, "")
+    .split("/")
+    .map(encodeURIComponent)
+    .join("/");
+}

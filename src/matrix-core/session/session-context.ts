@@ -1,0 +1,74 @@
+import type { Content, MatrixEvent } from "../matrix-event.ts";
+import type { Vault } from "../secrets/vault.ts";
+import type { Database } from "../storage/database.ts";
+import type { EventStore } from "../storage/event-store.ts";
+import type { RoomStore } from "../storage/room-store.ts";
+import type { ChangeFeed } from "../sync/changes.ts";
+import type { Homeserver } from "./homeserver.ts";
+
+/**
+ * What every family of a signed-in session is handed. A family ("rooms", "timeline") is a function that takes this
+ * context, and other families it needs, and gives a `Family`:
+ *
+ * ```ts
+ * export function startTyping({ homeserver, changes }: SessionContext) {
+ *   const unfollow = changes.follow((step) => ...);
+ *   return { operations: { followTyping: (roomId, callback) => ... }, close: unfollow };
+ * }
+ * ```
+ *
+ * `operations` carry the names and the contracts of `CoreSession`; `core-session.ts` starts the families in order and
+ * puts their operations together. An operation fails with a `CoreError`; what crosses to the core host is made from it
+ * at the border (`binding/outward.ts`), for the objects that operations give too.
+ *
+ * The session exists before the network answers: read from the stores at once, and expect requests to fail.
+ */
+export interface SessionContext {
+  readonly userId: string;
+  readonly deviceId: string;
+  /** The server's name, as in the reader's own id. */
+  readonly serverName: string;
+  /** The account's own folder, for files such as `media` and `staged`. */
+  readonly folder: string;
+  readonly database: Database;
+  readonly rooms: RoomStore;
+  readonly events: EventStore;
+  readonly vault: Vault;
+  readonly homeserver: Homeserver;
+  readonly encryption: Encryption;
+  readonly changes: ChangeFeed;
+  /** Loads a room's whole member list into the store, once; later calls answer at once. */
+  readonly loadMembers: (roomId: string) => Promise<void>;
+  /** Completes once the first sync of this run is through; what a restart left behind may be sent from then on. */
+  readonly synced: Promise<void>;
+  /** Aborted when the session ends or the app stops: nothing new begins, waits end. */
+  readonly closing: AbortSignal;
+}
+
+export interface Family<Operations extends object> {
+  readonly operations: Operations;
+  /** Ends what the family began. Nothing may rest on it: the process can be killed at any time. */
+  readonly close: () => void | Promise<void>;
+}
+
+export type Decrypted =
+  | { readonly type: string; readonly content: Content }
+  /** Why not: "keys" when they may still come (then the event is reported as changed), "broken" when nothing helps. */
+  | { readonly locked: "keys" | "broken" };
+
+/** The encryption as the other families see it. */
+export interface Encryption {
+  /**
+   * Opens an "m.room.encrypted" event. When its key comes later, the store gets the clear content by itself and the
+   * change feed names the event in `changedEvents`.
+   */
+  decrypt(roomId: string, event: MatrixEvent): Promise<Decrypted>;
+  /** The event as it must go out: encrypted in an encrypted room, else as given. Call it at the moment of sending. */
+  encrypt(
+    roomId: string,
+    type: string,
+    content: Content,
+  ): Promise<{ readonly type: string; readonly content: Content }>;
+  /** Tries the room's locked events again; for when it is opened. */
+  retryLocked(roomId: string): Promise<void>;
+}

@@ -1,0 +1,115 @@
+import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+
+/** What a statement takes; `null` stands for "none". */
+export type Value = SQLInputValue;
+
+/** The steps from one version of a database's tables to the next, oldest first. Steps that were released never change. */
+export type Migrations = readonly string[];
+
+export interface DatabaseOptions {
+  /** FULL where a committed transaction must survive a power loss, as the crypto store's must. */
+  readonly synchronous?: "NORMAL" | "FULL";
+}
+
+/**
+ * One SQLite file, read and written synchronously. Statements are prepared once and kept by their text, so pass
+ * values as parameters and never build SQL from them. Rows come back as plain records of the type that the caller names.
+ */
+export class Database {
+  readonly #connection: DatabaseSync;
+  readonly #statements = new Map<string, StatementSync>();
+  #inTransaction = false;
+
+  constructor(file: string, migrations: Migrations, options: DatabaseOptions = {}) {
+    this.#connection = new DatabaseSync(file);
+    try {
+      this.#connection.exec(`
+        PRAGMA journal_mode = WAL;
+        PRAGMA synchronous = ${options.synchronous ?? "NORMAL"};
+        PRAGMA busy_timeout = 2000;
+        PRAGMA cache_size = -16000;
+        PRAGMA temp_store = MEMORY;
+      `);
+      this.#migrate(migrations);
+    } catch (error) {
+      this.#connection.close();
+      throw error;
+    }
+  }
+
+  /** The first row, or `undefined`. */
+  get<Row>(sql: string, ...values: Value[]): Row | undefined {
+    return this.#prepared(sql).get(...values) as Row | undefined;
+  }
+
+  all<Row>(sql: string, ...values: Value[]): Row[] {
+    return this.#prepared(sql).all(...values) as Row[];
+  }
+
+  /** Reads row by row, for lists that should not lie in memory at once. Write nothing while iterating. */
+  each<Row>(sql: string, ...values: Value[]): IterableIterator<Row> {
+    return this.#prepared(sql).iterate(...values) as IterableIterator<Row>;
+  }
+
+  /** Runs a writing statement; gives how many rows it changed. */
+  run(sql: string, ...values: Value[]): number {
+    return Number(this.#prepared(sql).run(...values).changes);
+  }
+
+  /** Runs an INSERT; gives the new row's number. */
+  insert(sql: string, ...values: Value[]): number {
+    return Number(this.#prepared(sql).run(...values).lastInsertRowid);
+  }
+
+  /**
+   * Runs `work` in one transaction: all of its writes are kept, or none when it throws. `work` is synchronous. Within
+   * another transaction it simply joins that one.
+   */
+  transaction<Result>(work: () => Result): Result {
+    if (this.#inTransaction) return work();
+    this.#connection.exec("BEGIN IMMEDIATE");
+    this.#inTransaction = true;
+    try {
+      const result = work();
+      this.#connection.exec("COMMIT");
+      return result;
+    } catch (error) {
+      if (this.#connection.isTransaction) this.#connection.exec("ROLLBACK");
+      throw error;
+    } finally {
+      this.#inTransaction = false;
+    }
+  }
+
+  get isOpen(): boolean {
+    return this.#connection.isOpen;
+  }
+
+  close(): void {
+    if (!this.#connection.isOpen) return;
+    this.#statements.clear();
+    this.#connection.close();
+  }
+
+  #prepared(sql: string): StatementSync {
+    let statement = this.#statements.get(sql);
+    if (!statement) {
+      statement = this.#connection.prepare(sql);
+      this.#statements.set(sql, statement);
+    }
+    return statement;
+  }
+
+  #migrate(migrations: Migrations): void {
+    const { user_version: version } = this.#connection.prepare("PRAGMA user_version").get() as { user_version: number };
+    if (version > migrations.length) {
+      throw new Error(`the database is of version ${version}, newer than this program's ${migrations.length}`);
+    }
+    migrations.slice(version).forEach((step, index) => {
+      this.transaction(() => {
+        this.#connection.exec(step);
+        this.#connection.exec(`PRAGMA user_version = ${version + index + 1}`);
+      });
+    });
+  }
+}

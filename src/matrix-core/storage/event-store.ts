@@ -1,0 +1,360 @@
+import { type Content, type MatrixEvent, record, relationOf, text } from "../matrix-event.ts";
+import type { Vault } from "../secrets/vault.ts";
+import type { Database, Value } from "./database.ts";
+import { redactedContent } from "./redaction.ts";
+
+/** An event on its way into the store. */
+export interface IncomingEvent {
+  readonly event: MatrixEvent;
+  /** An encrypted event's clear type and content, or why it is still locked. */
+  readonly clear?: { readonly type: string; readonly content: Content } | { readonly locked: "keys" | "broken" };
+}
+
+export interface StoredEvent {
+  readonly room: number;
+  readonly segment: number;
+  readonly position: number;
+  /** The event by its clear type and content; an event that is still locked keeps "m.room.encrypted". */
+  readonly event: MatrixEvent;
+  /** Whether it came encrypted. */
+  readonly encrypted: boolean;
+  readonly locked: "keys" | "broken" | undefined;
+  /** The transaction id of an event that this device sent. */
+  readonly transactionId: string | undefined;
+}
+
+/** An unbroken run of a room's history. Positions grow with time and may be negative. */
+export interface Segment {
+  readonly segment: number;
+  /** Where paging backwards goes on; none at the room's beginning. */
+  readonly before: string | undefined;
+  /** Where paging forwards goes on; none for the live segment, empty where nothing is known. */
+  readonly after: string | undefined;
+}
+
+interface EventRow {
+  room: number;
+  segment: number;
+  position: number;
+  event: string;
+  clear: Uint8Array | null;
+  undecrypted: "keys" | "broken" | null;
+  transaction_id: string | null;
+}
+
+const EVENT_COLUMNS = "room, segment, position, event, clear, undecrypted, transaction_id";
+const PURPOSE = "messages";
+
+/**
+ * Rooms' histories. A history lies in segments: a limited sync begins a new live one, opening around an old event
+ * begins another, and paging that meets an event of a neighbour joins the two. Writing methods expect to run in a
+ * transaction of the caller's.
+ */
+export class EventStore {
+  readonly #database: Database;
+  readonly #vault: Vault;
+
+  constructor(database: Database, vault: Vault) {
+    this.#database = database;
+    this.#vault = vault;
+  }
+
+  // Reading
+
+  byId(eventId: string): StoredEvent | undefined {
+    const row = this.#database.get<EventRow>(`SELECT ${EVENT_COLUMNS} FROM event WHERE event_id = ?`, eventId);
+    return row && this.#stored(row);
+  }
+
+  /** Events that relate to another one ("m.replace", "m.annotation", "m.thread", "m.in_reply_to"), oldest first. */
+  related(eventId: string, relationType?: string): StoredEvent[] {
+    const rows =
+      relationType === undefined
+        ? this.#database.all<EventRow>(`SELECT ${EVENT_COLUMNS} FROM event WHERE relation = ? ORDER BY time`, eventId)
+        : this.#database.all<EventRow>(
+            `SELECT ${EVENT_COLUMNS} FROM event WHERE relation = ? AND relation_type = ? ORDER BY time`,
+            eventId,
+            relationType,
+          );
+    return rows.map((row) => this.#stored(row));
+  }
+
+  /** The newest run of the room's history; none for a room without one. */
+  live(room: number): Segment | undefined {
+    return this.#segmentRow("SELECT * FROM segment WHERE room = ? AND after IS NULL ORDER BY segment DESC", room);
+  }
+
+  segment(room: number, segment: number): Segment | undefined {
+    return this.#segmentRow("SELECT * FROM segment WHERE room = ? AND segment = ?", room, segment);
+  }
+
+  /** At most `limit` events of a segment next to a position, oldest first; without a position its newest ones. */
+  page(
+    room: number,
+    segment: number,
+    limit: number,
+    from: { readonly before?: number; readonly after?: number } = {},
+  ): StoredEvent[] {
+    if (from.after !== undefined) {
+      return this.#database
+        .all<EventRow>(
+          `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND segment = ? AND position > ? ORDER BY position LIMIT ?`,
+          room,
+          segment,
+          from.after,
+          limit,
+        )
+        .map((row) => this.#stored(row));
+    }
+    return this.#database
+      .all<EventRow>(
+        `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND segment = ? AND position < ? ORDER BY position DESC
+         LIMIT ?`,
+        room,
+        segment,
+        from.before ?? Number.MAX_SAFE_INTEGER,
+        limit,
+      )
+      .reverse()
+      .map((row) => this.#stored(row));
+  }
+
+  /** Events of the room whose keys are missing so far, newest first. */
+  locked(room: number, limit: number): StoredEvent[] {
+    return this.#database
+      .all<EventRow>(
+        `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted = 'keys' ORDER BY time DESC LIMIT ?`,
+        room,
+        limit,
+      )
+      .map((row) => this.#stored(row));
+  }
+
+  // Writing
+
+  /**
+   * Adds what a sync brought to the live segment. After a gap a new one begins, which pages backwards from `before`;
+   * the run that was live until then pages forwards from `since`, the position of the sync before.
+   */
+  appendLive(
+    room: number,
+    events: readonly IncomingEvent[],
+    gap: { readonly before: string | undefined; readonly since: string | undefined } | undefined,
+  ): void {
+    let live = this.live(room)?.segment;
+    if (live === undefined || gap) {
+      if (live !== undefined) this.#setEnd(room, live, "after", gap?.since ?? "");
+      live = this.#newSegment(room, gap?.before, undefined);
+    }
+    let position = this.#edge(room, live, "max");
+    for (const incoming of events) {
+      position += 1;
+      if (this.#insert(room, live, position, incoming)) continue;
+      // Paging or opening around an event was faster: the event belongs to the live run now.
+      this.#database.run(
+        "UPDATE event SET segment = ?, position = ? WHERE event_id = ? AND room = ? AND segment <> ?",
+        live,
+        position,
+        incoming.event.event_id,
+        room,
+        live,
+      );
+    }
+  }
+
+  /**
+   * Adds a page that the homeserver gave for one end of a segment, in the order of the answer (away from the segment),
+   * and `end`, where that direction goes on. When the page meets another segment the two become one; the number given
+   * back is the segment that holds the page then.
+   */
+  addPage(
+    room: number,
+    segment: number,
+    direction: "backwards" | "forwards",
+    events: readonly IncomingEvent[],
+    end: string | undefined,
+  ): number {
+    const backwards = direction === "backwards";
+    let position = this.#edge(room, segment, backwards ? "min" : "max");
+    for (const incoming of events) {
+      position += backwards ? -1 : 1;
+      if (this.#insert(room, segment, position, incoming)) continue;
+      const met = this.#segmentOf(room, incoming.event.event_id);
+      if (met !== undefined && met !== segment) {
+        return backwards ? this.#join(room, met, segment) : this.#join(room, segment, met);
+      }
+    }
+    if (backwards) this.#setEnd(room, segment, "before", end ?? null);
+    else this.#setEnd(room, segment, "after", end ?? "");
+    return segment;
+  }
+
+  /** Begins a segment for the events around one that no segment holds, oldest first; gives the segment they lie in. */
+  addAround(
+    room: number,
+    events: readonly IncomingEvent[],
+    ends: { readonly before: string | undefined; readonly after: string | undefined },
+  ): number {
+    let segment = this.#newSegment(room, ends.before, ends.after ?? "");
+    let position = 0;
+    let holdsSome = false;
+    for (const incoming of events) {
+      position += 1;
+      if (!this.#insert(room, segment, position, incoming)) {
+        const met = this.#segmentOf(room, incoming.event.event_id);
+        if (met === undefined || met === segment) continue;
+        // The rest of the page lies in the newer neighbour.
+        if (holdsSome) return this.#join(room, segment, met);
+        segment = this.#join(room, met, segment);
+        position = this.#edge(room, segment, "max");
+      }
+      holdsSome = true;
+    }
+    return segment;
+  }
+
+  /** Gives a locked event its clear text; says whether the event is known. */
+  setClear(eventId: string, clear: { readonly type: string; readonly content: Content }): boolean {
+    return (
+      this.#database.run(
+        "UPDATE event SET type = ?, clear = ?, undecrypted = NULL WHERE event_id = ? AND undecrypted IS NOT NULL",
+        clear.type,
+        this.#vault.sealJson(PURPOSE, clear),
+        eventId,
+      ) > 0
+    );
+  }
+
+  /** Takes an event's content away for good, as a redaction asks. Gives the redacted event's id when it was known. */
+  redact(redaction: MatrixEvent): string | undefined {
+    const eventId = redaction.redacts ?? text(redaction.content.redacts);
+    if (eventId === undefined) return undefined;
+    const row = this.#database.get<{ event: string }>("SELECT event FROM event WHERE event_id = ?", eventId);
+    if (!row) return undefined;
+    const event = JSON.parse(row.event) as MatrixEvent;
+    const redacted: MatrixEvent = {
+      ...event,
+      content: redactedContent(event),
+      unsigned: { redacted_because: redaction },
+    };
+    this.#database.run(
+      `UPDATE event SET event = ?, clear = NULL, undecrypted = NULL, relation = NULL, relation_type = NULL
+       WHERE event_id = ?`,
+      JSON.stringify(redacted),
+      eventId,
+    );
+    return eventId;
+  }
+
+  /** Says whether the event was new. */
+  #insert(room: number, segment: number, position: number, { event, clear }: IncomingEvent): boolean {
+    const open = clear && "content" in clear ? clear : undefined;
+    const relation = relationOf(event.content) ?? (open && relationOf(open.content));
+    const reply = relation ? undefined : repliedTo(open?.content ?? event.content);
+    const values: Value[] = [
+      room,
+      segment,
+      position,
+      event.event_id,
+      event.sender,
+      event.origin_server_ts,
+      open?.type ?? event.type,
+      event.state_key ?? null,
+      relation?.target ?? reply ?? null,
+      relation?.type ?? (reply === undefined ? null : "m.in_reply_to"),
+      event.unsigned?.transaction_id ?? null,
+      JSON.stringify(event),
+      open ? this.#vault.sealJson(PURPOSE, { type: open.type, content: open.content }) : null,
+      clear && "locked" in clear ? clear.locked : null,
+    ];
+    return (
+      this.#database.run(
+        `INSERT OR IGNORE INTO event (room, segment, position, event_id, sender, time, type, state_key, relation,
+         relation_type, transaction_id, event, clear, undecrypted) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        ...values,
+      ) > 0
+    );
+  }
+
+  #segmentOf(room: number, eventId: string): number | undefined {
+    return this.#database.get<{ segment: number }>(
+      "SELECT segment FROM event WHERE event_id = ? AND room = ?",
+      eventId,
+      room,
+    )?.segment;
+  }
+
+  #newSegment(room: number, before: string | undefined, after: string | undefined): number {
+    const last = this.#database.get<{ last: number | null }>(
+      "SELECT max(segment) AS last FROM segment WHERE room = ?",
+      room,
+    );
+    const segment = (last?.last ?? 0) + 1;
+    this.#database.run(
+      "INSERT INTO segment (room, segment, before, after) VALUES (?, ?, ?, ?)",
+      room,
+      segment,
+      before ?? null,
+      after ?? null,
+    );
+    return segment;
+  }
+
+  #segmentRow(sql: string, ...values: number[]): Segment | undefined {
+    const row = this.#database.get<{ segment: number; before: string | null; after: string | null }>(sql, ...values);
+    return row && { segment: row.segment, before: row.before ?? undefined, after: row.after ?? undefined };
+  }
+
+  #setEnd(room: number, segment: number, end: "before" | "after", token: string | null): void {
+    this.#database.run(`UPDATE segment SET ${end} = ? WHERE room = ? AND segment = ?`, token, room, segment);
+  }
+
+  /** The position at one end of a segment; 0 for an empty one. */
+  #edge(room: number, segment: number, end: "min" | "max"): number {
+    const row = this.#database.get<{ edge: number | null }>(
+      `SELECT ${end}(position) AS edge FROM event WHERE room = ? AND segment = ?`,
+      room,
+      segment,
+    );
+    return row?.edge ?? 0;
+  }
+
+  /** Puts the events of the older segment before those of the newer one, which keeps its number. */
+  #join(room: number, older: number, newer: number): number {
+    const shift = this.#edge(room, newer, "min") - this.#edge(room, older, "max") - 1;
+    this.#database.run(
+      "UPDATE event SET segment = ?, position = position + ? WHERE room = ? AND segment = ?",
+      newer,
+      shift,
+      room,
+      older,
+    );
+    this.#setEnd(room, newer, "before", this.segment(room, older)?.before ?? null);
+    this.#database.run("DELETE FROM segment WHERE room = ? AND segment = ?", room, older);
+    return newer;
+  }
+
+  #stored(row: EventRow): StoredEvent {
+    const event = JSON.parse(row.event) as MatrixEvent;
+    const clear = row.clear && this.#vault.openJson<{ type: string; content: Content }>(PURPOSE, row.clear);
+    return {
+      room: row.room,
+      segment: row.segment,
+      position: row.position,
+      event: clear ? { ...event, type: clear.type, content: withRelation(clear.content, event.content) } : event,
+      encrypted: event.type === "m.room.encrypted",
+      locked: row.undecrypted ?? undefined,
+      transactionId: row.transaction_id ?? undefined,
+    };
+  }
+}
+
+function repliedTo(content: Content): string | undefined {
+  return text(record(record(content["m.relates_to"])?.["m.in_reply_to"])?.event_id);
+}
+
+/** The relation of an encrypted event stands outside of what is encrypted. */
+function withRelation(clear: Content, wire: Content): Content {
+  const relation = wire["m.relates_to"];
+  return relation === undefined || clear["m.relates_to"] !== undefined ? clear : { ...clear, "m.relates_to": relation };
+}

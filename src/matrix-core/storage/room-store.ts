@@ -1,0 +1,221 @@
+import type { Content, MatrixEvent, StrippedEvent } from "../matrix-event.ts";
+import type { Database } from "./database.ts";
+
+export type Membership = "join" | "invite" | "knock" | "leave" | "ban";
+
+/** What the homeserver tells of a room beside its state. */
+export interface StoredRoom {
+  readonly number: number;
+  readonly roomId: string;
+  readonly membership: Membership;
+  readonly lastActivity: number;
+  readonly notificationCount: number;
+  readonly highlightCount: number;
+  readonly joinedCount: number | null;
+  readonly invitedCount: number | null;
+  readonly heroes: readonly string[];
+  /** The first m.room.encryption's content; a room never becomes unencrypted again. */
+  readonly encryption: Content | undefined;
+  readonly wholeMembers: boolean;
+}
+
+export interface Member {
+  readonly userId: string;
+  readonly membership: Membership;
+  readonly event: MatrixEvent;
+}
+
+interface RoomRow {
+  number: number;
+  room_id: string;
+  membership: Membership;
+  last_activity: number;
+  notification_count: number;
+  highlight_count: number;
+  joined_count: number | null;
+  invited_count: number | null;
+  heroes: string | null;
+  encryption: string | null;
+  whole_members: number;
+}
+
+const ROOM_COLUMNS = `number, room_id, membership, last_activity, notification_count, highlight_count, joined_count,
+  invited_count, heroes, encryption, whole_members`;
+
+/** Rooms, their state, members, account data and receipts, as last heard from the homeserver. */
+export class RoomStore {
+  readonly #database: Database;
+  readonly #numbers = new Map<string, number>();
+
+  constructor(database: Database) {
+    this.#database = database;
+  }
+
+  /** The number of a room in every table; none for a room never heard of. */
+  numberOf(roomId: string): number | undefined {
+    const known = this.#numbers.get(roomId);
+    if (known !== undefined) return known;
+    const row = this.#database.get<{ number: number }>("SELECT number FROM room WHERE room_id = ?", roomId);
+    if (row) this.#numbers.set(roomId, row.number);
+    return row?.number;
+  }
+
+  /** The number of a room, which gets its row now if it has none. For the writing side. */
+  ensure(roomId: string): number {
+    const known = this.numberOf(roomId);
+    if (known !== undefined) return known;
+    // Not kept in the map yet: the transaction around may still be taken back.
+    return this.#database.insert("INSERT INTO room (room_id) VALUES (?)", roomId);
+  }
+
+  idOf(room: number): string | undefined {
+    return this.#database.get<{ room_id: string }>("SELECT room_id FROM room WHERE number = ?", room)?.room_id;
+  }
+
+  room(roomId: string): StoredRoom | undefined {
+    const row = this.#database.get<RoomRow>(`SELECT ${ROOM_COLUMNS} FROM room WHERE room_id = ?`, roomId);
+    return row && storedRoom(row);
+  }
+
+  /** Every room with one of the memberships, in no order. */
+  rooms(...memberships: readonly Membership[]): StoredRoom[] {
+    return this.#database
+      .all<RoomRow>(
+        `SELECT ${ROOM_COLUMNS} FROM room WHERE membership IN (SELECT value FROM json_each(?))`,
+        JSON.stringify(memberships),
+      )
+      .map(storedRoom);
+  }
+
+  // State
+
+  /** A current state event; of a room that the reader was only invited to it is a stripped one. */
+  state(room: number, type: string, key = ""): MatrixEvent | undefined {
+    const row = this.#database.get<{ event: string }>(
+      "SELECT event FROM state WHERE room = ? AND type = ? AND state_key = ?",
+      room,
+      type,
+      key,
+    );
+    return row && JSON.parse(row.event);
+  }
+
+  /** The content of a current state event; empty when there is none. */
+  stateContent(room: number, type: string, key = ""): Content {
+    return this.state(room, type, key)?.content ?? {};
+  }
+
+  /** Every current state event of a type. */
+  states(room: number, type: string): MatrixEvent[] {
+    return this.#database
+      .all<{ event: string }>("SELECT event FROM state WHERE room = ? AND type = ?", room, type)
+      .map((row) => JSON.parse(row.event));
+  }
+
+  setState(room: number, event: MatrixEvent | StrippedEvent): void {
+    const membership = event.type === "m.room.member" ? (event.content.membership ?? "leave") : null;
+    this.#database.run(
+      `INSERT INTO state (room, type, state_key, event, membership) VALUES (?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET event = excluded.event, membership = excluded.membership`,
+      room,
+      event.type,
+      event.state_key ?? "",
+      JSON.stringify(event),
+      typeof membership === "string" ? membership : null,
+    );
+    if (event.type === "m.room.encryption" && event.state_key === "" && typeof event.content.algorithm === "string") {
+      this.#database.run(
+        "UPDATE room SET encryption = ? WHERE number = ? AND encryption IS NULL",
+        JSON.stringify(event.content),
+        room,
+      );
+    }
+  }
+
+  // Members. Unless `wholeMembers` is true for the room, only those are here that some event needed.
+
+  member(room: number, userId: string): Member | undefined {
+    const event = this.state(room, "m.room.member", userId);
+    return event && { userId, membership: membershipOf(event), event };
+  }
+
+  members(room: number, ...memberships: readonly Membership[]): Member[] {
+    return this.#database
+      .all<{ state_key: string; membership: Membership; event: string }>(
+        `SELECT state_key, membership, event FROM state WHERE room = ? AND type = 'm.room.member'
+         AND membership IN (SELECT value FROM json_each(?))`,
+        room,
+        JSON.stringify(memberships),
+      )
+      .map((row) => ({ userId: row.state_key, membership: row.membership, event: JSON.parse(row.event) }));
+  }
+
+  /** The rooms in whose known member list somebody has the membership, by their numbers. */
+  roomsOf(userId: string, membership: Membership = "join"): number[] {
+    return this.#database
+      .all<{ room: number }>("SELECT room FROM state WHERE state_key = ? AND membership = ?", userId, membership)
+      .map((row) => row.room);
+  }
+
+  // Account data; `room` 0 is the account's own
+
+  accountData(room: number, type: string): Content | undefined {
+    const row = this.#database.get<{ content: string }>(
+      "SELECT content FROM account_data WHERE room = ? AND type = ?",
+      room,
+      type,
+    );
+    return row && JSON.parse(row.content);
+  }
+
+  setAccountData(room: number, type: string, content: Content): void {
+    this.#database.run(
+      `INSERT INTO account_data (room, type, content) VALUES (?, ?, ?)
+       ON CONFLICT DO UPDATE SET content = excluded.content`,
+      room,
+      type,
+      JSON.stringify(content),
+    );
+  }
+
+  // Small values of a family, as JSON, under the family's own name ("rooms/places")
+
+  kept<Value>(name: string): Value | undefined {
+    const row = this.#database.get<{ value: string }>("SELECT value FROM meta WHERE name = ?", name);
+    return row && JSON.parse(row.value);
+  }
+
+  keep(name: string, value: unknown): void {
+    if (value === undefined) this.#database.run("DELETE FROM meta WHERE name = ?", name);
+    else {
+      this.#database.run(
+        "INSERT INTO meta (name, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value",
+        name,
+        JSON.stringify(value),
+      );
+    }
+  }
+}
+
+function storedRoom(row: RoomRow): StoredRoom {
+  return {
+    number: row.number,
+    roomId: row.room_id,
+    membership: row.membership,
+    lastActivity: row.last_activity,
+    notificationCount: row.notification_count,
+    highlightCount: row.highlight_count,
+    joinedCount: row.joined_count,
+    invitedCount: row.invited_count,
+    heroes: row.heroes === null ? [] : JSON.parse(row.heroes),
+    encryption: row.encryption === null ? undefined : JSON.parse(row.encryption),
+    wholeMembers: row.whole_members === 1,
+  };
+}
+
+function membershipOf(event: MatrixEvent): Membership {
+  const { membership } = event.content;
+  return membership === "join" || membership === "invite" || membership === "knock" || membership === "ban"
+    ? membership
+    : "leave";
+}

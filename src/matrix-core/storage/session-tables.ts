@@ -1,0 +1,125 @@
+import type { Migrations } from "./database.ts";
+
+/**
+ * The tables of an account's `store.db`. A room has a number of its own in every table, which keeps rows short; number
+ * 0 is the account itself where a table allows it. "Sealed" columns hold what the session's vault sealed.
+ */
+export const SESSION_TABLES: Migrations = [
+  `
+  -- Single values: the sync position, the sealed tokens, push rules, and what a family keeps under its own name
+  -- ("rooms/places"), mostly as JSON.
+  CREATE TABLE meta (name TEXT PRIMARY KEY, value) WITHOUT ROWID;
+
+  CREATE TABLE room (
+    number INTEGER PRIMARY KEY,
+    room_id TEXT NOT NULL UNIQUE,
+    membership TEXT NOT NULL DEFAULT 'leave',     -- the reader's own: join, invite, knock, leave, ban
+    last_activity INTEGER NOT NULL DEFAULT 0,     -- the time of the newest event that counts as activity
+    notification_count INTEGER NOT NULL DEFAULT 0, -- as the homeserver counts them
+    highlight_count INTEGER NOT NULL DEFAULT 0,
+    joined_count INTEGER,                          -- none until the homeserver told them
+    invited_count INTEGER,
+    heroes TEXT,                                   -- JSON list of user ids
+    encryption TEXT,                               -- JSON content of the first m.room.encryption; never taken back
+    whole_members INTEGER NOT NULL DEFAULT 0,      -- 1 when every member's state is here
+    summary TEXT                                   -- JSON, written by the rooms' family in the sync's transaction
+  );
+
+  CREATE TABLE state (
+    room INTEGER NOT NULL,
+    type TEXT NOT NULL,
+    state_key TEXT NOT NULL,
+    event TEXT NOT NULL,                           -- the whole event as JSON
+    membership TEXT,                               -- of m.room.member events only
+    PRIMARY KEY (room, type, state_key)
+  ) WITHOUT ROWID;
+  CREATE INDEX state_member ON state (state_key, membership) WHERE membership IS NOT NULL;
+
+  -- An unbroken run of a room's history. The live one has the highest number and no \`after\`.
+  CREATE TABLE segment (
+    room INTEGER NOT NULL,
+    segment INTEGER NOT NULL,
+    before TEXT,                                   -- the paging position at its old end; none at the room's beginning
+    after TEXT,                                    -- at its new end; none for the live segment
+    PRIMARY KEY (room, segment)
+  ) WITHOUT ROWID;
+
+  CREATE TABLE event (
+    number INTEGER PRIMARY KEY,
+    room INTEGER NOT NULL,
+    segment INTEGER NOT NULL,
+    position INTEGER NOT NULL,                     -- order within the segment; may be negative
+    event_id TEXT NOT NULL UNIQUE,
+    sender TEXT NOT NULL,
+    time INTEGER NOT NULL,
+    type TEXT NOT NULL,                            -- the clear type once it is known
+    state_key TEXT,
+    relation TEXT,                                 -- the event id that it relates to, and how
+    relation_type TEXT,
+    transaction_id TEXT,                           -- of events that this device sent
+    event TEXT NOT NULL,                           -- JSON as the homeserver gave it
+    clear BLOB,                                    -- sealed JSON of an encrypted event's clear type and content
+    undecrypted TEXT                               -- why it could not be decrypted so far
+  );
+  CREATE INDEX event_position ON event (room, segment, position);
+  CREATE INDEX event_relation ON event (relation, relation_type) WHERE relation IS NOT NULL;
+  CREATE INDEX event_undecrypted ON event (room) WHERE undecrypted IS NOT NULL;
+
+  CREATE TABLE receipt (
+    room INTEGER NOT NULL,
+    user_id TEXT NOT NULL,
+    type TEXT NOT NULL,                            -- m.read or m.read.private
+    thread TEXT NOT NULL,                          -- '' for the whole room, 'main', or the thread's root
+    event_id TEXT NOT NULL,
+    time INTEGER NOT NULL,
+    PRIMARY KEY (room, user_id, type, thread)
+  ) WITHOUT ROWID;
+
+  CREATE TABLE account_data (
+    room INTEGER NOT NULL,                         -- 0 for the account's own
+    type TEXT NOT NULL,
+    content TEXT NOT NULL,
+    PRIMARY KEY (room, type)
+  ) WITHOUT ROWID;
+
+  CREATE TABLE outbox (
+    number INTEGER PRIMARY KEY AUTOINCREMENT,      -- the order of sending
+    transaction_id TEXT NOT NULL UNIQUE,
+    room INTEGER NOT NULL,
+    thread TEXT,
+    type TEXT NOT NULL,
+    content BLOB NOT NULL,                         -- sealed
+    state TEXT NOT NULL,
+    staged_file TEXT,
+    error TEXT,
+    event_id TEXT,
+    time INTEGER NOT NULL
+  );
+  CREATE INDEX outbox_room ON outbox (room, number);
+
+  CREATE TABLE draft (
+    room INTEGER NOT NULL,
+    thread TEXT NOT NULL,                          -- '' for the room itself
+    content BLOB NOT NULL,                         -- sealed
+    time INTEGER NOT NULL,
+    PRIMARY KEY (room, thread)
+  ) WITHOUT ROWID;
+
+  -- The files of the media folder.
+  CREATE TABLE media (
+    source TEXT NOT NULL,                          -- the content address
+    variant TEXT NOT NULL,                         -- 'whole', or a thumbnail's size
+    file TEXT NOT NULL,
+    bytes INTEGER NOT NULL,
+    used INTEGER NOT NULL,
+    PRIMARY KEY (source, variant)
+  ) WITHOUT ROWID;
+
+  -- People's public profiles as last heard.
+  CREATE TABLE profile (
+    user_id TEXT PRIMARY KEY,
+    content TEXT NOT NULL,
+    time INTEGER NOT NULL
+  ) WITHOUT ROWID;
+  `,
+];

@@ -1,0 +1,108 @@
+import { Logger } from "../../shared/log.ts";
+import type { BareEvent, MatrixEvent } from "../matrix-event.ts";
+
+const log = new Logger("matrix-core/sync/changes");
+
+/** An event that has just been written to the store. */
+export interface NewEvent {
+  /** As the homeserver gave it. */
+  readonly event: MatrixEvent;
+  /** An encrypted event's clear type and content; none for plain events and for those still locked. */
+  readonly clear?: { readonly type: string; readonly content: MatrixEvent["content"] };
+  /** From the live end of a sync, not from paging, nor the first fill of an account. */
+  readonly live: boolean;
+}
+
+/** What one step changed in one room. */
+export interface RoomChange {
+  readonly room: number;
+  readonly roomId: string;
+  /** New events of the live history, oldest first. */
+  readonly events: readonly NewEvent[];
+  /** State events that became current, those among `events` included. */
+  readonly state: readonly { readonly type: string; readonly state_key: string }[];
+  /** The answer left a gap: a new live segment was begun. */
+  readonly gap: boolean;
+  /** The reader's membership, counts, or member counts are others now. */
+  readonly summary: boolean;
+  /** Types of the room's account data that changed. */
+  readonly accountData: readonly string[];
+  /** People whose read receipts moved. */
+  readonly receipts: readonly string[];
+  /** Who types now; none when that did not change. */
+  readonly typing?: readonly string[];
+  /** Ids of known events that changed: decrypted late, or redacted. */
+  readonly changedEvents: readonly string[];
+}
+
+/** What one step touched: a sync answer, keys that came late, or a write of our own. Nothing else needs a look. */
+export interface Changes {
+  readonly rooms: ReadonlyMap<string, RoomChange>;
+  /** Types of the account's own data that changed, "m.push_rules" among them. */
+  readonly accountData: readonly string[];
+  readonly presence: readonly BareEvent[];
+  /** The first fill of the account: hand on whole lists instead of single changes. */
+  readonly initial: boolean;
+}
+
+/**
+ * Tells the families what changed. There are two moments, and a family registers for either while it starts:
+ * - `derive` runs within the step's transaction, after its rows are written: compute here what must be stored with
+ *   them, such as a room's summary. A failure takes the whole step back.
+ * - `follow` runs after the commit, and after every `derive`: publish here. A failure is logged and harms nobody else.
+ * Both are synchronous and run in the order of registration. Each gives the function that ends it.
+ */
+export class ChangeFeed {
+  readonly #derivers = new Set<(changes: Changes) => void>();
+  readonly #followers = new Set<(changes: Changes) => void>();
+
+  derive(listener: (changes: Changes) => void): () => void {
+    this.#derivers.add(listener);
+    return () => void this.#derivers.delete(listener);
+  }
+
+  follow(listener: (changes: Changes) => void): () => void {
+    this.#followers.add(listener);
+    return () => void this.#followers.delete(listener);
+  }
+
+  /** For whoever writes the rows: call it last in the transaction. */
+  runDerivers(changes: Changes): void {
+    for (const listener of [...this.#derivers]) listener(changes);
+  }
+
+  /** For whoever wrote the rows: call it once they are committed. */
+  publish(changes: Changes): void {
+    for (const listener of [...this.#followers]) {
+      try {
+        listener(changes);
+      } catch (error) {
+        log.error("a follower of the changes failed", { error });
+      }
+    }
+  }
+}
+
+/** A room's change with only the given parts; for steps that are no sync answer. */
+export function roomChange(change: Pick<RoomChange, "room" | "roomId"> & Partial<RoomChange>): RoomChange {
+  return {
+    events: [],
+    state: [],
+    gap: false,
+    summary: false,
+    accountData: [],
+    receipts: [],
+    changedEvents: [],
+    ...change,
+  };
+}
+
+/** Changes of some rooms only. */
+export function changesOf(...rooms: readonly RoomChange[]): Changes {
+  return {
+    rooms: new Map(rooms.map((change) => [change.roomId, change])),
+    accountData: [],
+    presence: [],
+    initial: false,
+  };
+}
