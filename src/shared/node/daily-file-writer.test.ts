@@ -1,0 +1,41 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { DailyFileWriter } from "./daily-file-writer.ts";
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "talvero-log-"));
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+test("each line goes to the file of its own day, in the order given", async () => {
+  const logs = join(folder, "deep", "logs");
+  const writer = new DailyFileWriter(logs, "talvero-main-");
+  const midnight = new Date(2026, 2, 5).getTime();
+  for (let line = 0; line < 50; line += 1) writer.append(`before ${line} é`, midnight - 1);
+  writer.append("after", midnight);
+  await writer.flush();
+  expect(await readdir(logs)).toEqual(["talvero-main-20260304.log", "talvero-main-20260305.log"]);
+  const expected = Array.from({ length: 50 }, (_, line) => `before ${line} é\n`).join("");
+  expect(await readFile(join(logs, "talvero-main-20260304.log"), "utf8")).toBe(expected);
+  expect(await readFile(writer.fileOf(midnight), "utf8")).toBe("after\n");
+});
+
+test("a line that can't be written is reported, and the next is tried again", async () => {
+  const logs = join(folder, "logs");
+  await writeFile(logs, "in the way");
+  const writer = new DailyFileWriter(logs, "talvero-host-");
+  const reported = vi.spyOn(process.stderr, "write").mockReturnValue(true);
+  writer.append("lost", 0);
+  await writer.flush();
+  expect(reported.mock.calls.map(([text]) => text)).toEqual([
+    expect.stringContaining(`a log line could not be written to ${writer.fileOf(0)}: EEXIST`),
+  ]);
+  reported.mockRestore();
+  await rm(logs);
+  writer.append("kept", 0);
+  await writer.flush();
+  expect(await readFile(writer.fileOf(0), "utf8")).toBe("kept\n");
+});

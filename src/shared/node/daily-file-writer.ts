@@ -1,0 +1,48 @@
+import { appendFile, mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { reasonOf } from "../core-error.ts";
+import { formatLogLine, type LogSink, localDay } from "../log.ts";
+import { WriteChain } from "../write-chain.ts";
+
+/**
+ * Appends lines to one log file a local day, in the order in which they were given. A line that can't be written is
+ * reported on the standard error stream and lost; the next is tried again.
+ */
+export class DailyFileWriter {
+  readonly #folder: string;
+  readonly #prefix: string;
+  readonly #writes = new WriteChain();
+
+  constructor(folder: string, prefix: string) {
+    this.#folder = folder;
+    this.#prefix = prefix;
+  }
+
+  /** The file of the local day on which `time` falls. */
+  fileOf(time: number): string {
+    return join(this.#folder, `${this.#prefix}${localDay(time)}.log`);
+  }
+
+  /** Queues a line and returns at once. It goes to the day of its time, also when it is written after midnight. */
+  append(line: string, time: number): void {
+    const file = this.fileOf(time);
+    void this.#writes.run(async () => {
+      try {
+        await mkdir(this.#folder, { recursive: true });
+        await appendFile(file, `${line}\n`);
+      } catch (error) {
+        process.stderr.write(`a log line could not be written to ${file}: ${reasonOf(error)}\n`);
+      }
+    });
+  }
+
+  /** A log sink that writes each record into this writer's files. */
+  sink(): LogSink {
+    return (record) => this.append(formatLogLine(record), record.time);
+  }
+
+  /** Completes once every line given so far has been written or has failed. */
+  flush(): Promise<void> {
+    return this.#writes.run(async () => {});
+  }
+}
