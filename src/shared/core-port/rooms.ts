@@ -147,6 +147,8 @@ export interface RoomRights {
   readonly canPin: boolean;
   readonly canAddChildren: boolean;
   readonly mayEditSettings: boolean;
+  /** The reader moderates the room. */
+  readonly moderates: boolean;
 }
 
 export interface RoomSettings extends Face {

@@ -1,0 +1,153 @@
+import type { OwnDevice, ResetConfirmation, SignOutRoute } from "./encryption.ts";
+import type { DeviceId, EventId, FlowId, RoomId, UserId } from "./identifiers.ts";
+import type { MessageLine } from "./messages.ts";
+import type { CustomStatus, CustomStatusLimits, PresenceScope, StatusChoice } from "./people.ts";
+import type { MentionsPage, RoomFilePage, SearchFilters, SearchQuery, SearchResults, SearchSort } from "./reading.ts";
+import type { Place, RoomListing, RoomMode, SwitchEntry, SwitchResults, UnreadStart } from "./rooms.ts";
+import type { Routes } from "./route.ts";
+
+/** What every part of the window asks for. */
+export interface WorkspaceRequests {
+  /** The picture at a Matrix content address, as a square of `size` pixels. */
+  avatar(url: string, size: number): Uint8Array;
+  /** Where the room's unread messages begin; nothing when all is read. */
+  unreadStart(roomId: RoomId): UnreadStart | undefined;
+  markRead(roomId: RoomId): void;
+  /** Nothing when no list shows the room. */
+  roomPlace(roomId: RoomId): RoomListing | undefined;
+  /** The people whose presence is followed for the scope, in place of those named before. */
+  watchPresence(scope: PresenceScope, userIds: readonly UserId[]): void;
+}
+
+export const WORKSPACE = {
+  avatar: "session, bytes",
+  unreadStart: "session",
+  markRead: "session, nothing",
+  roomPlace: "session",
+  watchPresence: "session, at once",
+} as const satisfies Routes<WorkspaceRequests>;
+
+export interface StatusRequests {
+  setStatus(choice: StatusChoice): void;
+  /** The reader has left the computer alone for a while. */
+  setIdle(idle: boolean): void;
+  setPresencePaused(paused: boolean): void;
+  /** An absent status clears it. An absent time lets it stand. */
+  setCustomStatus(status?: CustomStatus, clearAtMs?: number): void;
+  customStatusLimits(): CustomStatusLimits;
+}
+
+export const STATUS = {
+  setStatus: "session, nothing",
+  setIdle: "session, at once",
+  setPresencePaused: "session, at once",
+  setCustomStatus: "session, nothing",
+  customStatusLimits: "session",
+} as const satisfies Routes<StatusRequests>;
+
+export interface InboxRequests {
+  /** The page that begins at `from`, or the first. */
+  inboxMentions(from?: string): MentionsPage;
+  removeMention(eventId: EventId): void;
+  markAllRead(roomIds: readonly RoomId[]): void;
+  /** Nothing when the room follows the default. */
+  roomMode(roomId: RoomId): RoomMode | undefined;
+  setRoomMode(roomId: RoomId, mode?: RoomMode): void;
+  /** An absent end lets the mute stand until `unmute`. */
+  muteUntil(roomId: RoomId, endMs?: number): void;
+  unmute(roomId: RoomId): void;
+}
+
+export const INBOX = {
+  inboxMentions: "session",
+  removeMention: "session, nothing",
+  markAllRead: "session, nothing",
+  roomMode: "session",
+  setRoomMode: "core host, in session",
+  muteUntil: "session, nothing",
+  unmute: "session, nothing",
+} as const satisfies Routes<InboxRequests>;
+
+/** Recovery, verification and the reader's devices. */
+export interface EncryptionRequests {
+  /** Answers the new recovery key. */
+  setUpRecovery(): string;
+  startIdentityReset(): ResetConfirmation;
+  /** Answers the new recovery key. */
+  finishIdentityReset(password?: string): string;
+  cancelIdentityReset(): void;
+  recover(recoveryKey: string): void;
+  /** Answers the new recovery key. */
+  changeRecoveryKey(): string;
+  /** The compared emoji match. */
+  confirmVerification(): void;
+  declineVerification(): void;
+  declineRequest(flowId: FlowId): void;
+  withdrawVerification(userId: UserId): void;
+  devices(): readonly OwnDevice[];
+  renameDevice(deviceId: DeviceId, name: string): void;
+  deviceSignOutRoute(deviceId: DeviceId): SignOutRoute;
+  signOutDevice(deviceId: DeviceId, password?: string): void;
+}
+
+export const ENCRYPTION = {
+  setUpRecovery: "session",
+  startIdentityReset: "core host, in session",
+  finishIdentityReset: "core host",
+  cancelIdentityReset: "core host",
+  recover: "session, nothing",
+  changeRecoveryKey: "session",
+  confirmVerification: "core host",
+  declineVerification: "core host",
+  declineRequest: "session, nothing",
+  withdrawVerification: "session, nothing",
+  devices: "session",
+  renameDevice: "session, nothing",
+  deviceSignOutRoute: "core host, in session",
+  signOutDevice: "session, nothing",
+} as const satisfies Routes<EncryptionRequests>;
+
+export interface QuickSwitcherRequests {
+  /** The text is what the reader typed, with the mark for its scope. */
+  switchResults(text: string): SwitchResults;
+  previousChannels(): readonly SwitchEntry[];
+}
+
+export const QUICK_SWITCHER = {
+  switchResults: "core host, in session",
+  previousChannels: "core host, in session",
+} as const satisfies Routes<QuickSwitcherRequests>;
+
+/** Pins, threads, search and files of a room. */
+export interface ReadingToolsRequests {
+  pinMessage(roomId: RoomId, eventId: EventId): void;
+  unpinMessage(roomId: RoomId, eventId: EventId): void;
+  /** The reader has seen the room's pins. */
+  seePins(roomId: RoomId): void;
+  threadRoot(roomId: RoomId, rootEventId: EventId): MessageLine;
+  /** Answers whether the last page is loaded. The room's thread list must be followed. */
+  loadMoreThreads(roomId: RoomId): boolean;
+  searchMessages(place: Place, roomId: RoomId, words: string, filters: SearchFilters, sort: SearchSort): SearchResults;
+  parseSearchWords(roomId: RoomId, text: string): SearchQuery;
+  /** Opens the room's file listing in place of the one open before. */
+  openRoomFiles(roomId: RoomId): void;
+  loadMoreRoomFiles(roomId: RoomId): RoomFilePage;
+  roomFilePicture(roomId: RoomId, eventId: EventId, width: number, height: number): Uint8Array;
+  closeRoomFiles(roomId: RoomId): void;
+  messageLink(roomId: RoomId, eventId: EventId): string;
+}
+
+export const READING_TOOLS = {
+  pinMessage: "session, nothing",
+  unpinMessage: "session, nothing",
+  seePins: "session, nothing",
+  threadRoot: "session",
+  loadMoreThreads: "core host",
+  searchMessages: "core host, in session",
+  parseSearchWords: "session",
+  openRoomFiles: "core host, in session",
+  loadMoreRoomFiles: "core host",
+  roomFilePicture: "core host",
+  closeRoomFiles: "core host",
+  messageLink: "session",
+} as const satisfies Routes<ReadingToolsRequests>;
