@@ -1,5 +1,6 @@
 import type { ComponentType } from "react";
 import { createRoot } from "react-dom/client";
+import "../../common/look/base-look.ts";
 import "./gallery.css";
 
 /**

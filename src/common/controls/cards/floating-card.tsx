@@ -1,0 +1,108 @@
+import {
+  type AriaRole,
+  type KeyboardEventHandler,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { createPortal } from "react-dom";
+import { classNames } from "../class-names.ts";
+import { heirOfFocus, rememberFocusBefore } from "../focus/focus-memory.ts";
+import styles from "./card-face.module.css";
+import { type CardAnchor, clientSize, placeCard } from "./placing.ts";
+
+/** Marks every floating card: a press inside any of them closes none. */
+export const CARD_ATTRIBUTE = "data-floating-card";
+
+interface FloatingCardProps {
+  readonly anchor: CardAnchor;
+  readonly role: AriaRole;
+  readonly label: string;
+  /** Asks the owner to close the card: only the owner takes it away. */
+  readonly onClose: () => void;
+  readonly onKeyDown?: KeyboardEventHandler<HTMLDivElement> | undefined;
+  readonly className?: string | undefined;
+  readonly width?: number | undefined;
+  /** The element that opened the card; presses on it are its own to answer. */
+  readonly opener?: RefObject<Element | null> | undefined;
+  /** The lit one of the card's items, while the focus stays on the card. */
+  readonly activeDescendant?: string | undefined;
+  readonly children?: ReactNode;
+}
+
+const isNowhere = (focused: Element | null): boolean => !focused || focused === document.body;
+
+/**
+ * A card over the page, placed once by its anchor. It takes the focus when it opens and gives it back when it goes,
+ * unless the focus has moved on; keys belong to the owner. React hands the card's events to the components round its
+ * owner: their handlers must test that the event's target lies inside their own element.
+ */
+export function FloatingCard({
+  anchor,
+  role,
+  label,
+  onClose,
+  onKeyDown,
+  className,
+  width,
+  opener,
+  activeDescendant,
+  children,
+}: FloatingCardProps) {
+  const card = useRef<HTMLDivElement>(null);
+  const close = useEffectEvent(onClose);
+  // Read while drawing: once the card is in the page, a field inside it may have taken the focus already.
+  const [focusedBefore] = useState(() => document.activeElement);
+
+  useLayoutEffect(() => {
+    const element = card.current;
+    if (!element) return;
+    // Back at the corner first: the place of the last anchor would narrow the card that is measured.
+    element.style.left = "0";
+    element.style.top = "0";
+    const { left, top } = placeCard(anchor, element.getBoundingClientRect(), clientSize());
+    element.style.left = `${left}px`;
+    element.style.top = `${top}px`;
+  }, [anchor]);
+
+  useEffect(() => {
+    const element = card.current;
+    if (!element) return;
+    rememberFocusBefore(element, focusedBefore);
+    if (!element.contains(document.activeElement)) element.focus({ preventScroll: true });
+
+    const press = ({ target }: Event): void => {
+      const isKept =
+        target instanceof Element && (target.closest(`[${CARD_ATTRIBUTE}]`) || opener?.current?.contains(target));
+      if (!isKept) close();
+    };
+    document.addEventListener("pointerdown", press, true);
+    return () => {
+      document.removeEventListener("pointerdown", press, true);
+      if (isNowhere(document.activeElement)) heirOfFocus(focusedBefore)?.focus({ preventScroll: true });
+    };
+  }, [opener, focusedBefore]);
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: the role comes from the owner.
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: the same.
+    <div
+      ref={card}
+      role={role}
+      aria-label={label}
+      aria-activedescendant={activeDescendant}
+      tabIndex={-1}
+      className={classNames(styles.floating, className)}
+      style={{ width }}
+      onKeyDown={onKeyDown}
+      {...{ [CARD_ATTRIBUTE]: "" }}
+    >
+      {children}
+    </div>,
+    document.body,
+  );
+}

@@ -1,0 +1,160 @@
+/** A control's rectangle in window coordinates, in pixels. */
+export interface TargetBox {
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+/** Where a floating card goes. */
+export type CardAnchor =
+  | { readonly kind: "Point"; readonly x: number; readonly y: number }
+  | { readonly kind: "Beside"; readonly target: TargetBox; readonly gap: number; readonly side?: "Left" | "Right" }
+  | { readonly kind: "AboveLeftEdge"; readonly target: TargetBox; readonly gap?: number }
+  | {
+      readonly kind:
+        | "AboveRightEdge"
+        | "UnderRightEdge"
+        | "UnderLineRightEdge"
+        | "OnLineRightEdge"
+        | "UnderLeftEdge"
+        | "UnderCentre";
+      readonly target: TargetBox;
+    };
+
+export type TooltipPlacement = "Above" | "Right";
+
+/** A tooltip's place; `pointer` is how far the pointer's middle stands from the card's left (or top) end. */
+export interface PlacedTooltip {
+  readonly side: "Above" | "Below" | "Right";
+  readonly left: number;
+  readonly top: number;
+  readonly pointer: number;
+}
+
+/** What stays free between a card and each edge of the window. */
+export const WINDOW_MARGIN = 11;
+export const TOOLTIP_GAP = 8;
+export const TOOLTIP_SIDE_GAP = 13;
+/** The least distance of a tooltip's pointer from the card's ends. */
+export const POINTER_END = 14;
+/** Between a control and a card above it or centred under it. */
+export const CONTROL_GAP = 4;
+/** Between a button and a card under it. */
+export const BUTTON_GAP = 8;
+/** The height of a bar's bottom line. */
+export const LINE = 1;
+/** Between a bar's line and a card under it. */
+export const LINE_GAP = 2;
+
+/** The value kept between the two ends; the low end wins when they cross. */
+export const clamp = (value: number, low: number, high: number): number => Math.max(low, Math.min(value, high));
+
+const alongAxis = (centre: number, length: number, room: number): number =>
+  clamp(centre - length / 2, WINDOW_MARGIN, room - WINDOW_MARGIN - length);
+
+const inside = (start: number, length: number, room: number): number =>
+  clamp(start, WINDOW_MARGIN, room - WINDOW_MARGIN - length);
+
+function aroundPoint(point: number, length: number, room: number): number {
+  if (point + length <= room - WINDOW_MARGIN) return point;
+  if (point - length >= WINDOW_MARGIN) return point - length;
+  return inside(point, length, room);
+}
+
+/** Above its control, or below it when there is no room above; "Right" stays at the right. */
+export function placeTooltip(placement: TooltipPlacement, control: TargetBox, card: Size, client: Size): PlacedTooltip {
+  if (placement === "Right") {
+    const centre = control.top + control.height / 2;
+    const top = alongAxis(centre, card.height, client.height);
+    const left = control.left + control.width + TOOLTIP_SIDE_GAP;
+    return { side: "Right", left, top, pointer: clamp(centre - top, POINTER_END, card.height - POINTER_END) };
+  }
+  const centre = control.left + control.width / 2;
+  const left = alongAxis(centre, card.width, client.width);
+  const above = control.top - TOOLTIP_GAP - card.height;
+  const fitsAbove = above >= WINDOW_MARGIN;
+  return {
+    side: fitsAbove ? "Above" : "Below",
+    left,
+    top: fitsAbove ? above : control.top + control.height + TOOLTIP_GAP,
+    pointer: clamp(centre - left, POINTER_END, card.width - POINTER_END),
+  };
+}
+
+function startBeside(anchor: CardAnchor & { readonly kind: "Beside" }, card: Size, client: Size): number {
+  const { target, gap, side } = anchor;
+  const atRight = target.left + target.width + gap;
+  const atLeft = target.left - gap - card.width;
+  const fitsRight = atRight + card.width <= client.width - WINDOW_MARGIN;
+  const fitsLeft = atLeft >= WINDOW_MARGIN;
+  const goesLeft = side === "Left" ? fitsLeft || !fitsRight : fitsLeft && !fitsRight;
+  return goesLeft ? atLeft : atRight;
+}
+
+function startOf(anchor: CardAnchor, card: Size, client: Size): { readonly left: number; readonly top: number } {
+  if (anchor.kind === "Point") {
+    return {
+      left: aroundPoint(anchor.x, card.width, client.width),
+      top: aroundPoint(anchor.y, card.height, client.height),
+    };
+  }
+  const { target } = anchor;
+  const bottom = target.top + target.height;
+  const atRightEdge = target.left + target.width - card.width;
+  switch (anchor.kind) {
+    case "Beside":
+      return { left: startBeside(anchor, card, client), top: target.top };
+    case "AboveRightEdge":
+      return { left: atRightEdge, top: target.top - CONTROL_GAP - card.height };
+    case "AboveLeftEdge":
+      return { left: target.left, top: target.top - (anchor.gap ?? CONTROL_GAP) - card.height };
+    case "UnderRightEdge":
+      return { left: atRightEdge, top: bottom + BUTTON_GAP };
+    case "UnderLineRightEdge":
+      return { left: atRightEdge, top: bottom + LINE + LINE_GAP };
+    case "OnLineRightEdge":
+      return { left: atRightEdge, top: bottom - LINE };
+    case "UnderLeftEdge":
+      return { left: target.left, top: bottom + BUTTON_GAP };
+    case "UnderCentre":
+      return { left: target.left + (target.width - card.width) / 2, top: bottom + CONTROL_GAP };
+  }
+}
+
+/** The card's left and top for its anchor, kept inside the window; a card too large for it keeps the near margin. */
+export function placeCard(
+  anchor: CardAnchor,
+  card: Size,
+  client: Size,
+): { readonly left: number; readonly top: number } {
+  const { left, top } = startOf(anchor, card, client);
+  return { left: inside(left, card.width, client.width), top: inside(top, card.height, client.height) };
+}
+
+/** The side of a target that has more room for a card. */
+export const besideSide = (target: TargetBox, clientWidth: number): "Left" | "Right" =>
+  target.left + target.width / 2 > clientWidth / 2 ? "Left" : "Right";
+
+/** The button's column within its bar: the button's left and width, the top and height of the header round it. */
+export function columnToBarFoot(button: Element | null | undefined): TargetBox | undefined {
+  if (!button) return undefined;
+  const { left, width } = button.getBoundingClientRect();
+  const { top, height } = (button.closest("header") ?? button).getBoundingClientRect();
+  return { left, width, top, height };
+}
+
+/** The greatest height of a card that hangs on the bar's line. */
+export const heightOnLine = (bar: TargetBox, clientHeight: number): number =>
+  Math.max(0, clientHeight - WINDOW_MARGIN - (bar.top + bar.height - LINE));
+
+/** The size of the page's client area. */
+export const clientSize = (): Size => ({
+  width: document.documentElement.clientWidth,
+  height: document.documentElement.clientHeight,
+});

@@ -1,0 +1,151 @@
+import {
+  cloneElement,
+  type FocusEvent,
+  type PointerEvent,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { createPortal } from "react-dom";
+import { classNames } from "../class-names.ts";
+import { clientSize, placeTooltip, type TooltipPlacement } from "./placing.ts";
+import styles from "./tooltip.module.css";
+
+/** How long the pointer rests on a control before its tooltip shows. */
+export const HOVER_DELAY_MS = 400;
+
+interface TooltipWords {
+  readonly text: string;
+  /** A picture before the words, such as a reaction's emoji. */
+  readonly lead?: ReactNode;
+  readonly placement: TooltipPlacement;
+}
+
+/** What a control takes, and puts on its element, so that a tooltip can stand by it. */
+export interface DescribedControlProps {
+  readonly "aria-describedby"?: string | undefined;
+  readonly onPointerEnter?: ((event: PointerEvent<never>) => void) | undefined;
+  readonly onPointerLeave?: ((event: PointerEvent<never>) => void) | undefined;
+  readonly onFocus?: ((event: FocusEvent<never>) => void) | undefined;
+  readonly onBlur?: ((event: FocusEvent<never>) => void) | undefined;
+}
+
+interface TooltipProps extends TooltipWords {
+  /** The one control that the tooltip describes. */
+  // biome-ignore lint/suspicious/noExplicitAny: any control will do that puts the described props on its element.
+  readonly children: ReactElement<any>;
+  /** Keeps the tooltip hidden, while the control's own card is open for instance. */
+  readonly shut?: boolean | undefined;
+}
+
+/** Words beside a control, shown while the pointer rests on it and at once when the keyboard reaches it. */
+export function Tooltip({ text, lead, placement, children, shut = false }: TooltipProps) {
+  const id = useId();
+  const [resting, setResting] = useState<HTMLElement>();
+  const [target, setTarget] = useState<HTMLElement>();
+  const own = children.props as DescribedControlProps;
+
+  const hide = (): void => {
+    setResting(undefined);
+    setTarget(undefined);
+  };
+
+  useEffect(() => {
+    if (!resting) return;
+    const timer = setTimeout(() => setTarget(resting), HOVER_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [resting]);
+
+  useEffect(() => {
+    if (!target) return;
+    const pressed = (event: KeyboardEvent): void => {
+      if (event.key !== "Escape" || event.isComposing) return;
+      setResting(undefined);
+      setTarget(undefined);
+    };
+    document.addEventListener("keydown", pressed, true);
+    return () => document.removeEventListener("keydown", pressed, true);
+  }, [target]);
+
+  const shown = target && !shut;
+  return (
+    <>
+      {cloneElement(children, {
+        "aria-describedby": shown ? id : own["aria-describedby"],
+        onPointerEnter: (event: PointerEvent<never>) => {
+          own.onPointerEnter?.(event);
+          if (isOwn(event)) setResting(event.currentTarget);
+        },
+        onPointerLeave: (event: PointerEvent<never>) => {
+          own.onPointerLeave?.(event);
+          if (isOwn(event)) hide();
+        },
+        onFocus: (event: FocusEvent<never>) => {
+          own.onFocus?.(event);
+          if (isOwn(event) && (event.target as Element).matches(":focus-visible")) setTarget(event.currentTarget);
+        },
+        onBlur: (event: FocusEvent<never>) => {
+          own.onBlur?.(event);
+          if (isOwn(event)) hide();
+        },
+      } satisfies DescribedControlProps)}
+      {shown && <TooltipCard id={id} text={text} lead={lead} placement={placement} target={target} />}
+    </>
+  );
+}
+
+/** Events of a card that the control opened come up to the control too; they are not about it. */
+const isOwn = (event: { readonly currentTarget: Element; readonly target: EventTarget }): boolean =>
+  event.target instanceof Node && event.currentTarget.contains(event.target);
+
+interface TooltipCardProps extends TooltipWords {
+  readonly id: string;
+  readonly target: Element;
+}
+
+export function TooltipCard({ id, text, lead, placement, target }: TooltipCardProps) {
+  const card = useRef<HTMLDivElement>(null);
+
+  // The words count: a longer text makes another card to place.
+  useLayoutEffect(() => {
+    const element = card.current;
+    if (!element) return;
+    element.style.left = "0";
+    element.style.top = "0";
+    const place = placeTooltip(
+      placement,
+      target.getBoundingClientRect(),
+      element.getBoundingClientRect(),
+      clientSize(),
+    );
+    element.style.left = `${place.left}px`;
+    element.style.top = `${place.top}px`;
+    element.style.setProperty("--tooltip-pointer", `${place.pointer}px`);
+    element.dataset.side = place.side;
+  }, [placement, target, text]);
+
+  return createPortal(
+    <div
+      ref={card}
+      id={id}
+      role="tooltip"
+      className={classNames(styles.tooltip, placement === "Right" && styles.atRight, Boolean(lead) && styles.withLead)}
+    >
+      {lead ? (
+        <>
+          <span className={styles.lead} aria-hidden="true">
+            {lead}
+          </span>
+          <span className={styles.words}>{text}</span>
+        </>
+      ) : (
+        text
+      )}
+    </div>,
+    document.body,
+  );
+}

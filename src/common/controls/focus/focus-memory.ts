@@ -1,0 +1,22 @@
+/** What had the focus before a card or dialogue took it, by the element that took it. */
+const before = new WeakMap<Element, Element | null>();
+
+/** Notes what had the focus before `taker`, a card or a dialogue, took it. */
+export function rememberFocusBefore(taker: Element, focused: Element | null): void {
+  before.set(taker, focused);
+}
+
+/**
+ * Where the focus belongs once it is given back to `element`. When the element went away with the card or dialogue
+ * round it (a menu whose item opened a dialogue), that is what had the focus before that card; none when nothing of
+ * the chain is left.
+ */
+export function heirOfFocus(element: Element | null): HTMLElement | undefined {
+  let heir = element;
+  while (heir && !heir.isConnected) {
+    let taker: Element | null = heir;
+    while (taker && !before.has(taker)) taker = taker.parentElement;
+    heir = (taker && before.get(taker)) ?? null;
+  }
+  return heir instanceof HTMLElement ? heir : undefined;
+}
