@@ -1,0 +1,113 @@
+export type Modifier = "Ctrl" | "Alt" | "Shift";
+
+/**
+ * One way of pressing a shortcut. A "Key" gesture names the key's value and holds Shift to account; a "Character"
+ * gesture names what is typed, wherever the keyboard's layout has it and whether or not it needs Shift there.
+ */
+export type Gesture =
+  | { readonly kind: "Key"; readonly key: string; readonly modifiers: readonly Modifier[] }
+  | { readonly kind: "Character"; readonly character: string; readonly modifiers: readonly Modifier[] };
+
+/** What a key press offers to the matching; a keyboard event of the page is one. */
+export interface KeyPress {
+  readonly key: string;
+  readonly ctrlKey: boolean;
+  /** The command key. */
+  readonly metaKey: boolean;
+  readonly shiftKey: boolean;
+  readonly altKey: boolean;
+}
+
+export type ShortcutSection = "Messages" | "Navigation" | "Chat" | "Miscellaneous";
+
+export interface ShortcutEntry {
+  readonly id: ShortcutId;
+  readonly section: ShortcutSection;
+  /** "Message" acts on the focused message, "Window" anywhere in the window. */
+  readonly scope: "Message" | "Window";
+  /** The name that the reader sees. */
+  readonly name: string;
+  readonly gestures: readonly Gesture[];
+  /** Whether the reader's list of shortcuts shows it. */
+  readonly listed: boolean;
+}
+
+export type ShortcutId =
+  | "EditMessage"
+  | "DeleteMessage"
+  | "PinMessage"
+  | "AddReaction"
+  | "ReplyToMessage"
+  | "FocusTextArea"
+  | "QuickSwitcher"
+  | "MarkChannelRead"
+  | "TogglePins"
+  | "ToggleInbox"
+  | "MarkTopInboxRead"
+  | "OpenSettings"
+  | "KeyboardCombos"
+  | "ZoomIn"
+  | "ZoomOut"
+  | "ResetZoom";
+
+const key = (value: string, ...modifiers: readonly Modifier[]): Gesture => ({ kind: "Key", key: value, modifiers });
+const character = (typed: string, ...modifiers: readonly Modifier[]): Gesture => ({
+  kind: "Character",
+  character: typed,
+  modifiers,
+});
+
+const row = (
+  section: ShortcutSection,
+  id: ShortcutId,
+  name: string,
+  gesture: Gesture,
+  listed = true,
+): ShortcutEntry => ({
+  id,
+  section,
+  scope: section === "Messages" ? "Message" : "Window",
+  name,
+  gestures: [gesture],
+  listed,
+});
+
+/** Every keyboard shortcut of the app, in the order of the reader's list. */
+export const SHORTCUT_CATALOGUE: readonly ShortcutEntry[] = [
+  row("Messages", "EditMessage", "Edit Message", key("e")),
+  row("Messages", "DeleteMessage", "Delete Message", key("Backspace")),
+  row("Messages", "PinMessage", "Pin Message", key("p")),
+  row("Messages", "AddReaction", "Add Reaction", character("+")),
+  row("Messages", "ReplyToMessage", "Reply", key("r")),
+  row("Messages", "FocusTextArea", "Focus text area", key("Escape")),
+  row("Navigation", "QuickSwitcher", "Toggle QuickSwitcher", key("k", "Ctrl")),
+  row("Chat", "MarkChannelRead", "Mark channel as read", key("Escape")),
+  row("Chat", "TogglePins", "Toggle pins pop-out", key("p", "Ctrl")),
+  row("Chat", "ToggleInbox", "Toggle inbox pop-out", key("i", "Ctrl")),
+  row("Chat", "MarkTopInboxRead", "Mark top inbox channel read", key("e", "Ctrl", "Shift")),
+  row("Miscellaneous", "OpenSettings", "Open Settings", character(",", "Ctrl"), false),
+  row("Miscellaneous", "KeyboardCombos", "Keyboard Combos", character("/", "Ctrl"), false),
+  row("Miscellaneous", "ZoomIn", "Zoom In", character("+", "Ctrl"), false),
+  row("Miscellaneous", "ZoomOut", "Zoom Out", character("-", "Ctrl"), false),
+  row("Miscellaneous", "ResetZoom", "Reset Zoom", character("0", "Ctrl"), false),
+];
+
+/** The catalogue's row of an id; fails for an id that the catalogue lacks. */
+export function shortcutEntry(id: string): ShortcutEntry {
+  const entry = SHORTCUT_CATALOGUE.find((row) => row.id === id);
+  if (entry === undefined) throw new Error(`the catalogue holds no shortcut ${id}`);
+  return entry;
+}
+
+/** Whether the press is the gesture. The command key of macOS counts as Ctrl everywhere. */
+export function isGesturePressed(press: KeyPress, gesture: Gesture): boolean {
+  const { modifiers } = gesture;
+  if ((press.ctrlKey || press.metaKey) !== modifiers.includes("Ctrl")) return false;
+  if (press.altKey !== modifiers.includes("Alt")) return false;
+  if (gesture.kind === "Character") return press.key === gesture.character;
+  const pressed = press.key.length === 1 ? press.key.toLowerCase() : press.key;
+  return press.shiftKey === modifiers.includes("Shift") && pressed === gesture.key;
+}
+
+export const isShortcutPressed = (press: KeyPress, id: ShortcutId): boolean =>
+  shortcutEntry(id).gestures.some((gesture) => isGesturePressed(press, gesture));
