@@ -75,6 +75,16 @@ export const SESSION_TABLES: Migrations = [
     PRIMARY KEY (room, user_id, type, thread)
   ) WITHOUT ROWID;
 
+  -- Messages of others that mention the reader, found by the push rules.
+  CREATE TABLE mention (
+    event_id TEXT PRIMARY KEY,
+    room INTEGER NOT NULL,
+    time INTEGER NOT NULL,
+    removed INTEGER NOT NULL DEFAULT 0             -- 1 when the reader took it out of the inbox
+  ) WITHOUT ROWID;
+  CREATE INDEX mention_time ON mention (time);
+  CREATE INDEX mention_room ON mention (room, time);
+
   CREATE TABLE account_data (
     room INTEGER NOT NULL,                         -- 0 for the account's own
     type TEXT NOT NULL,
