@@ -1,0 +1,350 @@
+import type { ResumeWay, SignInWay, SyncState } from "../shared/core-port/account.ts";
+import type {
+  CommandRefusal,
+  CompletionList,
+  CompletionRow,
+  ComposerFile,
+  FilesOutcome,
+  ReplyTarget,
+  SendOutcome,
+} from "../shared/core-port/composing.ts";
+import type {
+  EncryptionNotice,
+  IncomingRequest,
+  RecoveryStatus,
+  RecoveryStep,
+  ResetConfirmation,
+  SignOutRoute,
+  VerificationLine,
+  VerificationStage,
+} from "../shared/core-port/encryption.ts";
+import type { EventId, FlowId, ItemId, RoomId, SpaceId, UserId } from "../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../shared/core-port/messages.ts";
+import type {
+  Face,
+  Friend,
+  MemberGroups,
+  OwnProfile,
+  OwnStatus,
+  PanelLine,
+  PersonPresence,
+  TypingPerson,
+} from "../shared/core-port/people.ts";
+import type {
+  PinnedList,
+  RoomFilePage,
+  RoomPins,
+  SearchFilters,
+  SearchResults,
+  SearchSort,
+  ThreadEntry,
+} from "../shared/core-port/reading.ts";
+import type { REQUESTS, RequestAnswer, RequestArgs, RequestName } from "../shared/core-port/requests.ts";
+import type {
+  InviteCandidate,
+  Place,
+  Rail,
+  RememberedPlaces,
+  RoomMode,
+  RoomSummary,
+  SpaceTree,
+  SwitchEntry,
+  SwitchResults,
+  UnreadRoom,
+} from "../shared/core-port/rooms.ts";
+import type { Receiver } from "../shared/core-port/route.ts";
+import type { LookMarks, LookSettings, RoomsPlacement } from "../shared/core-port/settings.ts";
+import type { ListDiff } from "../shared/list-diff.ts";
+
+/**
+ * The Matrix core as the core host uses it: the module, and the objects that it opens.
+ *
+ * An operation that gives a promise fails by rejecting, every other one by throwing, with an error whose message is the
+ * JSON text of a `Rejection`. A follow operation calls back once per value, the first perhaps before it has returned, and
+ * never once its follower is closed. Every object ends with its `close`; a composer ends with its timeline, a browser login with
+ * `finish` or `cancel`.
+ *
+ * The operations that the core host only hands on are not written here: they derive from the table of the core port.
+ */
+export interface CoreModule {
+  /** Whether it keeps secrets in files, as only a test run may. */
+  testSecrets(): boolean;
+  /** `secretService` is the name under which the system's secret service keeps the core's secrets. */
+  open(root: string, logFolder: string, secretService: string): Promise<CoreApp>;
+  version(): CoreVersion;
+  /** Deletes the log files of the prefix that are too old or too many. */
+  pruneLogs(folder: string, prefix: string): Promise<void>;
+  accentFamily(accent: string, tone: Tone): AccentFamily;
+  /** The colours with their saturation reduced by a factor below 1. */
+  saturatedColours(colours: readonly string[], factor: number): readonly string[];
+  /** The tints of surfaces and text for a colour theme's first and last stop. */
+  colourThemeTints(first: string, last: string, tone: Tone): { readonly base: string; readonly text: string };
+  lookMarks(): LookMarks;
+  defaultLookSettings(): LookSettings;
+}
+
+export interface CoreVersion {
+  readonly product: string;
+  readonly sdkCommit: string;
+}
+
+export type Tone = "Light" | "Dark";
+
+/** An accent colour with the colours that go with it. */
+export type AccentFamily = Readonly<
+  Record<"accent" | "hover" | "mention" | "mentionPill" | "mentionText" | "pollChosen" | "pollBorder", string>
+>;
+
+export interface Follower {
+  close(): void;
+}
+
+/** Whether a route names the receiver, with or without what it answers. */
+type HandedTo<To extends Receiver, Name extends RequestName> = (typeof REQUESTS)[Name] extends To | `${To}, ${string}`
+  ? Name
+  : never;
+
+type Outcome<Name extends RequestName> = (typeof REQUESTS)[Name] extends `${string}, at once`
+  ? RequestAnswer<Name>
+  : Promise<RequestAnswer<Name>>;
+
+type WithoutKey<Args extends readonly unknown[]> = Args extends [unknown, ...infer Rest] ? Rest : never;
+
+/** The operations of the app or session that answer the request of the same name. */
+type Answering<To extends "app" | "session"> = {
+  [Name in RequestName as HandedTo<To, Name>]: (...args: RequestArgs<Name>) => Outcome<Name>;
+};
+
+/** The same of a timeline or composer, which is not told its own key. */
+type AnsweringWithin<To extends "timeline" | "composer"> = {
+  [Name in RequestName as HandedTo<To, Name>]: (...args: WithoutKey<RequestArgs<Name>>) => Outcome<Name>;
+};
+
+type FieldOf<Union> = Union extends unknown ? keyof Union : never;
+type ValueOf<Union, Field> = Union extends unknown ? (Field extends keyof Union ? Union[Field] : never) : never;
+
+/**
+ * A record of several kinds as the core gives it: with any of the kinds' fields. The core host checks that those of its
+ * kind are there.
+ */
+export type Loose<Union extends { readonly kind: string }> = { readonly kind: Union["kind"] } & {
+  readonly [Field in Exclude<FieldOf<Union>, "kind">]?: ValueOf<Union, Field> | undefined;
+};
+
+/** A change of a followed list. A single row is the only element of `values`. */
+export interface ListChange<Row> {
+  readonly kind: ListDiff<Row>["kind"];
+  readonly values?: readonly Row[] | undefined;
+  /** For "Insert", "Set" and "Remove". */
+  readonly index?: number | undefined;
+  /** For "Truncate". */
+  readonly length?: number | undefined;
+}
+
+/** What one sync answer, or one act of the reader, changed of a list. */
+export type ListChanges<Row> = readonly ListChange<Row>[];
+
+export interface CoreApp extends Answering<"app"> {
+  /** The stored session, or nothing. Kind "SessionLost" when it is there but can't be used. */
+  restore(): Promise<CoreSession | undefined>;
+  signInWay(homeserver: string): Promise<SignInWay>;
+  loginWithPassword(homeserver: string, user: string, password: string): Promise<CoreSession>;
+  /** Resumes the soft-logged-out session. Kind "SessionLost" when it is gone. */
+  resumeWithPassword(password: string): Promise<CoreSession>;
+  startLogin(homeserver: string): Promise<BrowserLogin>;
+  /** Resumes the soft-logged-out session in the browser. */
+  startOAuthResume(): Promise<BrowserLogin>;
+  /** Signs the session out on the server and here; gives whether the server confirmed it. */
+  signOut(session: CoreSession): Promise<boolean>;
+  rememberedPlaces(): Promise<Omit<RememberedPlaces, "shown"> & { readonly shown: Loose<Place> }>;
+  rememberPlace(place: Place): Promise<void>;
+  rememberRoom(place: Place, roomId: RoomId): Promise<void>;
+  /** Kind "Store" when it holds for this run only. */
+  setRoomsPlacement(placement: RoomsPlacement): Promise<void>;
+  /** Makes every network call under way fail at once, but for the key backup's. */
+  endCalls(): void;
+  close(): Promise<void>;
+}
+
+export interface BrowserLogin {
+  /** The page to open in the system's browser. */
+  authorisationUrl(): string;
+  /** The session, once the reader has signed in there. Kind "LoginCancelled" after `cancel`. */
+  finish(): Promise<CoreSession>;
+  cancel(): Promise<void>;
+}
+
+/** What the homeserver did to the session. */
+export type SessionState =
+  | { readonly kind: "SoftLoggedOut" }
+  /** The reason is "SignedOut" when the reader signed this session out. */
+  | { readonly kind: "Ended"; readonly reason: string };
+
+/** A message that notifies the reader. */
+export interface Alert {
+  readonly senderName: string;
+  readonly body: string;
+  readonly roomId: RoomId;
+  readonly eventId?: EventId;
+  readonly threadRootId?: EventId;
+}
+
+/** The room lists by the names under which the core follows them. */
+export type RoomListName = "RoomsByName" | "DirectMessages" | "Conversations" | "Rooms" | "Invitations";
+
+export type CoreOwnStatus = Omit<OwnStatus, "panelLine"> & { readonly panelLine: Loose<PanelLine> };
+
+export type CoreEncryptionNotice = Omit<EncryptionNotice, "verification"> & {
+  readonly verification?: Loose<VerificationLine> | undefined;
+};
+
+export type CoreInviteCandidate = Loose<InviteCandidate> & Face & { readonly displayName: string };
+
+export type CoreSwitchResults = Omit<SwitchResults, "entries"> & { readonly entries: readonly Loose<SwitchEntry>[] };
+
+export interface CoreSession extends Answering<"session"> {
+  userId(): UserId;
+  followState(onState: (state: SessionState) => void): Follower;
+  followSync(onSync: (sync: SyncState) => void): Follower;
+  /** Joins the channels that come to the reader's spaces, until the follower is closed. */
+  keepChannelsJoined(): Follower;
+  followAlerts(onAlert: (alert: Alert) => void): Promise<Follower>;
+  /** How to sign in again after a soft log-out. */
+  resumeWay(): ResumeWay;
+  closeWaitsForBackup(): Promise<boolean>;
+  /** Closes the session here; it stays signed in on the server and is restored at the next start. */
+  close(): Promise<void>;
+
+  /** Queues a reply to the alert's message and marks the room read after it. */
+  replyToAlert(roomId: RoomId, eventId: EventId, markdown: string): Promise<void>;
+  /** Gives whether read markers were sent. */
+  markAlertRead(roomId: RoomId): Promise<boolean>;
+
+  followRoomList(list: RoomListName, onChanges: (changes: ListChanges<RoomSummary>) => void): Follower;
+  followRail(placement: RoomsPlacement, onRail: (rail: Rail) => void): Follower;
+  followSpace(spaceId: SpaceId, onTree: (tree: SpaceTree) => void): Follower;
+  followOwnProfile(onProfile: (profile: OwnProfile) => void): Follower;
+  followOwnStatus(onStatus: (status: CoreOwnStatus) => void): Follower;
+  followPresence(onPresence: (presence: PersonPresence) => void): Follower;
+  followTyping(roomId: RoomId, onTyping: (people: readonly TypingPerson[]) => void): Follower;
+  followInboxUnread(onUnread: (rooms: readonly UnreadRoom[]) => void): Follower;
+  followUnreadTotal(onTotal: (total: number) => void): Follower;
+  followMembers(roomId: RoomId, onMembers: (members: MemberGroups) => void): Follower;
+  followIgnored(onIgnored: (userIds: readonly UserId[]) => void): Follower;
+  followFriends(onFriends: (friends: readonly Friend[]) => void): Follower;
+  followPins(roomId: RoomId, onPins: (pins: RoomPins) => void): Follower;
+  followPinned(roomId: RoomId, onPinned: (pinned: PinnedList) => void): Follower;
+  followNotice(onNotice: (notice: CoreEncryptionNotice) => void): Follower;
+  followRecovery(onStatus: (status: RecoveryStatus) => void): Follower;
+  followRecoveryStep(onStep: (step: Loose<RecoveryStep>) => void): Follower;
+  followIncoming(onRequest: (request: IncomingRequest) => void): Follower;
+
+  openTimeline(roomId: RoomId, aroundEventId?: EventId): Promise<CoreTimeline>;
+  openThread(roomId: RoomId, rootEventId: EventId): Promise<CoreTimeline>;
+  openThreadList(roomId: RoomId): Promise<CoreThreadList>;
+  openRoomFiles(roomId: RoomId): CoreRoomFiles;
+
+  /** Verifies this device. Each way to start a verification fails with kind "Busy" while one runs. */
+  requestVerification(): Promise<CoreVerification>;
+  acceptRequest(flowId: FlowId): Promise<CoreVerification>;
+  verifyPerson(userId: UserId): Promise<CoreVerification>;
+  resetIdentity(): Promise<CoreIdentityReset>;
+  deviceSignOutRoute(deviceId: string): Promise<Loose<SignOutRoute>>;
+
+  /** An absent mode returns the room to the default. */
+  setRoomMode(roomId: RoomId, mode: RoomMode | undefined): Promise<void>;
+  createChannel(spaceId: SpaceId, name: string, invitedOnly: boolean, categoryId?: SpaceId): Promise<RoomId>;
+  inviteCandidates(roomId: RoomId): Promise<readonly CoreInviteCandidate[]>;
+  peopleToAdd(roomId?: RoomId): Promise<readonly CoreInviteCandidate[]>;
+  switchResults(text: string): Promise<CoreSwitchResults>;
+  previousChannels(): Promise<readonly Loose<SwitchEntry>[]>;
+  searchMessages(
+    place: Place,
+    roomId: RoomId,
+    words: string,
+    filters: SearchFilters,
+    sort: SearchSort,
+  ): Promise<SearchResults>;
+}
+
+/** An open timeline of a room or thread. */
+export interface CoreTimeline extends AnsweringWithin<"timeline"> {
+  followRows(onChanges: (changes: ListChanges<MessageItem>) => void): Follower;
+  /** Loads older rows; gives whether the timeline's start is reached. */
+  paginateBackwards(count: number): Promise<boolean>;
+  /** Loads newer rows; gives whether the room's newest event is reached. */
+  paginateForwards(count: number): Promise<boolean>;
+  /** The reader sees the newest row. */
+  seen(): void;
+  picture(itemId: ItemId, width: number, height: number): Promise<Uint8Array>;
+  media(itemId: ItemId): Promise<Uint8Array>;
+  delete(itemId: ItemId): Promise<void>;
+  startPoll(question: string, answers: readonly string[], allowsMultiple: boolean, durationMs: number): Promise<void>;
+  /** Writes a row's file to the path. */
+  saveFile(itemId: ItemId, path: string): Promise<void>;
+  composer(): CoreComposer;
+  /** Sends the read receipt that was held back and moves the room's read marker; gives whether the marker moved. */
+  leave(): Promise<boolean>;
+  close(): Promise<void>;
+}
+
+export type CoreSendOutcome = Omit<Loose<SendOutcome>, "reason"> & {
+  /** Why a command was refused. */
+  readonly reason?: CommandRefusal | undefined;
+  /** Why the person is to be moderated, in the reader's words. */
+  readonly moderationReason?: string | undefined;
+};
+
+export type CoreFilesOutcome = Omit<Loose<FilesOutcome>, "error"> & {
+  readonly errorKind?: string | undefined;
+  readonly errorMessage?: string | undefined;
+};
+
+/** The message box of an open timeline. */
+export interface CoreComposer extends AnsweringWithin<"composer"> {
+  send(markdown: string, reply?: ReplyTarget): Promise<CoreSendOutcome>;
+  sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<CoreFilesOutcome>;
+  retry(itemId: ItemId): Promise<void>;
+  /** Removes a message that was not sent. */
+  cancel(itemId: ItemId): Promise<void>;
+  edit(itemId: ItemId, markdown: string): Promise<void>;
+  typing(on: boolean): Promise<void>;
+  /** The text kept for the box, possibly empty. */
+  draft(): Promise<string>;
+  complete(list: CompletionList, query: string, spaceId?: SpaceId): Promise<readonly Loose<CompletionRow>[]>;
+  completeBanned(query: string): Promise<readonly Loose<CompletionRow>[]>;
+  completeOthers(query: string): Promise<readonly Loose<CompletionRow>[]>;
+}
+
+export interface CoreThreadList {
+  followThreads(onThreads: (threads: readonly ThreadEntry[]) => void): Follower;
+  /** Gives whether the last page is loaded. */
+  loadMore(): Promise<boolean>;
+  close(): void;
+}
+
+export interface CoreRoomFiles {
+  loadMore(): Promise<RoomFilePage>;
+  picture(eventId: EventId, width: number, height: number): Promise<Uint8Array>;
+  /** Writes the file to the path. */
+  save(eventId: EventId, path: string): Promise<void>;
+  close(): void;
+}
+
+export interface CoreVerification {
+  /** Closing the follower ends the core's hold of the verification; cancel it before. */
+  followStages(onStage: (stage: Loose<VerificationStage>) => void): Follower;
+  /** The compared emoji match. */
+  confirm(): Promise<void>;
+  decline(): Promise<void>;
+  cancel(): Promise<void>;
+  close(): void;
+}
+
+export interface CoreIdentityReset {
+  confirmation(): Loose<ResetConfirmation>;
+  /** Gives the new recovery key. After kind "WrongPassword" or "NotApproved" it can be tried again. */
+  finish(password?: string): Promise<string>;
+  cancel(): Promise<void>;
+  close(): void;
+}
