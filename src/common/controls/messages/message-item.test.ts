@@ -1,0 +1,106 @@
+import { describe, expect, test } from "vitest";
+import type { RichBlock, TextRun } from "../../../shared/core-port/messages.ts";
+import { oneLineText, rowLabel, uploadShare } from "./message-item.ts";
+import { DEEPEST_QUOTE, isJumboMessage, type TextPart, textParts } from "./text-parts.ts";
+
+const run = (text: string, styles: Partial<TextRun> = {}): TextRun => ({
+  text,
+  bold: false,
+  italic: false,
+  underline: false,
+  strike: false,
+  code: false,
+  spoiler: false,
+  roomMention: false,
+  command: false,
+  ...styles,
+});
+
+const paragraph = (runs: readonly TextRun[], quoteDepth = 0): RichBlock => ({
+  kind: "Paragraph",
+  runs,
+  depth: 0,
+  quoteDepth,
+});
+
+const media = { kind: "Image", filename: "cat.png" } as const;
+const message = { kind: "Message", body: "", rich: [], senderName: "Ada" } as const;
+
+test.each([
+  ["a deleted message", { ...message, kind: "Redacted", body: "secret" }, "Message deleted."],
+  ["a sticker", { ...message, body: "wave", media: { ...media, kind: "Sticker" } }, "wave"],
+  ["a picture without words", { ...message, media }, "cat.png"],
+  ["several lines", { ...message, body: "one\ntwo" }, "one"],
+  ["a system row", { ...message, kind: "System", body: "x" }, ""],
+  [
+    "spoilers",
+    {
+      ...message,
+      body: "It was the butler!\nYes",
+      rich: [
+        paragraph([
+          run("It was "),
+          run("the ", { spoiler: true }),
+          run("butler", { spoiler: true, bold: true }),
+          run("!"),
+        ]),
+        paragraph([run("Yes")]),
+      ],
+    },
+    "It was Spoiler!",
+  ],
+] as const)("%s in one line", (_, item, line) => {
+  expect(oneLineText(item)).toBe(line);
+});
+
+test("a row is named by sender, text and time, without what is missing", () => {
+  const now = new Date(2026, 2, 5, 15).getTime();
+  expect(rowLabel({ ...message, media, timestampMs: new Date(2026, 2, 5, 14, 5).getTime() }, now)).toBe(
+    "Ada, cat.png, Today at 14:05",
+  );
+  expect(rowLabel(message, now)).toBe("Ada");
+});
+
+test.each([
+  ["Sending", 140, 100],
+  ["Sending", -5, 0],
+  ["Sent", 40, undefined],
+] as const)("the upload of a message that is %s at %i", (sendState, uploadPercent, share) => {
+  expect(uploadShare({ sendState, uploadPercent })).toBe(share);
+});
+
+describe("quotations", () => {
+  const shapeOf = (parts: readonly TextPart[]): unknown[] =>
+    parts.map((part) => (part.kind === "Quote" ? shapeOf(part.parts) : part.index));
+
+  test.each([
+    [
+      [0, 1, 2, 1, 0],
+      [0, [1, [2], 3], 4],
+    ],
+    [[1, 1], [[0, 1]]],
+    [
+      [0, 2, 1],
+      [0, [[1], 2]],
+    ],
+  ])("blocks at depths %j", (depths, shape) => {
+    expect(shapeOf(textParts(depths.map((depth) => paragraph([run("x")], depth))))).toEqual(shape);
+  });
+
+  test("end at a depth that can be drawn, and keep every block", () => {
+    let parts = textParts([paragraph([run("a")], 5000), paragraph([run("b")], 100_000)]);
+    let depth = 0;
+    for (; parts[0]?.kind === "Quote"; depth++) parts = parts[0].parts;
+    expect([depth, parts.length]).toEqual([DEEPEST_QUOTE, 2]);
+  });
+});
+
+test.each([
+  ["alone", [paragraph([run("👍"), run(" 👍")])], true],
+  ["bold", [paragraph([run("👍", { bold: true })])], false],
+  ["as a link", [paragraph([run("👍", { link: "https://a.example" })])], false],
+  ["quoted", [paragraph([run("👍")], 1)], false],
+  ["in two blocks", [paragraph([run("👍")]), paragraph([run("👍")])], false],
+])("emoji %s are drawn large: %s", (_, blocks, expected) => {
+  expect(isJumboMessage(blocks)).toBe(expected);
+});

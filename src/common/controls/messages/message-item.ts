@@ -1,0 +1,90 @@
+import type { MessageItem, RichBlock, TextRun } from "../../../shared/core-port/messages.ts";
+import { headerTime } from "../time-texts.ts";
+
+export const DELETED_TEXT = "Message deleted.";
+export const NOT_SENT_TEXT = "Not sent.";
+
+/** What stands for a covered spoiler wherever its words must not. */
+export const SPOILER_WORD = "Spoiler";
+
+/** What a row of the timeline shows as its text. */
+export type MessageTextKind = "Formatted" | "Deleted" | "OtherEvent" | "None";
+
+export function messageTextOf(item: Pick<MessageItem, "kind" | "media">): MessageTextKind {
+  switch (item.kind) {
+    case "Message":
+      return item.media?.kind === "Sticker" ? "None" : "Formatted";
+    case "Redacted":
+      return "Deleted";
+    case "Other":
+      return "OtherEvent";
+    default:
+      return "None";
+  }
+}
+
+/** Whether the row is drawn faded, since the server does not have the message yet. */
+export function isFaded(item: Pick<MessageItem, "sendState">): boolean {
+  return item.sendState !== "Sent";
+}
+
+/** How much of a message's file has gone up, from 0 to 100, while it does. */
+export function uploadShare(item: Pick<MessageItem, "sendState" | "uploadPercent">): number | undefined {
+  if (item.sendState !== "Sending" || item.uploadPercent === undefined) return undefined;
+  return Math.min(100, Math.max(0, item.uploadPercent));
+}
+
+/** The message in one line of plain text. */
+export function oneLineText(item: Pick<MessageItem, "kind" | "media" | "body" | "rich">): string {
+  switch (messageTextOf(item)) {
+    case "Deleted":
+      return DELETED_TEXT;
+    case "None":
+      return item.media?.kind === "Sticker" ? item.body : "";
+    default:
+      return firstLineOf(item) || (item.media?.filename ?? "");
+  }
+}
+
+/** How assistive technology names a message's row: who, what and when. */
+export function rowLabel(
+  item: Pick<MessageItem, "kind" | "media" | "body" | "rich" | "senderName" | "timestampMs">,
+  now: number,
+): string {
+  const time = item.timestampMs === undefined ? "" : headerTime(item.timestampMs, now);
+  return [item.senderName, oneLineText(item), time].filter(Boolean).join(", ");
+}
+
+/** The first line of the text, without the words of its spoilers: those stand in the plain text uncovered. */
+function firstLineOf({ body, rich }: Pick<MessageItem, "body" | "rich">): string {
+  const hasSpoiler = rich.some(({ runs }) => runs.some(({ spoiler }) => spoiler));
+  const text = hasSpoiler ? coveredText(rich.find(({ runs }) => runs.some((run) => run.text))?.runs ?? []) : body;
+  return text.split("\n", 1)[0] ?? "";
+}
+
+function coveredText(runs: readonly TextRun[]): string {
+  return runs
+    .map((run, index) => {
+      if (!run.spoiler) return run.text;
+      return runs[index - 1]?.spoiler ? "" : SPOILER_WORD;
+    })
+    .join("");
+}
+
+const PLAIN_RUN: TextRun = {
+  text: "",
+  bold: false,
+  italic: false,
+  underline: false,
+  strike: false,
+  code: false,
+  spoiler: false,
+  roomMention: false,
+  command: false,
+};
+
+/** The blocks of a message's text; a message without any has its plain text as one paragraph. */
+export function blocksOf({ body, rich }: Pick<MessageItem, "body" | "rich">): readonly RichBlock[] {
+  if (rich.length > 0 || !body) return rich;
+  return [{ kind: "Paragraph", depth: 0, quoteDepth: 0, runs: [{ ...PLAIN_RUN, text: body }] }];
+}

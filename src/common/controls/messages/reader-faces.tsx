@@ -1,0 +1,46 @@
+import type { PersonFace } from "../../../shared/core-port/people.ts";
+import { Tooltip } from "../cards/tooltip.tsx";
+import { classNames } from "../class-names.ts";
+import { Avatar } from "../people/avatar.tsx";
+import { type AvatarPictures, useAvatarContent } from "../people/avatar-content.ts";
+import { AVATAR_SIZES } from "../people/face-geometry.ts";
+import styles from "./reader-faces.module.css";
+
+/** The most faces drawn; the others are counted. */
+const FACES_SHOWN = 3;
+
+interface ReaderFaceProps {
+  readonly face: PersonFace;
+  readonly avatars: AvatarPictures;
+}
+
+function ReaderFace({ face, avatars }: ReaderFaceProps) {
+  const content = useAvatarContent(avatars, face, AVATAR_SIZES.Inline);
+  return (
+    <Tooltip text={face.userId} placement="Above">
+      <span role="img" aria-label={face.displayName}>
+        <Avatar content={content} size={AVATAR_SIZES.Inline} shape="Circle" />
+      </span>
+    </Tooltip>
+  );
+}
+
+interface ReaderFacesProps {
+  readonly faces: readonly PersonFace[];
+  readonly avatars: AvatarPictures;
+  readonly className?: string | undefined;
+}
+
+/** The people who have read up to a message. */
+export function ReaderFaces({ faces, avatars, className }: ReaderFacesProps) {
+  if (faces.length === 0) return null;
+  const others = faces.length - FACES_SHOWN;
+  return (
+    <span role="group" aria-label="Read by" className={classNames(styles.faces, className)}>
+      {faces.slice(0, FACES_SHOWN).map((face) => (
+        <ReaderFace key={face.userId} face={face} avatars={avatars} />
+      ))}
+      {others > 0 && <span className={styles.more}>+{others}</span>}
+    </span>
+  );
+}
