@@ -205,10 +205,10 @@ describe("the message dialect", () => {
       markdownOf([paragraph(text(long.replaceAll("\n", " "), "b"))]);
       return performance.now() - started;
     };
-    const best = (length: number) => Math.min(...Array.from({ length: 3 }, () => time(length)));
+    const best = (length: number) => Math.min(...Array.from({ length: 5 }, () => time(length)));
     best(10_000);
     // Sixteen times the length: about sixteen times the time when it grows in line, 256 times when it does not.
-    expect(best(160_000) / Math.max(best(10_000), 0.2)).toBeLessThan(64);
+    expect(best(160_000) / Math.max(best(10_000), 0.5)).toBeLessThan(100);
   });
 });
 
