@@ -1,3 +1,4 @@
+import type { Alert, CoreVersion } from "../shared/core-host-messages.ts";
 import type { ResumeWay, SignInWay, SyncState } from "../shared/core-port/account.ts";
 import type {
   CommandRefusal,
@@ -55,6 +56,7 @@ import type {
 import type { Receiver } from "../shared/core-port/route.ts";
 import type { LookMarks, LookSettings, RoomsPlacement } from "../shared/core-port/settings.ts";
 import type { ListDiff } from "../shared/list-diff.ts";
+import type { ColourRules } from "../shared/look/look-sheet.ts";
 
 /**
  * The Matrix core as the core host uses it: the module, and the objects that it opens.
@@ -66,7 +68,7 @@ import type { ListDiff } from "../shared/list-diff.ts";
  *
  * The operations that the core host only hands on are not written here: they derive from the table of the core port.
  */
-export interface CoreModule {
+export interface CoreModule extends ColourRules {
   /** Whether it keeps secrets in files, as only a test run may. */
   testSecrets(): boolean;
   /** `secretService` is the name under which the system's secret service keeps the core's secrets. */
@@ -74,26 +76,9 @@ export interface CoreModule {
   version(): CoreVersion;
   /** Deletes the log files of the prefix that are too old or too many. */
   pruneLogs(folder: string, prefix: string): Promise<void>;
-  accentFamily(accent: string, tone: Tone): AccentFamily;
-  /** The colours with their saturation reduced by a factor below 1. */
-  saturatedColours(colours: readonly string[], factor: number): readonly string[];
-  /** The tints of surfaces and text for a colour theme's first and last stop. */
-  colourThemeTints(first: string, last: string, tone: Tone): { readonly base: string; readonly text: string };
   lookMarks(): LookMarks;
   defaultLookSettings(): LookSettings;
 }
-
-export interface CoreVersion {
-  readonly product: string;
-  readonly sdkCommit: string;
-}
-
-export type Tone = "Light" | "Dark";
-
-/** An accent colour with the colours that go with it. */
-export type AccentFamily = Readonly<
-  Record<"accent" | "hover" | "mention" | "mentionPill" | "mentionText" | "pollChosen" | "pollBorder", string>
->;
 
 export interface Follower {
   close(): void;
@@ -179,15 +164,6 @@ export type SessionState =
   | { readonly kind: "SoftLoggedOut" }
   /** The reason is "SignedOut" when the reader signed this session out. */
   | { readonly kind: "Ended"; readonly reason: string };
-
-/** A message that notifies the reader. */
-export interface Alert {
-  readonly senderName: string;
-  readonly body: string;
-  readonly roomId: RoomId;
-  readonly eventId?: EventId;
-  readonly threadRootId?: EventId;
-}
 
 /** The room lists by the names under which the core follows them. */
 export type RoomListName = "RoomsByName" | "DirectMessages" | "Conversations" | "Rooms" | "Invitations";
