@@ -1,0 +1,81 @@
+import { renameSync } from "node:fs";
+import { join } from "node:path";
+import { CoreError, reasonOf } from "../../shared/core-error.ts";
+import { Logger } from "../../shared/log.ts";
+import { Database, type Value } from "../storage/database.ts";
+
+const log = new Logger("matrix-core/app/app-database");
+
+const TABLES = [
+  `CREATE TABLE setting (name TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
+   CREATE TABLE emoji_use (emoji TEXT PRIMARY KEY, score REAL NOT NULL, time INTEGER NOT NULL) WITHOUT ROWID;`,
+];
+
+/**
+ * What Talvero keeps for the reader outside any account. Everything is read once, at the opening; whoever changes
+ * something changes its own copy first and then keeps it here.
+ */
+export interface AppDatabase {
+  /** Each setting's value as JSON. */
+  readonly settings: ReadonlyMap<string, string>;
+  readonly emojiUse: readonly EmojiUse[];
+  /** Keeps a setting, or forgets it. Fails with the kind "Store" when the disk does not take it. */
+  keepSetting(name: string, value: string | undefined): void;
+  keepEmojiUse(use: EmojiUse): void;
+  close(): void;
+}
+
+export interface EmojiUse {
+  readonly emoji: string;
+  /** How much it had been used at `time`, old uses counting less. */
+  readonly score: number;
+  readonly time: number;
+}
+
+/**
+ * Opens "app.db" in the user data folder. A damaged file is set aside and a new one begun; when there can be no file at
+ * all, the app runs on its defaults and every write says that it was not kept.
+ */
+export function openAppDatabase(folder: string): AppDatabase {
+  const database = open(join(folder, "app.db"));
+  const settings = database?.all<{ name: string; value: string }>("SELECT name, value FROM setting") ?? [];
+  const write = (sql: string, ...values: Value[]): void => {
+    try {
+      if (!database) throw new Error("the settings file could not be opened");
+      database.run(sql, ...values);
+    } catch (error) {
+      throw new CoreError({ kind: "Store", message: reasonOf(error) });
+    }
+  };
+  return {
+    settings: new Map(settings.map(({ name, value }) => [name, value])),
+    emojiUse: database?.all<EmojiUse>("SELECT emoji, score, time FROM emoji_use") ?? [],
+    keepSetting: (name, value) =>
+      value === undefined
+        ? write("DELETE FROM setting WHERE name = ?", name)
+        : write("INSERT OR REPLACE INTO setting VALUES (?, ?)", name, value),
+    keepEmojiUse: ({ emoji, score, time }) =>
+      write("INSERT OR REPLACE INTO emoji_use VALUES (?, ?, ?)", emoji, score, time),
+    close: () => database?.close(),
+  };
+}
+
+function open(path: string): Database | undefined {
+  try {
+    return new Database(path, TABLES);
+  } catch (error) {
+    log.warn("the settings file could not be opened", { error });
+    if (!isDamage(error)) return undefined;
+  }
+  try {
+    renameSync(path, `${path}.damaged-${Date.now()}`);
+    return new Database(path, TABLES);
+  } catch (error) {
+    log.error("no new settings file could be begun", { error });
+    return undefined;
+  }
+}
+
+/** SQLite's codes for a damaged file and for one that is no database. */
+const isDamage = (error: unknown): boolean =>
+  error instanceof Error && "errcode" in error && [11, 26].includes(Number(error.errcode) & 0xff);

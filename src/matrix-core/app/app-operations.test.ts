@@ -1,0 +1,113 @@
+import { mkdtempSync, readdirSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { expect, test } from "vitest";
+import { openAppParts } from "./app-operations.ts";
+
+const newFolder = (): string => mkdtempSync(join(tmpdir(), "talvero-app-"));
+
+test("settings, switches, places and the list's width are there again after a restart", async () => {
+  const folder = newFolder();
+  const first = openAppParts(folder).operations;
+  expect(await first.colourTheme()).toBeUndefined();
+  expect(await first.channelListWidth()).toBeUndefined();
+  expect(await first.rememberedPlaces()).toEqual({ shown: { kind: "Home" }, spaceRooms: {} });
+  await first.setTheme("Onyx");
+  await first.setColourTheme("MOSS_HOLLOW");
+  await first.setSettingFlag("Embeds", false);
+  await first.setChannelListWidth(300.5);
+  await first.setLookSettings({ ...(await first.lookSettings()), fontSize: 20 });
+  await Promise.all([
+    first.rememberPlace({ kind: "Space", spaceId: "!s" }),
+    first.rememberRoom({ kind: "Space", spaceId: "!s" }, "!a"),
+    first.rememberRoom({ kind: "Space", spaceId: "!s" }, "!b"),
+    first.rememberRoom({ kind: "Home" }, "!dm"),
+    first.rememberRoom({ kind: "Rooms" }, "!r"),
+    first.forgetHomeRoom(),
+  ]);
+
+  const second = openAppParts(folder).operations;
+  expect(await second.theme()).toBe("Onyx");
+  expect(await second.colourTheme()).toBe("MOSS_HOLLOW");
+  expect(await second.settingFlag("Embeds")).toBe(false);
+  expect(await second.settingFlag("Reactions")).toBe(true);
+  expect(await second.channelListWidth()).toBe(300.5);
+  expect((await second.lookSettings()).fontSize).toBe(20);
+  const places = { shown: { kind: "Space", spaceId: "!s" }, spaceRooms: { "!s": "!b" }, roomsRoomId: "!r" };
+  expect(await second.rememberedPlaces()).toEqual(places);
+  await second.setColourTheme(undefined);
+  expect(await openAppParts(folder).operations.colourTheme()).toBeUndefined();
+});
+
+test("a value that can't be is refused and changes nothing", async () => {
+  const { operations } = openAppParts(newFolder());
+  const look = await operations.lookSettings();
+  const refused = { kind: "InvalidSetting" };
+  await expect(operations.setTheme("Pink" as never)).rejects.toMatchObject(refused);
+  await expect(operations.setLookSettings({ ...look, accent: "red; } body {" })).rejects.toMatchObject(refused);
+  await expect(operations.setLookSettings({ ...look, zoom: Number.NaN })).rejects.toMatchObject(refused);
+  await expect(operations.setLookSettings({ ...look, uiDensity: "Dense" as never })).rejects.toMatchObject(refused);
+  await expect(operations.setSettingFlag("toString" as never, true)).rejects.toMatchObject(refused);
+  await expect(operations.setAutoUpdates("no" as never)).rejects.toMatchObject(refused);
+  expect(await operations.theme()).toBe("System");
+  expect(await operations.lookSettings()).toEqual(look);
+});
+
+test("a setting that the disk does not take is in force until the end and fails with the kind Store", async () => {
+  const folder = newFolder();
+  const { operations } = openAppParts(folder);
+  const other = new DatabaseSync(join(folder, "app.db"));
+  other.exec("BEGIN IMMEDIATE");
+  await expect(operations.setRoomsPlacement("HomeSection")).rejects.toMatchObject({ kind: "Store" });
+  expect(await operations.roomsPlacement()).toBe("HomeSection");
+  other.exec("ROLLBACK");
+  expect(await openAppParts(folder).operations.roomsPlacement()).toBe("Server");
+});
+
+test("a damaged file is set aside, and kept values of a newer version count as never set", async () => {
+  const folder = newFolder();
+  writeFileSync(join(folder, "app.db"), "this is no database, and it is long enough to be read as one".repeat(20));
+  const { operations } = openAppParts(folder);
+  await operations.setTheme("Light");
+  expect(await openAppParts(folder).operations.theme()).toBe("Light");
+  expect(readdirSync(folder).filter((name) => name.includes("damaged"))).toHaveLength(1);
+
+  const file = new DatabaseSync(join(folder, "app.db"));
+  file.exec(`UPDATE setting SET value = '"Sepia"' WHERE name = 'theme'`);
+  expect(await openAppParts(folder).operations.theme()).toBe("System");
+});
+
+test("emoji come by section, in the reader's skin tone, and are found by what people call them", async () => {
+  const folder = newFolder();
+  const app = openAppParts(folder);
+  const { operations } = app;
+  const sections = await operations.emojiSections();
+  expect(sections.map(({ category }) => category)).toEqual([
+    "FrequentlyUsed",
+    "People",
+    "Nature",
+    "Food",
+    "Activities",
+    "Travel",
+    "Objects",
+    "Symbols",
+    "Flags",
+  ]);
+  expect(sections[1]?.emoji[0]).toEqual({ emoji: "😀", name: "grinning face", shortcode: "grinning" });
+  const first = async (text: string) => (await operations.searchEmoji(text))[0]?.emoji;
+  expect(await first("thumbsup")).toBe("👍️");
+  expect(await first(":tada:")).toBe("🎉");
+  expect(await first("  Heart ")).toBe("❤️");
+  expect(await first("laugh floor")).toBe("🤣");
+  expect(await first("flag german")).toBe("🇩🇪");
+  expect(await first("👋")).toBe("👋");
+  expect(await operations.searchEmoji("no such thing")).toEqual([]);
+
+  await operations.setEmojiSkinTone("Medium");
+  expect(await first("wave")).toBe("👋🏽");
+  expect(await operations.quickReactions(3)).toEqual(["👍🏽", "❤️", "😂"]);
+  for (const used of ["🦊", "🦊", "👋🏿", "not an emoji"]) app.emojiUsed(used);
+  await expect.poll(() => operations.quickReactions(3)).toEqual(["🦊", "👋🏽", "👍🏽"]);
+  expect(await openAppParts(folder).operations.quickReactions(1)).toEqual(["🦊"]);
+});

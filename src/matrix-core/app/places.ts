@@ -1,0 +1,55 @@
+import { CoreError } from "../../shared/core-error.ts";
+import type { Place, RememberedPlaces } from "../../shared/core-port/rooms.ts";
+import type { AppDatabase } from "./app-database.ts";
+
+const NAME = "rememberedPlaces";
+const FIRST: RememberedPlaces = { shown: { kind: "Home" }, spaceRooms: {} };
+
+/** Where the reader was, so that the next start shows it again. Each write fails with "Store" when it is not kept. */
+export interface Places {
+  read(): RememberedPlaces;
+  rememberPlace(place: Place): void;
+  rememberRoom(place: Place, roomId: string): void;
+  forgetHomeRoom(): void;
+  /** For another account: its places are others. */
+  forget(): void;
+}
+
+export function openPlaces(database: AppDatabase): Places {
+  let places = kept(database.settings.get(NAME));
+  const set = (next: RememberedPlaces): void => {
+    places = next;
+    database.keepSetting(NAME, JSON.stringify(places));
+  };
+  return {
+    read: () => places,
+    rememberPlace: (place) => set({ ...places, shown: checked(place) }),
+    rememberRoom(place, roomId) {
+      const { kind } = checked(place);
+      if (kind === "Home") set({ ...places, homeRoomId: roomId });
+      else if (kind === "Rooms") set({ ...places, roomsRoomId: roomId });
+      else if (place.kind === "Space")
+        set({ ...places, spaceRooms: { ...places.spaceRooms, [place.spaceId]: roomId } });
+    },
+    forgetHomeRoom() {
+      const { homeRoomId: _, ...rest } = places;
+      set(rest);
+    },
+    forget: () => set(FIRST),
+  };
+}
+
+function checked(place: Place): Place {
+  if (place.kind === "Home" || place.kind === "Rooms") return { kind: place.kind };
+  if (place.kind === "Space" && typeof place.spaceId === "string") return { kind: "Space", spaceId: place.spaceId };
+  throw new CoreError({ kind: "InvalidSetting", message: "that is no place" });
+}
+
+function kept(text: string | undefined): RememberedPlaces {
+  try {
+    const places = JSON.parse(text ?? "") as RememberedPlaces;
+    return { ...places, shown: checked(places.shown), spaceRooms: { ...places.spaceRooms } };
+  } catch {
+    return FIRST;
+  }
+}

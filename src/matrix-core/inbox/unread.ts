@@ -1,0 +1,106 @@
+import type { Database } from "../storage/database.ts";
+import type { StoredRoom } from "../storage/room-store.ts";
+
+/** What the reader has not read in a room. */
+export interface Unread {
+  readonly isUnread: boolean;
+  readonly messages: number;
+  readonly mentions: number;
+}
+
+/** Types of messages, by SQL. Edits, reactions and replies in threads are none of the room's own messages. */
+export const IS_MESSAGE = `type IN ('m.room.message', 'm.room.encrypted', 'm.sticker', 'm.poll.start',
+  'org.matrix.msc3381.poll.start') AND state_key IS NULL
+  AND coalesce(relation_type, '') NOT IN ('m.replace', 'm.thread', 'm.annotation', 'm.reference')
+  AND event ->> '$.unsigned.redacted_because' IS NULL`;
+
+/** Where the reader stands in a room's live history. */
+export interface ReadPosition {
+  readonly segment: number;
+  /** The reader has read up to this position. */
+  readonly position: number;
+  /** The same as a time, for what lies in no live history. */
+  readonly time: number;
+  /** Whether the event read last is in the live history; else messages may lie in a gap that nobody counted. */
+  readonly isExact: boolean;
+}
+
+/**
+ * Where the reader has read up to: their newest receipt, from any device, or what they wrote later. None for a room
+ * without a history.
+ */
+export function readPositionOf(database: Database, userId: string, room: number): ReadPosition | undefined {
+  const live = database.get<{ segment: number }>(
+    "SELECT segment FROM segment WHERE room = ? AND after IS NULL ORDER BY segment DESC",
+    room,
+  );
+  if (!live) return undefined;
+  const { segment } = live;
+  const receipts = database.all<{ segment: number | null; position: number; time: number }>(
+    `SELECT event.segment, event.position, coalesce(event.time, receipt.time) AS time FROM receipt
+     LEFT JOIN event ON event.event_id = receipt.event_id AND event.room = receipt.room
+     WHERE receipt.room = ? AND user_id = ? AND thread IN ('', 'main')`,
+    room,
+    userId,
+  );
+  const inLive = receipts.filter((receipt) => receipt.segment === segment).map((receipt) => receipt.position);
+  const time =
+    receipts.length > 0 ? Math.max(...receipts.map((receipt) => receipt.time)) : joinedAt(database, userId, room);
+  const read =
+    inLive.length > 0
+      ? Math.max(...inLive)
+      : (database.get<{ position: number | null }>(
+          "SELECT max(position) AS position FROM event WHERE room = ? AND segment = ? AND time <= ?",
+          room,
+          segment,
+          time,
+        )?.position ?? Number.MIN_SAFE_INTEGER);
+  const written = database.get<{ position: number }>(
+    `SELECT position FROM event WHERE room = ? AND segment = ? AND position > ? AND sender = ? AND ${IS_MESSAGE}
+     ORDER BY position DESC LIMIT 1`,
+    room,
+    segment,
+    read,
+    userId,
+  );
+  const isExact = inLive.length > 0 || written !== undefined;
+  return { segment, position: written?.position ?? read, time, isExact };
+}
+
+/** Messages from before the reader came are no news to them. */
+function joinedAt(database: Database, userId: string, room: number): number {
+  const joined = database.get<{ time: number | null }>(
+    `SELECT event ->> '$.origin_server_ts' AS time FROM state
+     WHERE room = ? AND type = 'm.room.member' AND state_key = ?`,
+    room,
+    userId,
+  );
+  return joined?.time ?? 0;
+}
+
+export function unreadOf(database: Database, userId: string, room: StoredRoom): Unread {
+  const read = readPositionOf(database, userId, room.number);
+  if (!read) return { isUnread: false, messages: 0, mentions: 0 };
+  const { number } = room;
+  const seen = database.get<{ messages: number }>(
+    `SELECT count(*) AS messages FROM event WHERE room = ? AND segment = ? AND position > ? AND sender <> ?
+     AND ${IS_MESSAGE}`,
+    number,
+    read.segment,
+    read.position,
+    userId,
+  );
+  const found = database.get<{ mentions: number }>(
+    `SELECT count(*) AS mentions FROM mention JOIN event USING (event_id) WHERE mention.room = ?
+     AND CASE WHEN event.segment = ? THEN event.position > ? ELSE event.time > ? END`,
+    number,
+    read.segment,
+    read.position,
+    read.time,
+  );
+  // Across a gap only the homeserver counted; where it can't read the messages, it counts no mentions.
+  const counted = !read.isExact && (seen?.messages ?? 0) > 0;
+  const messages = Math.max(seen?.messages ?? 0, counted ? room.notificationCount : 0);
+  const mentions = Math.max(found?.mentions ?? 0, counted ? room.highlightCount : 0);
+  return { isUnread: messages > 0 || mentions > 0, messages: Math.max(messages, mentions), mentions };
+}
