@@ -1,0 +1,85 @@
+import { CoreError } from "../core-error.ts";
+import { coreText, luminance, type Oklab, oklabOf, type Rgb, rgbOf, rgbOfOklab } from "./colour.ts";
+
+/** Whether colours are made for a light theme or for a dark one. */
+export type Tone = "Light" | "Dark";
+
+/** The colours that follow the reader's accent, in the core's form. */
+export interface AccentFamily {
+  readonly accent: string;
+  readonly hover: string;
+  readonly mention: string;
+  readonly mentionPill: string;
+  readonly mentionText: string;
+  readonly pollChosen: string;
+  readonly pollBorder: string;
+}
+
+/** What a colour theme tints surfaces and text with, in the core's form. */
+export interface ColourThemeTints {
+  readonly base: string;
+  readonly text: string;
+}
+
+const refused = (message: string): CoreError => new CoreError({ kind: "InvalidSetting", message });
+
+/** Refuses whatever is no #RRGGBB text: an accent can come from a file, and it goes into a style sheet. */
+export function checkAccent(accent: unknown): asserts accent is string {
+  if (typeof accent !== "string" || !/^#[0-9a-f]{6}$/i.test(accent)) throw refused("the accent is no #RRGGBB colour");
+}
+
+/** Refuses what is no number, or none from `least` to `most`. `what` names it in the refusal. */
+export function checkNumber(what: string, value: unknown, least: number, most: number): asserts value is number {
+  if (typeof value === "number" && value >= least && value <= most) return;
+  throw refused(`${what} is no number from ${least} to ${most}`);
+}
+
+const towards = (from: number, to: number, share: number): number => from + (to - from) * share;
+const lightened = (rgb: Rgb, share: number): Rgb => rgb.map((part) => towards(part, 255, share)) as unknown as Rgb;
+const darkened = (rgb: Rgb, factor: number): Rgb => rgb.map((part) => part * factor) as unknown as Rgb;
+
+/** Text of a luminance up to this reads at a contrast of 4.5 to 1 on white. */
+const READABLE_ON_WHITE = 1.05 / 4.5 - 0.05;
+
+/** The colours that an accent gives. The product's own accent gives those that the token sheet holds. */
+export function accentFamily(accent: string, tone: Tone): AccentFamily {
+  checkAccent(accent);
+  const rgb = rgbOf(accent);
+  const isDark = tone === "Dark";
+  let factor = 0.91;
+  while (!isDark && luminance(darkened(rgb, factor)) > READABLE_ON_WHITE) factor -= 0.02;
+  return {
+    accent: coreText(rgb),
+    hover: coreText(darkened(rgb, 0.81)),
+    mention: coreText(rgb, isDark ? "26" : "1a"),
+    mentionPill: coreText(rgb, isDark ? "4d" : "26"),
+    mentionText: coreText(isDark ? lightened(rgb, 0.675) : darkened(rgb, factor)),
+    pollChosen: coreText(rgb, "33"),
+    pollBorder: coreText(isDark ? lightened(rgb, 0.35) : rgb),
+  };
+}
+
+/** The same colours with their saturation times `factor`, each as light as before. */
+export function saturatedColours(colours: readonly string[], factor: number): string[] {
+  checkNumber("the saturation's factor", factor, 0, 1);
+  return colours.map((colour) => {
+    const [lightness, a, b] = oklabOf(rgbOf(colour));
+    const alpha = colour.length === 9 ? colour.slice(1, 3) : "";
+    return coreText(rgbOfOklab([lightness, a * factor, b * factor]), alpha);
+  });
+}
+
+/** The tints of a colour theme: the hue between its first and last colour, kept faint enough for text to be read. */
+export function colourThemeTints(first: string, last: string, tone: Tone): ColourThemeTints {
+  const [from, to] = [oklabOf(rgbOf(first)), oklabOf(rgbOf(last))];
+  const a = towards(from[1], to[1], 0.5);
+  const b = towards(from[2], to[2], 0.5);
+  const tint = (lightness: number, most: number): string => {
+    const scale = Math.min(1, most / Math.max(Math.hypot(a, b), Number.EPSILON));
+    const colour: Oklab = [lightness, a * scale, b * scale];
+    return coreText(rgbOfOklab(colour));
+  };
+  return tone === "Dark"
+    ? { base: tint(0.3, 0.07), text: tint(0.95, 0.03) }
+    : { base: tint(0.9, 0.07), text: tint(0.3, 0.06) };
+}

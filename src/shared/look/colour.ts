@@ -1,0 +1,82 @@
+/**
+ * Colours are texts in one of two forms: the sheet's, as CSS writes them (#rrggbb, #rrggbbaa and their short forms), and
+ * the core's, which has the alpha first (#aarrggbb).
+ */
+
+const CORE_COLOUR = /^#([0-9a-f]{2})?([0-9a-f]{6})$/i;
+
+/** The sheet's form of a core colour. Anything else is refused: what comes out here ends up in a style sheet. */
+export function sheetColour(colour: string): string {
+  const [, alpha = "", opaque] = CORE_COLOUR.exec(colour) ?? [];
+  if (opaque === undefined) throw new Error(`${JSON.stringify(colour)} is no colour`);
+  return `#${opaque}${alpha}`.toLowerCase();
+}
+
+export function coreColour(colour: string): string {
+  const long = longForm(colour);
+  return long.length < 9 ? long : `#${long.slice(7)}${long.slice(1, 7)}`.toUpperCase();
+}
+
+/** Whether two sheet colours are drawn alike. */
+export function sameColour(a: string, b: string): boolean {
+  return longForm(a).padEnd(9, "f") === longForm(b).padEnd(9, "f");
+}
+
+function longForm(colour: string): string {
+  const lower = colour.toLowerCase();
+  return lower.length > 5 ? lower : lower.replace(/[0-9a-f]/g, "$&$&");
+}
+
+/** Red, green and blue, each from 0 to 255. */
+export type Rgb = readonly [number, number, number];
+
+/** Lightness from 0 to 1, and the two colour axes, on which equal steps look equal. */
+export type Oklab = readonly [number, number, number];
+
+export function rgbOf(colour: string): Rgb {
+  const opaque = sheetColour(colour);
+  return [1, 3, 5].map((at) => Number.parseInt(opaque.slice(at, at + 2), 16)) as unknown as Rgb;
+}
+
+/** The core's form of a colour, with an alpha of two hex digits where one is given. */
+export function coreText(rgb: Rgb, alpha = ""): string {
+  const digits = rgb.map((part) => {
+    const whole = Math.round(Math.min(255, Math.max(0, part)));
+    return whole.toString(16).padStart(2, "0");
+  });
+  return `#${alpha}${digits.join("")}`;
+}
+
+const linear = (part: number): number =>
+  part / 255 <= 0.04045 ? part / 255 / 12.92 : ((part / 255 + 0.055) / 1.055) ** 2.4;
+const encoded = (part: number): number =>
+  255 * (part <= 0.0031308 ? part * 12.92 : 1.055 * Math.max(part, 0) ** (1 / 2.4) - 0.055);
+
+export function oklabOf(rgb: Rgb): Oklab {
+  const [r, g, b] = rgb.map(linear) as unknown as Rgb;
+  const l = Math.cbrt(0.4122214708 * r + 0.5363325363 * g + 0.0514459929 * b);
+  const m = Math.cbrt(0.2119034982 * r + 0.6806995451 * g + 0.1073969566 * b);
+  const s = Math.cbrt(0.0883024619 * r + 0.2817188376 * g + 0.6299787005 * b);
+  return [
+    0.2104542553 * l + 0.793617785 * m - 0.0040720468 * s,
+    1.9779984951 * l - 2.428592205 * m + 0.4505937099 * s,
+    0.0259040371 * l + 0.7827717662 * m - 0.808675766 * s,
+  ];
+}
+
+export function rgbOfOklab([lightness, a, b]: Oklab): Rgb {
+  const l = (lightness + 0.3963377774 * a + 0.2158037573 * b) ** 3;
+  const m = (lightness - 0.1055613458 * a - 0.0638541728 * b) ** 3;
+  const s = (lightness - 0.0894841775 * a - 1.291485548 * b) ** 3;
+  return [
+    encoded(4.0767416621 * l - 3.3077115913 * m + 0.2309699292 * s),
+    encoded(-1.2684380046 * l + 2.6097574011 * m - 0.3413193965 * s),
+    encoded(-0.0041960863 * l - 0.7034186147 * m + 1.707614701 * s),
+  ];
+}
+
+/** How much light a colour gives off, from 0 to 1, as contrast is reckoned. */
+export function luminance(rgb: Rgb): number {
+  const [r, g, b] = rgb.map(linear) as unknown as Rgb;
+  return 0.2126 * r + 0.7152 * g + 0.0722 * b;
+}

@@ -1,0 +1,224 @@
+import type { ColourTheme, LookSettings, LookSheetRequest } from "../core-port/settings.ts";
+import { coreColour, sameColour, sheetColour } from "./colour.ts";
+import {
+  type AccentFamily,
+  accentFamily,
+  checkNumber,
+  colourThemeTints,
+  saturatedColours,
+  type Tone,
+} from "./colour-rules.ts";
+import { colourThemeGradient } from "./colour-themes.ts";
+import { checkLook } from "./look-settings.ts";
+import { THEMES, type Theme, type TokenValues, tokenValues } from "./token-values.ts";
+
+/** How the colours of a look are worked out. */
+export interface ColourRules {
+  readonly accentFamily: typeof accentFamily;
+  readonly saturatedColours: typeof saturatedColours;
+  readonly colourThemeTints: typeof colourThemeTints;
+}
+
+const OWN_RULES: ColourRules = { accentFamily, saturatedColours, colourThemeTints };
+
+const FAMILY: readonly (readonly [token: string, member: keyof AccentFamily])[] = [
+  ["--role-accent", "accent"],
+  ["--role-accent-hover", "hover"],
+  ["--brush-mention", "mention"],
+  ["--brush-mention-pill", "mentionPill"],
+  ["--brush-mention-text", "mentionText"],
+  ["--brush-poll-chosen", "pollChosen"],
+];
+const POLL_BORDER = "--brush-poll-chosen-border";
+
+/** Colours that say who someone is, and the product's mark, keep their saturation. */
+const KEPT = /^--(role-palette|brush-avatar|brush-logo)/;
+const NAMES = "--brush-name";
+const COLOUR_TOKEN = /^--(role|brush)-/;
+
+const COLOUR_LITERAL = /#(?:[0-9a-f]{8}|[0-9a-f]{6}|[0-9a-f]{3,4})(?![\w-])/gi;
+const REFERENCE = /var\((--[a-z0-9-]+)\)/g;
+const MIXED_COLOUR = /^(color-mix\(in oklab, )#[0-9a-f]+(?= 100%,)/i;
+
+const CHAT_BODY = "--font-size-chat-body";
+const CHAT_TWINS = /^--(font-size|line-height)-chat-/;
+
+const DENSITY_STEPS = { Compact: -1, Default: 0, Spacious: 1 } as const;
+/** The pixels that a density step adds to some of a token's lengths. */
+const DENSITY_BOXES: readonly (readonly [token: string, added: readonly number[]])[] = [
+  ["--height-conversation-row", [4]],
+  ["--height-friends-row", [4]],
+  ["--height-member-row", [4]],
+  ["--thickness-channel-row", [2, 0, 2, 0]],
+  ["--margin-rail-divider", [0, 0, 4, 0]],
+  ["--margin-rail-entry", [0, 0, 4, 0]],
+];
+
+const FULL_SATURATION = 100;
+
+const selectorOf = (theme: Theme): string => `:root[data-theme="${theme}"]`;
+const DARK_THEMES = ["ash", "dark", "onyx"] as const;
+const DARK_SET_SELECTOR = DARK_THEMES.map(selectorOf).join(",\n");
+const LAYER_SELECTOR = ":root[data-colour-theme]";
+
+type Values = Map<string, string>;
+
+const toneOf = (theme: Theme): Tone => (theme === "light" ? "Light" : "Dark");
+
+/**
+ * The style sheet that carries the reader's look over the token sheet: it declares again only the tokens that the look
+ * changes, so the product's own look gives an empty text. It fails for a look with an accent or a number that the
+ * product doesn't draw.
+ */
+export function lookSheet(request: LookSheetRequest, rules: ColourRules = OWN_RULES): string {
+  const { settings, colourTheme, colours } = request;
+  checkLook(settings);
+  const [light, ash, dark, onyx] = THEMES.map((theme) => themeValues(theme, request, rules)) as [
+    Values,
+    Values,
+    Values,
+    Values,
+  ];
+  const shared = new Map([...ash].filter(([name, value]) => dark.get(name) === value && onyx.get(name) === value));
+  const own = (values: Values): Values => new Map([...values].filter(([name]) => !shared.has(name)));
+  const hasLayer = colourTheme !== undefined && colours === "Written";
+  return [
+    rule(selectorOf("light"), light),
+    rule(DARK_SET_SELECTOR, shared),
+    rule(selectorOf("ash"), own(ash)),
+    rule(selectorOf("dark"), own(dark)),
+    rule(selectorOf("onyx"), own(onyx)),
+    rule(LAYER_SELECTOR, hasLayer ? colourThemeValues(colourTheme, settings.saturation, rules) : new Map()),
+  ].join("");
+}
+
+function rule(selector: string, values: Values): string {
+  if (values.size === 0) return "";
+  return `${selector} {\n${[...values].map(([name, value]) => `  ${name}: ${value};\n`).join("")}}\n`;
+}
+
+/** The tokens that the look changes in a theme. */
+function themeValues(theme: Theme, request: LookSheetRequest, rules: ColourRules): Values {
+  const tokens = tokenValues(theme);
+  const values = measureValues(request.settings, tokens);
+  if (request.colours === "Written") {
+    const { accent, saturation } = request.settings;
+    addAccent(values, rules.accentFamily(accent, toneOf(theme)), tokens);
+    if (saturation < FULL_SATURATION) {
+      addSaturated(values, saturation / FULL_SATURATION, request.saturateCustomColours, tokens, rules);
+    }
+  }
+  return new Map(
+    [...values].filter(([name, value]) => tokens.get(name)?.written.toLowerCase() !== value.toLowerCase()),
+  );
+}
+
+function measureValues(settings: LookSettings, tokens: TokenValues): Values {
+  const values: Values = new Map();
+  const change = (name: string, turn: (length: number, index: number) => number): void => {
+    const changed = lengths(name, tokens).map((length, index) => `${turn(length, index)}px`);
+    values.set(name, changed.join(" "));
+  };
+  const names = [...tokens.keys()];
+
+  for (const name of names.filter((token) => token.startsWith("--radius-"))) {
+    change(name, (length) => whole(length * settings.roundness));
+  }
+  const [chatBody = 1] = lengths(CHAT_BODY, tokens);
+  for (const name of names.filter((token) => CHAT_TWINS.test(token))) {
+    change(name, (length) => whole((length * settings.fontSize) / chatBody));
+  }
+  const step = DENSITY_STEPS[settings.uiDensity];
+  for (const [name, added] of DENSITY_BOXES) change(name, (length, index) => length + step * (added[index] ?? 0));
+  // The product's own spacing of 16 px is drawn as 17 px, and as 1 px between the lines of the compact display.
+  const gap = settings.groupSpacing;
+  change("--margin-message-group", (length, index) => (index === 0 ? gap + 1 : length));
+  change("--margin-compact-message-group", (length, index) => (index === 0 ? Math.max(1, gap - 15) : length));
+  return values;
+}
+
+/** The pixels of a measured token, one length or four. */
+export function lengths(name: string, tokens: TokenValues): number[] {
+  const value = tokens.get(name)?.written ?? "";
+  return value.split(" ").map((length) => {
+    if (!/^-?\d+(\.\d+)?px$|^0$/.test(length)) {
+      throw new Error(`the token sheet's ${name} is no length in pixels: \`${value}\``);
+    }
+    return Number.parseFloat(length);
+  });
+}
+
+/** Rounds halves away from zero, and never to a negative zero. */
+function whole(length: number): number {
+  return Math.sign(length) * Math.round(Math.abs(length)) + 0;
+}
+
+function addAccent(values: Values, family: AccentFamily, tokens: TokenValues): void {
+  for (const [name, member] of FAMILY) {
+    const token = tokens.get(name);
+    const colour = sheetColour(family[member]);
+    if (!token || sameColour(token.drawn, colour)) continue;
+    values.set(name, MIXED_COLOUR.test(token.written) ? token.written.replace(MIXED_COLOUR, `$1${colour}`) : colour);
+  }
+  const isOwnAccent = sameColour(tokens.get("--role-accent")?.drawn ?? "", sheetColour(family.accent));
+  const border = tokens.get(POLL_BORDER)?.written;
+  if (!isOwnAccent && border !== undefined && !border.startsWith("var(")) {
+    values.set(POLL_BORDER, sheetColour(family.pollBorder));
+  }
+}
+
+/**
+ * Draws the theme's colours less saturated. References between colours that take part stay, and follow their targets;
+ * where a colour that takes part refers to a kept one, it gets that colour saturated in a value of its own.
+ */
+function addSaturated(
+  values: Values,
+  factor: number,
+  withNames: boolean,
+  tokens: TokenValues,
+  rules: ColourRules,
+): void {
+  const takesPart = (name: string): boolean =>
+    COLOUR_TOKEN.test(name) && !KEPT.test(name) && (withNames || !name.startsWith(NAMES));
+  const sources = [...tokens].flatMap(([name, token]) => {
+    if (!takesPart(name)) return [];
+    const source = (values.get(name) ?? token.written).replace(REFERENCE, (reference, target: string) =>
+      COLOUR_TOKEN.test(target) && !takesPart(target) ? (tokens.get(target)?.drawn ?? reference) : reference,
+    );
+    return [[name, source] as const];
+  });
+  const literals = [...new Set(sources.flatMap(([, source]) => source.match(COLOUR_LITERAL) ?? []))];
+  const answers = rules.saturatedColours(literals.map(coreColour), factor);
+  const saturated = new Map(
+    literals.map((literal, index) => [literal, sheetColour(answers[index] ?? coreColour(literal))]),
+  );
+  for (const [name, source] of sources) {
+    const value = source.replace(COLOUR_LITERAL, (literal) => {
+      const colour = saturated.get(literal) ?? literal;
+      return sameColour(colour, literal) ? literal : colour;
+    });
+    if (value !== source) values.set(name, value);
+  }
+}
+
+/** What the token sheet's layer draws the colour theme from. */
+function colourThemeValues(theme: ColourTheme, saturation: number, rules: ColourRules): Values {
+  const [first, last] = [theme.stops[0], theme.stops.at(-1)];
+  if (!first || !last) throw new Error(`the colour theme ${theme.id} has no stop`);
+  checkNumber("the colour theme's angle", theme.angle, 0, 360);
+  for (const { position } of theme.stops) checkNumber("a colour theme's stop", position, 0, 100);
+  const tints = rules.colourThemeTints(first.colour, last.colour, toneOf(theme.baseTheme));
+  const own = [...theme.stops.map(({ colour }) => coreColour(colour)), tints.base, tints.text];
+  const drawn = saturation < FULL_SATURATION ? rules.saturatedColours(own, saturation / FULL_SATURATION) : own;
+  const colours = drawn.map(sheetColour);
+  const values: Values = new Map([
+    ["--colour-theme-gradient", colourThemeGradient(theme, colours)],
+    ["--colour-theme-base", colours.at(-2) ?? ""],
+    ["--colour-theme-text", colours.at(-1) ?? ""],
+  ]);
+  if (theme.overlayMultiplier !== undefined) {
+    checkNumber("the colour theme's overlay multiplier", theme.overlayMultiplier, 0, 100);
+    values.set("--colour-theme-overlay-multiplier", String(theme.overlayMultiplier));
+  }
+  return values;
+}
