@@ -1,0 +1,60 @@
+import type { RichBlock } from "../../shared/core-port/messages.ts";
+import { type Content, record, text, texts } from "../matrix-event.ts";
+import { blocksOfHtml } from "./formatted-body.ts";
+import { joinedRuns, PLAIN, type TextContext, textOfBlocks, textRuns } from "./runs.ts";
+
+/** The text of a message in the forms in which the page shows it. */
+export interface MessageText {
+  readonly body: string;
+  readonly blocks: readonly RichBlock[];
+  /** The first web address in the text. */
+  readonly link: string | undefined;
+}
+
+export interface Mentions {
+  readonly people: readonly string[];
+  readonly room: boolean;
+}
+
+/** Whom a message addresses, by its own word. None for messages of clients that do not say. */
+export function mentionsOf(content: Content): Mentions | undefined {
+  const mentions = record(content["m.mentions"]);
+  return mentions && { people: texts(mentions.user_ids), room: mentions.room === true };
+}
+
+/** Reads the text of a message's content; `body` stands in for the content's own when that is no text but a name. */
+export function messageText(
+  content: Content,
+  nameOf: TextContext["nameOf"],
+  body = text(content.body) ?? "",
+): MessageText {
+  const context = { nameOf, mentionsRoom: mentionsOf(content)?.room ?? true };
+  const html = content.format === "org.matrix.custom.html" ? text(content.formatted_body) : undefined;
+  const formatted = html === undefined ? [] : blocksOfHtml(html, context);
+  const plain = isReply(content) ? withoutQuotedAnswer(body) : body;
+  const blocks = formatted.length > 0 ? formatted : plainBlocks(plain, context);
+  return {
+    body: formatted.length > 0 ? textOfBlocks(formatted) : plain,
+    blocks,
+    link: blocks
+      .flatMap((block) => (block.quoteDepth > 0 ? [] : block.runs))
+      .find(({ link, spoiler }) => link !== undefined && /^https?:/i.test(link) && !spoiler)?.link,
+  };
+}
+
+function isReply(content: Content): boolean {
+  return record(record(content["m.relates_to"])?.["m.in_reply_to"]) !== undefined;
+}
+
+/** Older clients begin a reply's plain text with the answered message, quoted, and an empty line. */
+function withoutQuotedAnswer(body: string): string {
+  if (!/^> (?:\* )?<@[^>\n]+>/.test(body)) return body;
+  const lines = body.split("\n");
+  const end = lines.findIndex((line) => !line.startsWith(">"));
+  return end === -1 ? body : lines.slice(lines[end] === "" ? end + 1 : end).join("\n");
+}
+
+function plainBlocks(body: string, context: TextContext): readonly RichBlock[] {
+  const runs = joinedRuns(textRuns(body, PLAIN, context));
+  return runs.length === 0 ? [] : [{ kind: "Paragraph", runs, depth: 0, quoteDepth: 0 }];
+}

@@ -1,0 +1,121 @@
+import { describe, expect, test } from "vitest";
+import type { RichBlock } from "../../shared/core-port/messages.ts";
+import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import { documentOfMarkdown } from "../../shared/markup/reader.ts";
+import { markdownOf } from "../../shared/markup/writer.ts";
+import { blocksOfHtml } from "./formatted-body.ts";
+import { mentionsOf, messageText } from "./message-text.ts";
+import { firstLineOf, previewOfBlocks } from "./runs.ts";
+import { documentOfBlocks, isBlankDocument, writtenText } from "./written-message.ts";
+
+const nameOf = (userId: string) => (userId === "@ann:example.org" ? "Ann" : undefined);
+const context = { nameOf, mentionsRoom: true };
+const ann = `${PERMALINK_PREFIX}@ann:example.org`;
+
+/** The blocks in a short form: what differs from a plain paragraph stands before the text, as do a run's styles. */
+function sketch(blocks: readonly RichBlock[]): readonly string[] {
+  return blocks.map(({ kind, depth, quoteDepth, ordinal, language, runs }) => {
+    const marks = [
+      kind === "Paragraph" ? "" : kind,
+      ordinal === undefined ? "" : `#${ordinal}`,
+      depth === 0 ? "" : `depth ${depth}`,
+      quoteDepth === 0 ? "" : `quote ${quoteDepth}`,
+      language ?? "",
+    ].filter((mark) => mark !== "");
+    const text = runs.map((run) => {
+      const styles = (["bold", "italic", "underline", "strike", "code", "spoiler", "roomMention"] as const)
+        .filter((style) => run[style])
+        .join("+");
+      const meaning = [styles, run.mention, run.link].filter((part) => part).join(" ");
+      return meaning === "" ? run.text : `{${meaning}|${run.text}}`;
+    });
+    return [...marks, text.join("")].join(": ");
+  });
+}
+
+describe("a stranger's formatted message", () => {
+  test.each([
+    ["<p>one</p>\n<p>two<br>\nthree</p>", ["one", "two\nthree"]],
+    ["a <b>b <i>c</i></b><script>x</script><style>y</style>", ["a {bold|b }{bold+italic|c}"]],
+    ["<h2>Head</h2>text", ["Heading: Head", "text"]],
+    ["<blockquote>a<blockquote><p>b</p></blockquote></blockquote>c", ["quote 1: a", "quote 2: b", "c"]],
+    [
+      "<ol start=3><li>a<ul><li><p>b</p><p>c</p></li></ul></li><li>d</li></ol>",
+      ["ListItem: #3: depth 1: a", "ListItem: depth 2: b", "depth 2: c", "ListItem: #4: depth 1: d"],
+    ],
+    ['<pre><code class="language-ts">a\n  b &lt;\n</code></pre>', ["Code: ts: a\n  b <"]],
+    ["<mx-reply><blockquote>old</blockquote></mx-reply>new", ["new"]],
+    ['<span data-mx-spoiler="who">she</span>', ["(who) {spoiler|she}"]],
+    [
+      `<a href="${ann}">The admin</a> <a href="${PERMALINK_PREFIX}@bob:b.org">bob</a>`,
+      ["{@ann:example.org|@Ann} {@bob:b.org|@bob}"],
+    ],
+    ['<a href="javascript:alert(1)">x</a> <a href="https://a.b/">y</a>', ["x {https://a.b/|y}"]],
+    [
+      "see https://a.org/x, @room: <code>https://b.org</code>",
+      ["see {https://a.org/x|https://a.org/x}, {roomMention|@room}: {code|https://b.org}"],
+    ],
+    ["<marquee onclick='x'>text</marquee> <img src='http://spy/' alt=':cat:'>", ["text :cat:"]],
+    ["<table><tr><th>a</th><th>b</th></tr><tr><td>1</td><td>2</td></tr></table>", ["{bold|a | b}", "1 | 2"]],
+    ["<b>a", ["{bold|a}"]],
+    ["</b></blockquote></ul></pre>a", ["a"]],
+  ])("%s", (html, blocks) => {
+    expect(sketch(blocksOfHtml(html, context))).toEqual(blocks);
+  });
+
+  test("may nest as deep as it likes", () => {
+    const deep = blocksOfHtml(`${"<blockquote><ul><li>".repeat(3_000)}x`, context);
+    expect(deep.map(({ depth, quoteDepth }) => [depth, quoteDepth])).toEqual([[100, 100]]);
+  });
+});
+
+describe("a message of our own", () => {
+  test.each([
+    "plain",
+    "two\nlines\n\nand a gap",
+    "**bold** *italic* <u>under</u> ~~gone~~ `code` ||hidden||",
+    "***both*** **a*b****c*",
+    "> quoted\n> **more**\nafter",
+    "> one\n\n> another",
+    "```ts\nconst a = `1` < 2;\n\n```\nafter",
+    "```\n```",
+    `hello [Ann](${ann}), see [general](${PERMALINK_PREFIX}!r:example.org)`,
+    "@room and @here: \\*not italic\\* a\\\\\\*",
+    "a  b   https://example.org/a_b_c?d=e&f=<g>",
+  ])("comes back to the editor as it was written: %j", (markdown) => {
+    const content = writtenText(documentOfMarkdown(markdown));
+    const { blocks } = messageText({ ...content }, nameOf);
+    const expected = markdown === "```\n```" ? "" : markdown;
+    expect(markdownOf(documentOfBlocks(blocks))).toBe(expected);
+  });
+
+  test("names whom it addresses and hides what a spoiler hides", () => {
+    const written = writtenText(documentOfMarkdown(`[Ann](${ann}) ||dies|| @here`), ["@bob:b.org"]);
+    expect(written.body).toBe("@Ann [Spoiler] @here");
+    expect(mentionsOf({ ...written })).toEqual({ people: ["@bob:b.org", "@ann:example.org"], room: true });
+    expect(writtenText(documentOfMarkdown("a\nb"))).toEqual({ body: "a\nb", "m.mentions": {} });
+  });
+
+  test("is blank without a word", () => {
+    expect(isBlankDocument(documentOfMarkdown(" \n> \n```\n\n```"))).toBe(true);
+    expect(isBlankDocument(documentOfMarkdown("@room"))).toBe(false);
+  });
+});
+
+test("lists show a message on one line and cover its spoilers", () => {
+  const blocks = blocksOfHtml("<p>a\nb</p><ul><li>c <span data-mx-spoiler><b>d</b> e</span></li></ul>", context);
+  expect(previewOfBlocks(blocks)).toBe("a b c (spoiler)");
+  expect(
+    sketch([
+      { kind: "Paragraph", depth: 0, quoteDepth: 0, runs: firstLineOf(blocksOfHtml("<br>a <i>b<br>c</i>", context)) },
+    ]),
+  ).toEqual(["a {italic|b}"]);
+});
+
+test("an older client's quoted answer is no part of a reply", () => {
+  const content = {
+    body: "> <@ann:example.org> hello\n> there\n\nhi",
+    "m.relates_to": { "m.in_reply_to": { event_id: "$a" } },
+  };
+  expect(messageText(content, nameOf).body).toBe("hi");
+});
