@@ -3,4 +3,4 @@
  * The mark draws it in white on its bubble, the page's glyph in the colour of the text.
  */
 export const MARK_PATH =
-  "M30 26h20a7 7 0 0 1 6 4l8 15 8-15a7 7 0 0 1 6-4h20a6 6 0 0 1 6 6c0 18-11 30-28 32v18a6 6 0 0 1-6 6H58a6 6 0 0 1-6-6V64C35 62 24 50 24 32a6 6 0 0 1 6-6z";
+  "M31 26h66a7 7 0 0 1 7 7c0 13-10 23-24 24-4 0-6 2-6 6v18a7 7 0 0 1-7 7h-6a7 7 0 0 1-7-7V63c0-4-2-6-6-6C34 56 24 46 24 33a7 7 0 0 1 7-7z";

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import { accentFamily, colourThemeTints, saturatedColours } from "./colour-rules.ts";
+import { defaultLookSettings } from "./look-settings.ts";
+import { readStartLook } from "./start-look.ts";
+
+const rules = { accentFamily, colourThemeTints, saturatedColours };
+
+function keeperWith(colourTheme: string) {
+  return {
+    theme: async () => "System" as const,
+    deviceDarkTheme: async () => "Onyx" as const,
+    colourTheme: async () => colourTheme,
+    lookSettings: async () => ({ ...defaultLookSettings(), roundness: 2, accent: "#E91E63", zoom: 110 }),
+    settingFlag: async (flag: string) => flag === "SyncContrast",
+    appIcon: async () => "Dark" as const,
+  };
+}
+
+test("the start look holds the choices, and the sheet with and without colours", async () => {
+  const look = await readStartLook(keeperWith("SLATE_TIDE"), rules);
+  expect(look).toMatchObject({
+    theme: "System",
+    deviceDarkTheme: "Onyx",
+    syncContrast: true,
+    zoom: 110,
+    appIcon: "Dark",
+  });
+  expect(look.colourTheme?.name).toBe("Slate Tide");
+  expect(look.lookSheet).toContain("--colour-theme-gradient:");
+  expect(look.lookSheet).toContain("#e91e63");
+  expect(look.measuresSheet).toContain("--radius-medium: 16px 16px 16px 16px;");
+  expect(look.measuresSheet).not.toContain("#");
+});
+
+test("a kept colour theme that is gone leaves no layer", async () => {
+  const look = await readStartLook(keeperWith("GONE"), rules);
+  expect(Object.keys(look)).not.toContain("colourTheme");
+  expect(look.lookSheet).not.toContain("data-colour-theme");
+});
