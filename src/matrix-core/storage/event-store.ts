@@ -1,4 +1,4 @@
-import { type Content, type MatrixEvent, record, relationOf, text } from "../matrix-event.ts";
+import { type Content, type MatrixEvent, type Relation, record, relationOf, text } from "../matrix-event.ts";
 import type { Vault } from "../secrets/vault.ts";
 import type { Database, Value } from "./database.ts";
 import { redactedContent } from "./redaction.ts";
@@ -21,6 +21,8 @@ export interface StoredEvent {
   readonly locked: "keys" | "broken" | undefined;
   /** The transaction id of an event that this device sent. */
   readonly transactionId: string | undefined;
+  /** What it relates to, also when it was redacted since. An answered message relates as "m.in_reply_to". */
+  readonly relation: Relation | undefined;
 }
 
 /** An unbroken run of a room's history. Positions grow with time and may be negative. */
@@ -40,14 +42,20 @@ interface EventRow {
   clear: Uint8Array | null;
   undecrypted: "keys" | "broken" | null;
   transaction_id: string | null;
+  relation: string | null;
+  relation_type: string | null;
 }
 
-const EVENT_COLUMNS = "room, segment, position, event, clear, undecrypted, transaction_id";
+const EVENT_COLUMNS = "room, segment, position, event, clear, undecrypted, transaction_id, relation, relation_type";
 const PURPOSE = "messages";
+
+/** Stands for no segment: the event was asked for by itself, and no run of the history has reached it yet. */
+const LOOSE = 0;
 
 /**
  * Rooms' histories. A history lies in segments: a limited sync begins a new live one, opening around an old event
- * begins another, and paging that meets an event of a neighbour joins the two. Writing methods expect to run in a
+ * begins another, and paging that meets an event of a neighbour joins the two. Events that were asked for by themselves
+ * wait until a segment reaches them. Writing methods expect to run in a
  * transaction of the caller's.
  */
 export class EventStore {
@@ -66,7 +74,10 @@ export class EventStore {
     return row && this.#stored(row);
   }
 
-  /** Events that relate to another one ("m.replace", "m.annotation", "m.thread", "m.in_reply_to"), oldest first. */
+  /**
+   * Events that relate to another one ("m.replace", "m.annotation", "m.thread", "m.in_reply_to"), oldest first, those
+   * that were redacted included.
+   */
   related(eventId: string, relationType?: string): StoredEvent[] {
     const rows =
       relationType === undefined
@@ -178,7 +189,7 @@ export class EventStore {
     let position = this.#edge(room, segment, backwards ? "min" : "max");
     for (const incoming of events) {
       position += backwards ? -1 : 1;
-      if (this.#insert(room, segment, position, incoming)) continue;
+      if (this.#insert(room, segment, position, incoming) || this.#claim(room, segment, position, incoming)) continue;
       const met = this.#segmentOf(room, incoming.event.event_id);
       if (met !== undefined && met !== segment) {
         return backwards ? this.#join(room, met, segment) : this.#join(room, segment, met);
@@ -200,7 +211,7 @@ export class EventStore {
     let holdsSome = false;
     for (const incoming of events) {
       position += 1;
-      if (!this.#insert(room, segment, position, incoming)) {
+      if (!this.#insert(room, segment, position, incoming) && !this.#claim(room, segment, position, incoming)) {
         const met = this.#segmentOf(room, incoming.event.event_id);
         if (met === undefined || met === segment) continue;
         // The rest of the page lies in the newer neighbour.
@@ -211,6 +222,11 @@ export class EventStore {
       holdsSome = true;
     }
     return segment;
+  }
+
+  /** Keeps events that were asked for by themselves, such as an answered message or the replies of a thread. */
+  addLoose(room: number, events: readonly IncomingEvent[]): void {
+    for (const incoming of events) this.#insert(room, LOOSE, 0, incoming);
   }
 
   /** Gives a locked event its clear text; says whether the event is known. */
@@ -225,7 +241,10 @@ export class EventStore {
     );
   }
 
-  /** Takes an event's content away for good, as a redaction asks. Gives the redacted event's id when it was known. */
+  /**
+   * Takes an event's content away for good, as a redaction asks. Gives the redacted event's id when it was known. What
+   * the event related to stays known: a deleted edit is no message, and a deleted reply still lies in its thread.
+   */
   redact(redaction: MatrixEvent): string | undefined {
     const eventId = redaction.redacts ?? text(redaction.content.redacts);
     if (eventId === undefined) return undefined;
@@ -238,8 +257,7 @@ export class EventStore {
       unsigned: { redacted_because: redaction },
     };
     this.#database.run(
-      `UPDATE event SET event = ?, clear = NULL, undecrypted = NULL, relation = NULL, relation_type = NULL
-       WHERE event_id = ?`,
+      "UPDATE event SET event = ?, clear = NULL, undecrypted = NULL WHERE event_id = ?",
       JSON.stringify(redacted),
       eventId,
     );
@@ -272,6 +290,20 @@ export class EventStore {
         `INSERT OR IGNORE INTO event (room, segment, position, event_id, sender, time, type, state_key, relation,
          relation_type, transaction_id, event, clear, undecrypted) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
         ...values,
+      ) > 0
+    );
+  }
+
+  /** Puts a loose event in its place; says whether it was one. */
+  #claim(room: number, segment: number, position: number, { event }: IncomingEvent): boolean {
+    return (
+      this.#database.run(
+        "UPDATE event SET segment = ?, position = ? WHERE event_id = ? AND room = ? AND segment = ?",
+        segment,
+        position,
+        event.event_id,
+        room,
+        LOOSE,
       ) > 0
     );
   }
@@ -345,6 +377,7 @@ export class EventStore {
       encrypted: event.type === "m.room.encrypted",
       locked: row.undecrypted ?? undefined,
       transactionId: row.transaction_id ?? undefined,
+      relation: row.relation === null ? undefined : { target: row.relation, type: row.relation_type ?? "" },
     };
   }
 }
