@@ -3,4 +3,4 @@
  * The mark draws it in white on its bubble, the page's glyph in the colour of the text.
  */
 export const MARK_PATH =
-  "M31 26h66a7 7 0 0 1 7 7c0 13-10 23-24 24-4 0-6 2-6 6v18a7 7 0 0 1-7 7h-6a7 7 0 0 1-7-7V63c0-4-2-6-6-6C34 56 24 46 24 33a7 7 0 0 1 7-7z";
+  "M33 26h62a9 9 0 0 1 0 18H73v35a9 9 0 0 1-18 0V44H33a9 9 0 0 1 0-18zM94 68a10 10 0 1 1 0 20 10 10 0 1 1 0-20z";
