@@ -21,7 +21,7 @@ export default defineConfig({
           include: [`src/**/*.${kind}.test.{ts,tsx}`],
           testTimeout: 60_000,
           hookTimeout: 120_000,
-          ...(kind === "page" ? {} : { globalSetup: "src/testing/homeserver-run.ts" }),
+          globalSetup: kind === "page" ? "src/testing/pages-run.ts" : "src/testing/homeserver-run.ts",
           ...(kind === "app" ? { fileParallelism: false } : {}),
         },
       })),

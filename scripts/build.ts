@@ -2,28 +2,21 @@ import { rmSync } from "node:fs";
 import { builtinModules } from "node:module";
 import { dirname, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import react from "@vitejs/plugin-react";
-import { build, type InlineConfig } from "vite";
+import { build } from "vite";
+import { buildPageScripts } from "./build-page-scripts.ts";
+import { buildPages, SHARED } from "./build-pages.ts";
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), "..");
 const from = (path: string): string => resolve(root, path);
-
-const version = `${process.env.npm_package_version ?? "0.1.0"}`;
-const shared: InlineConfig = {
-  root,
-  configFile: false,
-  logLevel: "warn",
-  define: { TALVERO_VERSION: JSON.stringify(version) },
-};
 
 /** Packages that stay beside the bundle: they carry binaries or find files of their own by path. */
 const KEPT_OUTSIDE = [/^@matrix-org\/matrix-sdk-crypto-wasm/, "@napi-rs/keyring", "sharp"];
 const NODE_MODULES = [...builtinModules, /^node:/];
 
-/** A Node program: one file for each entry, everything but the kept packages inside. */
-function nodeProgram(outDir: string, input: Record<string, string>, extension = "js"): InlineConfig {
-  return {
-    ...shared,
+/** Builds a Node program: one file for each entry, everything but the kept packages inside. */
+export async function buildProgram(outDir: string, input: Record<string, string>, extension = "js"): Promise<void> {
+  await build({
+    ...SHARED,
     ssr: { noExternal: true, external: [] },
     build: {
       ssr: true,
@@ -37,25 +30,13 @@ function nodeProgram(outDir: string, input: Record<string, string>, extension = 
         output: { format: "es", entryFileNames: `[name].${extension}` },
       },
     },
-  };
+  });
 }
 
-/** The window's pages, loadable from any origin with nothing but this folder. */
-const pages: InlineConfig = {
-  ...shared,
-  root: from("src/composition"),
-  base: "./",
-  plugins: [react()],
-  build: {
-    target: "chrome130",
-    outDir: from("dist/renderer"),
-    emptyOutDir: true,
-    rolldownOptions: { input: { renderer: from("src/composition/renderer/index.html") } },
-  },
-};
-
+/** What the build makes, below `dist`. `npm run build -- renderer` makes that one alone. */
 const TARGETS: Record<string, () => Promise<unknown>> = {
-  renderer: () => build(pages),
+  renderer: () => buildPages(from("dist/renderer")),
+  bridge: () => buildPageScripts(from("dist/bridge")),
 };
 
 const wanted = process.argv.slice(2);
@@ -65,4 +46,3 @@ await Promise.all(
     .filter(([name]) => wanted.length === 0 || wanted.includes(name))
     .map(([, run]) => run()),
 );
-void nodeProgram;

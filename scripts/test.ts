@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { setUpHomeserver } from "./homeserver/homeserver.ts";
 
 interface Counts {
@@ -11,6 +12,7 @@ interface Counts {
   readonly skipped: number;
 }
 
+const env = { ...process.env, TALVERO_PAGES: fileURLToPath(new URL("../dist/renderer", import.meta.url)) };
 const scratch = mkdtempSync(join(tmpdir(), "talvero-tests-"));
 const running = new Set<ChildProcess>();
 const failed: string[] = [];
@@ -20,7 +22,7 @@ const total = { passed: 0, failed: 0, skipped: 0 };
 /** Runs a program and gives its whole output and whether it went well. It leads a process group of its own. */
 function run(command: string, args: readonly string[]): Promise<{ output: string; ok: boolean }> {
   return new Promise((resolve) => {
-    const child = spawn(command, args, { stdio: ["ignore", "pipe", "pipe"], detached: true });
+    const child = spawn(command, args, { stdio: ["ignore", "pipe", "pipe"], detached: true, env });
     running.add(child);
     let output = "";
     for (const stream of [child.stdout, child.stderr]) stream.on("data", (text) => (output += text));

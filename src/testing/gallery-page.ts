@@ -14,7 +14,7 @@ interface GalleryPageOptions {
  * opens a page of the gallery, drawn and with its fonts loaded; it closes with its test. A fault that the page throws
  * fails the test that opened it.
  */
-export function useGallery(): (name: string, options?: GalleryPageOptions) => Promise<Page> {
+export function startGallery(): (name: string, options?: GalleryPageOptions) => Promise<Page> {
   let server: ViteDevServer;
   let browser: Browser;
   let faults: Error[] = [];

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { MessageBoundary } from "../../../common/controls/messages/message-boundary.tsx";
 import { MessageText } from "../../../common/controls/messages/message-text.tsx";
 import { ReaderFaces } from "../../../common/controls/messages/reader-faces.tsx";
 import { ReplyQuote } from "../../../common/controls/messages/reply-quote.tsx";
@@ -118,7 +119,13 @@ const READERS = ["Ada", "Grace", "Katherine", "Radia", "Barbara"].map((displayNa
   initials: displayName.slice(0, 1),
 }));
 
+function Faulty({ works }: { readonly works: boolean }) {
+  if (!works) throw new Error("this row can't be drawn");
+  return <p>Drawn after all</p>;
+}
+
 export function Page() {
+  const [works, setWorks] = useState(false);
   const reveals = useSpoilerReveals(false);
   const [told, setTold] = useState("");
   return (
@@ -149,6 +156,14 @@ export function Page() {
       <Stand title="Readers">
         <ReaderFaces faces={READERS.slice(0, 3)} avatars={GALLERY_PICTURES} />
         <ReaderFaces faces={READERS} avatars={GALLERY_PICTURES} />
+      </Stand>
+      <Stand title="A row that fails" stacked>
+        <MessageBoundary content={works}>
+          <Faulty works={works} />
+        </MessageBoundary>
+        <button type="button" onClick={() => setWorks(true)}>
+          Mend
+        </button>
       </Stand>
       <output aria-label="Told">{told}</output>
     </>

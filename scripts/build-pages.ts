@@ -1,0 +1,31 @@
+import { resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import react from "@vitejs/plugin-react";
+import { build, type InlineConfig } from "vite";
+
+const root = resolve(fileURLToPath(import.meta.url), "../..");
+
+/** What every target of the build shares. */
+export const SHARED: InlineConfig = {
+  root,
+  configFile: false,
+  logLevel: "warn",
+  define: { TALVERO_VERSION: JSON.stringify(process.env.npm_package_version ?? "0.1.0") },
+};
+
+/** Builds the windows' pages into a folder. They load from any origin with nothing but that folder. */
+export async function buildPages(outDir: string): Promise<void> {
+  const composition = resolve(root, "src/composition");
+  await build({
+    ...SHARED,
+    root: composition,
+    base: "./",
+    plugins: [react()],
+    build: {
+      target: "chrome130",
+      outDir,
+      emptyOutDir: true,
+      rolldownOptions: { input: { renderer: resolve(composition, "renderer/index.html") } },
+    },
+  });
+}

@@ -1,0 +1,59 @@
+import type { MessageItem, RichBlock, TextRun } from "../shared/core-port/messages.ts";
+
+const PLAIN: TextRun = {
+  text: "",
+  bold: false,
+  italic: false,
+  underline: false,
+  strike: false,
+  code: false,
+  spoiler: false,
+  roomMention: false,
+  command: false,
+};
+
+/** A run of text, plain but for the given styles. */
+export function textRun(text: string, styles: Partial<TextRun> = {}): TextRun {
+  return { ...PLAIN, ...styles, text };
+}
+
+/** A paragraph of runs or plain texts, or another block with the given fields. */
+export function textBlock(runs: readonly (TextRun | string)[], fields: Partial<RichBlock> = {}): RichBlock {
+  return {
+    kind: "Paragraph",
+    depth: 0,
+    quoteDepth: 0,
+    runs: runs.map((run) => (typeof run === "string" ? textRun(run) : run)),
+    ...fields,
+  };
+}
+
+/** A sent text message of another person, with the given fields in place of its own. */
+export function messageItem(fields: Partial<MessageItem> = {}): MessageItem {
+  return {
+    itemId: "item",
+    kind: "Message",
+    senderId: "@ada:example.org",
+    senderName: "Ada",
+    senderAvatarIndex: 1,
+    senderInitials: "A",
+    isOwn: false,
+    isLocalEcho: false,
+    continuesGroup: false,
+    isHighlighted: false,
+    isEdited: false,
+    isEmote: false,
+    body: "",
+    rich: [],
+    joinsMosaic: false,
+    contentRevision: 0,
+    pollEndLines: [],
+    sendState: "Sent",
+    reactions: [],
+    readBy: [],
+    canReply: true,
+    canEdit: false,
+    canDelete: false,
+    ...fields,
+  };
+}
