@@ -20,13 +20,8 @@ export function apply<Row>(rows: readonly Row[], batch: readonly ListDiff<Row>[]
 
 /** Applies one change to `rows` in place. A change that does not fit them fails with a `RangeError`. */
 export function applyOne<Row>(rows: Row[], diff: ListDiff<Row>): void {
-  const { kind } = diff;
   const { length } = rows;
-  const check = (index: number, bound: number): void => {
-    if (Number.isInteger(index) && index >= 0 && index < bound) return;
-    throw new RangeError(`${kind} at ${index} is off a list of ${length}`);
-  };
-  switch (kind) {
+  switch (diff.kind) {
     case "Clear":
       rows.length = 0;
       break;
@@ -44,30 +39,35 @@ export function applyOne<Row>(rows: Row[], diff: ListDiff<Row>): void {
       rows.push(diff.value);
       break;
     case "PopFront":
-      check(0, length);
+      checkIndex(diff, 0, length, length);
       rows.shift();
       break;
     case "PopBack":
-      check(0, length);
+      checkIndex(diff, 0, length, length);
       rows.pop();
       break;
     case "Insert":
-      check(diff.index, length + 1);
+      checkIndex(diff, diff.index, length + 1, length);
       rows.splice(diff.index, 0, diff.value);
       break;
     case "Set":
-      check(diff.index, length);
+      checkIndex(diff, diff.index, length, length);
       rows[diff.index] = diff.value;
       break;
     case "Remove":
-      check(diff.index, length);
+      checkIndex(diff, diff.index, length, length);
       rows.splice(diff.index, 1);
       break;
     case "Truncate":
-      check(diff.length, Number.POSITIVE_INFINITY);
+      checkIndex(diff, diff.length, Number.POSITIVE_INFINITY, length);
       rows.length = Math.min(length, diff.length);
       break;
   }
+}
+
+function checkIndex({ kind }: ListDiff<unknown>, index: number, bound: number, length: number): void {
+  if (Number.isInteger(index) && index >= 0 && index < bound) return;
+  throw new RangeError(`${kind} at ${index} is off a list of ${length}`);
 }
 
 /** Adds one by one: spread into one call, a very long list would overflow the stack. */

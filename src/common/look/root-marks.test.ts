@@ -72,7 +72,12 @@ test.each([
 
 test("a look sheet is adopted once, after the others, and then only replaced", () => {
   const document = { adoptedStyleSheets: ["tokens"] as unknown[] };
-  const sheet = { css: "", replaceSync: (css: string) => void (sheet.css = css) };
+  const sheet = {
+    css: "",
+    replaceSync(css: string) {
+      this.css = css;
+    },
+  };
   const slot = new AdoptedSheetSlot(document as unknown as Document, sheet as unknown as CSSStyleSheet);
   slot.install("first");
   document.adoptedStyleSheets.push("later");
