@@ -1,0 +1,154 @@
+/** Records of the core port for tests: whole ones, of which a test names only the fields that matter to it. */
+import type { MessageItem, Reaction, RichBlock, TextRun } from "../shared/core-port/messages.ts";
+import type { MemberFace, PersonFace } from "../shared/core-port/people.ts";
+import type { RoomSummary, SpaceSummary } from "../shared/core-port/rooms.ts";
+
+const SERVER = "talvero.test";
+
+function initialsOf(name: string): string {
+  return name
+    .split(/\s+/)
+    .slice(0, 2)
+    .map((word) => word.charAt(0).toUpperCase())
+    .join("");
+}
+
+/** The colour of a face, the same for the same name. */
+function colourOf(name: string): number {
+  return [...name].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % 8;
+}
+
+const faceOf = (name: string) => ({ avatarIndex: colourOf(name), initials: initialsOf(name) });
+const slugOf = (name: string): string => name.toLowerCase().replaceAll(/\W+/g, "-");
+
+/** Somebody, by their display name: "Ada" is @ada:talvero.test. */
+export function person(displayName: string, more: Partial<PersonFace> = {}): PersonFace {
+  return { userId: `@${slugOf(displayName)}:${SERVER}`, displayName, ...faceOf(displayName), ...more };
+}
+
+export function member(displayName: string, more: Partial<MemberFace> = {}): MemberFace {
+  return { ...person(displayName), verification: "NotVerified", isCrowned: false, isReader: false, ...more };
+}
+
+/** A joined room without anything unread: "general" is !general:talvero.test. */
+export function room(displayName: string, more: Partial<RoomSummary> = {}): RoomSummary {
+  return {
+    roomId: `!${slugOf(displayName)}:${SERVER}`,
+    displayName,
+    ...faceOf(displayName),
+    topic: "",
+    isDm: false,
+    isGroupDm: false,
+    isBridged: false,
+    isPrivate: true,
+    isSpace: false,
+    isMuted: false,
+    isUnread: false,
+    isPinned: false,
+    memberCount: 2,
+    unreadMessages: 0,
+    unreadMentions: 0,
+    faces: [],
+    groupMemberIds: [],
+    ...more,
+  };
+}
+
+/** The direct conversation with somebody. */
+export function conversation(partner: PersonFace, more: Partial<RoomSummary> = {}): RoomSummary {
+  const { displayName, avatarIndex, initials, userId } = partner;
+  return room(displayName, { isDm: true, partnerId: userId, avatarIndex, initials, ...more });
+}
+
+export function space(displayName: string, more: Partial<SpaceSummary> = {}): SpaceSummary {
+  return {
+    spaceId: `!${slugOf(displayName)}:${SERVER}`,
+    displayName,
+    ...faceOf(displayName),
+    hasUnread: false,
+    unreadMentions: 0,
+    ...more,
+  };
+}
+
+export function run(text: string, more: Partial<TextRun> = {}): TextRun {
+  return {
+    text,
+    bold: false,
+    italic: false,
+    underline: false,
+    strike: false,
+    code: false,
+    spoiler: false,
+    roomMention: false,
+    command: false,
+    ...more,
+  };
+}
+
+export function paragraph(...runs: readonly (string | TextRun)[]): RichBlock {
+  return {
+    kind: "Paragraph",
+    runs: runs.map((part) => (typeof part === "string" ? run(part) : part)),
+    depth: 0,
+    quoteDepth: 0,
+  };
+}
+
+let rows = 0;
+
+/** A row of a timeline without a sender, such as a divider or a system line. */
+export function row(kind: MessageItem["kind"], more: Partial<MessageItem> = {}): MessageItem {
+  rows += 1;
+  return {
+    itemId: `item-${rows}`,
+    kind,
+    senderName: "",
+    isOwn: false,
+    isLocalEcho: false,
+    continuesGroup: false,
+    isHighlighted: false,
+    isEdited: false,
+    isEmote: false,
+    body: "",
+    rich: [],
+    joinsMosaic: false,
+    contentRevision: 0,
+    pollEndLines: [],
+    sendState: "Sent",
+    reactions: [],
+    readBy: [],
+    canReply: false,
+    canEdit: false,
+    canDelete: false,
+    ...more,
+  };
+}
+
+/** A text message that the server has; each is a minute later than the one made before it. */
+export function message(sender: PersonFace, body: string, more: Partial<MessageItem> = {}): MessageItem {
+  const item = row("Message", {
+    senderId: sender.userId,
+    senderName: sender.displayName,
+    senderAvatarIndex: sender.avatarIndex,
+    senderInitials: sender.initials,
+    body,
+    rich: [paragraph(body)],
+    canReply: true,
+  });
+  return {
+    ...item,
+    eventId: `$event-${rows}`,
+    timestampMs: Date.UTC(2026, 0, 5, 9) + rows * 60_000,
+    ...more,
+  };
+}
+
+export function reaction(key: string, senders: readonly PersonFace[], reactedByMe = false): Reaction {
+  return {
+    key,
+    count: senders.length,
+    reactedByMe,
+    senders: senders.map(({ userId, displayName }) => ({ userId, name: displayName })),
+  };
+}
