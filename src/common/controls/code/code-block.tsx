@@ -34,7 +34,7 @@ export const CodeBlock = memo(function CodeBlock({ text, language, style, onCopy
   const elements = useMemo(() => tokenElements(codeTokensOf(text, language)), [text, language]);
   return (
     <pre data-block="Code" style={style} className={styles.box}>
-      <code>{elements}</code>
+      <code className={styles.code}>{elements}</code>
       {onCopy && (
         <IconButton label={COPY_CODE} icon="CopySquares" className={styles.copy} onClick={() => onCopy(text)} />
       )}
