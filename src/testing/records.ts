@@ -1,7 +1,8 @@
 /** Records of the core port for tests: whole ones, of which a test names only the fields that matter to it. */
-import type { MessageItem, Reaction, RichBlock, TextRun } from "../shared/core-port/messages.ts";
+import type { MessageItem, Reaction } from "../shared/core-port/messages.ts";
 import type { MemberFace, PersonFace } from "../shared/core-port/people.ts";
 import type { RoomSummary, SpaceSummary } from "../shared/core-port/rooms.ts";
+import { messageItem, textBlock } from "./messages.ts";
 
 const SERVER = "talvero.test";
 
@@ -71,58 +72,13 @@ export function space(displayName: string, more: Partial<SpaceSummary> = {}): Sp
   };
 }
 
-export function run(text: string, more: Partial<TextRun> = {}): TextRun {
-  return {
-    text,
-    bold: false,
-    italic: false,
-    underline: false,
-    strike: false,
-    code: false,
-    spoiler: false,
-    roomMention: false,
-    command: false,
-    ...more,
-  };
-}
-
-export function paragraph(...runs: readonly (string | TextRun)[]): RichBlock {
-  return {
-    kind: "Paragraph",
-    runs: runs.map((part) => (typeof part === "string" ? run(part) : part)),
-    depth: 0,
-    quoteDepth: 0,
-  };
-}
-
 let rows = 0;
 
 /** A row of a timeline without a sender, such as a divider or a system line. */
 export function row(kind: MessageItem["kind"], more: Partial<MessageItem> = {}): MessageItem {
   rows += 1;
-  return {
-    itemId: `item-${rows}`,
-    kind,
-    senderName: "",
-    isOwn: false,
-    isLocalEcho: false,
-    continuesGroup: false,
-    isHighlighted: false,
-    isEdited: false,
-    isEmote: false,
-    body: "",
-    rich: [],
-    joinsMosaic: false,
-    contentRevision: 0,
-    pollEndLines: [],
-    sendState: "Sent",
-    reactions: [],
-    readBy: [],
-    canReply: false,
-    canEdit: false,
-    canDelete: false,
-    ...more,
-  };
+  const { senderId: _, senderInitials: __, senderAvatarIndex: ___, ...item } = messageItem({ canReply: false });
+  return { ...item, itemId: `item-${rows}`, kind, senderName: "", ...more };
 }
 
 /** A text message that the server has; each is a minute later than the one made before it. */
@@ -133,7 +89,7 @@ export function message(sender: PersonFace, body: string, more: Partial<MessageI
     senderAvatarIndex: sender.avatarIndex,
     senderInitials: sender.initials,
     body,
-    rich: [paragraph(body)],
+    rich: [textBlock([body])],
     canReply: true,
   });
   return {
