@@ -3,12 +3,12 @@ export type Receiver = "session" | "app" | "timeline" | "composer";
 
 /**
  * How the core host answers a request. It hands most of them on: it calls the receiver's operation of the same name with
- * the same arguments (a timeline's and a composer's without the key) and answers what that gives, bytes, or "nothing".
- * "at once" marks an operation that has done its work when it returns. The core host has code of its own for the rest.
+ * the same arguments (a timeline's and a composer's without the key) and answers what that gives, or "nothing". "at once"
+ * marks an operation that has done its work when it returns. The core host has code of its own for the rest.
  */
 export type Route =
   | Receiver
-  | `${Receiver}, ${"nothing" | "bytes" | "at once"}`
+  | `${Receiver}, ${"nothing" | "at once"}`
   | "core host"
   /** The core host's own code, which needs the signed-in session. */
   | "core host, in session";
@@ -19,11 +19,7 @@ type Nothing = ReturnType<() => void>;
 /** The routes that fit an answer. */
 type RouteFor<Answer> =
   | Extract<Route, `core host${string}`>
-  | ([Answer] extends [Nothing]
-      ? `${Receiver}, ${"nothing" | "at once"}`
-      : [Answer] extends [Uint8Array]
-        ? `${Receiver}, bytes`
-        : Receiver);
+  | ([Answer] extends [Nothing] ? `${Receiver}, ${"nothing" | "at once"}` : Receiver);
 
 /** One route for each request of a family. A family is an interface whose methods are its requests. */
 export type Routes<Family> = {

@@ -20,7 +20,7 @@ export interface WorkspaceRequests {
 }
 
 export const WORKSPACE = {
-  avatar: "session, bytes",
+  avatar: "session",
   unreadStart: "session",
   markRead: "session, nothing",
   roomPlace: "session",

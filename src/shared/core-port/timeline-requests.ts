@@ -112,7 +112,7 @@ export const MESSAGE_CONTENT = {
   pollIsComplete: "app",
   timelineMedia: "core host",
   linkPreview: "timeline",
-  linkPicture: "timeline, bytes",
+  linkPicture: "timeline",
   removeLinkPreview: "timeline, nothing",
 } as const satisfies Routes<MessageContentRequests>;
 
@@ -138,8 +138,8 @@ export const GIFS = {
   gifCategories: "session",
   gifTrending: "session",
   gifSearch: "session",
-  gifPreview: "session, bytes",
-  klipyGifBytes: "session, bytes",
+  gifPreview: "session",
+  klipyGifBytes: "session",
   gifFavourites: "session",
   setGifFavourite: "session, nothing",
   sendGif: "timeline, nothing",

@@ -1,0 +1,344 @@
+import type { BrowserLogin, CoreApp, CoreSession, Follower, SessionState } from "../../../matrix-core/interface.ts";
+import type { CoreError } from "../../../shared/core-error.ts";
+import type { FromCoreHost } from "../../../shared/core-host-messages.ts";
+import type { Account, ResumeWay, SignedOutNotice, SignInWay } from "../../../shared/core-port/account.ts";
+import type { UserId } from "../../../shared/core-port/identifiers.ts";
+import { present } from "../../../shared/core-port/present.ts";
+import { Logger } from "../../../shared/log.ts";
+import type { PendingWork } from "../pending-work.ts";
+import { decodeRejection, refusal } from "../rejection.ts";
+import { SignInRegistry } from "./sign-in-registry.ts";
+
+const logger = new Logger("composition/core-host/account/session-holder");
+
+interface SignedInRecord {
+  readonly session: CoreSession;
+  readonly userId: UserId;
+  readonly followers: Follower[];
+}
+
+/** A session to which the homeserver wants the reader to sign in again. */
+interface SoftLogout {
+  readonly userId: UserId;
+  readonly way: ResumeWay;
+  /** The old session's close, which never fails. Two sessions may not have the stores open at once. */
+  readonly closed: Promise<void>;
+}
+
+const signedOut = (notice?: SignedOutNotice): Account => present({ kind: "SignedOut" as const, notice });
+const cancelled = (): CoreError => refusal("the sign-in was cancelled", "LoginCancelled");
+const isLost = (failure: unknown): boolean => decodeRejection(failure).kind === "SessionLost";
+
+/**
+ * Keeps the one session and the account's state: restoring, signing in by password or browser, soft log-outs and
+ * resuming, signing out. Whatever the Matrix core reports for a session that is not the signed-in one is dropped.
+ */
+export class SessionHolder {
+  readonly #app: CoreApp;
+  readonly #work: PendingWork;
+  readonly #toMain: (message: FromCoreHost) => void;
+  readonly #accountListeners = new Set<(account: Account) => void>();
+  readonly #endListeners = new Set<() => void>();
+  readonly #attempts = new SignInRegistry();
+  #account: Account = { kind: "Restoring" };
+  #signedIn: SignedInRecord | undefined;
+  #softLogout: SoftLogout | undefined;
+
+  constructor(app: CoreApp, work: PendingWork, toMain: (message: FromCoreHost) => void) {
+    this.#app = app;
+    this.#work = work;
+    this.#toMain = toMain;
+  }
+
+  /** Calls the listener with the current account at once and after each change, until the function given back runs. */
+  followAccount(listener: (account: Account) => void): () => void {
+    const own = (account: Account): void => listener(account);
+    this.#accountListeners.add(own);
+    own(this.#account);
+    return () => this.#accountListeners.delete(own);
+  }
+
+  /** Calls the listener at each end of the signed-in session, before it is closed. */
+  onSessionEnd(listener: () => void): () => void {
+    const own = (): void => listener();
+    this.#endListeners.add(own);
+    return () => this.#endListeners.delete(own);
+  }
+
+  session(): CoreSession | undefined {
+    return this.#signedIn?.session;
+  }
+
+  /** The signed-in session; a soft-logged-out one is none. */
+  signedInSession(): CoreSession {
+    const session = this.session();
+    if (session === undefined) throw refusal("no session is signed in");
+    return session;
+  }
+
+  async closeWaitsForBackup(): Promise<boolean> {
+    return (await this.session()?.closeWaitsForBackup()) ?? false;
+  }
+
+  async restore(): Promise<void> {
+    try {
+      const session = await this.#app.restore();
+      if (session === undefined) this.#setAccount(signedOut());
+      else await this.#begin(session);
+    } catch (error) {
+      logger.warn("the stored session could not be restored", { error });
+      this.#setAccount(signedOut(isLost(error) ? "SessionLost" : undefined));
+    }
+  }
+
+  async signInWay(homeserver: string): Promise<SignInWay> {
+    this.#demandSignedOut();
+    const attempt = this.#attempts.start();
+    this.#setAccount({ kind: "SigningIn", step: "AskingServer" });
+    const asking = this.#app.signInWay(homeserver);
+    await Promise.allSettled([asking]);
+    // A cancel has set the account already.
+    if (!this.#attempts.isCurrent(attempt)) throw cancelled();
+    this.#setAccount(signedOut());
+    return asking;
+  }
+
+  async signInWithPassword(homeserver: string, user: string, password: string): Promise<void> {
+    this.#demandSignedOut();
+    this.#setAccount({ kind: "SigningIn", step: "Password" });
+    await this.#begin(await this.#orGoBack(() => this.#app.loginWithPassword(homeserver, user, password)));
+  }
+
+  async resumeWithPassword(password: string): Promise<void> {
+    const { userId, closed } = this.#demandSoftLogout();
+    this.#setAccount({ kind: "SigningIn", step: "Password", userId });
+    const session = await this.#orGoBack(async () => {
+      await closed;
+      return this.#app.resumeWithPassword(password);
+    });
+    await this.#begin(session);
+  }
+
+  async signInWithBrowser(homeserver: string): Promise<void> {
+    this.#demandSignedOut();
+    await this.#runBrowserLogin(() => this.#app.startLogin(homeserver));
+  }
+
+  async resumeWithBrowser(): Promise<void> {
+    const softLogout = this.#demandSoftLogout();
+    await this.#runBrowserLogin(async () => {
+      await softLogout.closed;
+      return this.#app.startOAuthResume();
+    }, softLogout);
+  }
+
+  /** Cancels what waits for the homeserver or the browser. Signing in by password can't be cancelled. */
+  async cancelSignIn(): Promise<void> {
+    if (this.#account.kind !== "SigningIn" || this.#account.step === "Password") return;
+    const cancelling = this.#attempts.cancel();
+    this.#setAccount(this.#beforeAttempt());
+    await cancelling;
+  }
+
+  async signOut(): Promise<void> {
+    if (this.#account.kind === "SoftLoggedOut" && this.#softLogout) return this.#signOutSoftLoggedOut(this.#softLogout);
+    const record = this.#end();
+    if (record === undefined) throw refusal("no session is signed in");
+    await this.#signOutAndClose(record.session);
+  }
+
+  /** Closes the session without signing it out. */
+  async close(): Promise<void> {
+    await this.#end()?.session.close();
+  }
+
+  #setAccount(account: Account): void {
+    this.#account = account;
+    for (const listener of [...this.#accountListeners]) listener(account);
+  }
+
+  #demandSignedOut(): void {
+    if (this.#account.kind !== "SignedOut") throw refusal("a session is signed in or under way");
+  }
+
+  #demandSoftLogout(): SoftLogout {
+    if (this.#account.kind === "SoftLoggedOut" && this.#softLogout) return this.#softLogout;
+    throw refusal("no session is soft-logged-out");
+  }
+
+  /** Where the account stood before an attempt to sign in or resume. */
+  #beforeAttempt(): Account {
+    if (this.#softLogout === undefined) return signedOut();
+    const { userId, way } = this.#softLogout;
+    return { kind: "SoftLoggedOut", userId, way };
+  }
+
+  /** Sets the account to where a failed attempt leads. */
+  #goBack(failure: unknown): void {
+    if (this.#softLogout !== undefined && isLost(failure)) {
+      this.#softLogout = undefined;
+      this.#setAccount(signedOut("SessionLost"));
+    } else {
+      this.#setAccount(this.#beforeAttempt());
+    }
+  }
+
+  async #orGoBack<Result>(attempt: () => Promise<Result>): Promise<Result> {
+    try {
+      return await attempt();
+    } catch (error) {
+      this.#goBack(error);
+      throw error;
+    }
+  }
+
+  async #runBrowserLogin(start: () => Promise<BrowserLogin>, resumed?: SoftLogout): Promise<void> {
+    const attempt = this.#attempts.start();
+    this.#setAccount(present({ kind: "SigningIn" as const, step: "Browser" as const, userId: resumed?.userId }));
+    let session: CoreSession;
+    try {
+      const login = await start();
+      if (!this.#attempts.keep(attempt, login)) {
+        await login.cancel();
+        throw cancelled();
+      }
+      try {
+        this.#toMain({ type: "openBrowser", url: login.authorisationUrl() });
+        session = await login.finish();
+      } finally {
+        this.#attempts.release(attempt);
+      }
+    } catch (error) {
+      if (!this.#attempts.isCurrent(attempt)) throw cancelled();
+      this.#goBack(error);
+      throw error;
+    }
+    if (this.#attempts.isCurrent(attempt)) return this.#begin(session);
+    if (resumed === undefined) await this.#signOutLate(session);
+    await session.close();
+    throw cancelled();
+  }
+
+  /** A new sign-in that finished after its cancel leaves nothing behind, neither here nor on the server. */
+  async #signOutLate(session: CoreSession): Promise<void> {
+    try {
+      const confirmedByServer = await this.#app.signOut(session);
+      logger.info("a sign-in finished after its cancel and is signed out", { confirmedByServer });
+    } catch (error) {
+      logger.error("a sign-in that finished after its cancel could not be signed out", { error });
+    }
+  }
+
+  async #begin(session: CoreSession): Promise<void> {
+    const record: SignedInRecord = { session, userId: session.userId(), followers: [] };
+    const { userId } = record;
+    this.#signedIn = record;
+    this.#softLogout = undefined;
+    this.#setAccount({ kind: "SignedIn", userId, sync: "Idle" });
+    try {
+      this.#hold(
+        record,
+        session.followState((state) => this.#takeState(record, state)),
+      );
+      this.#hold(
+        record,
+        session.followSync((sync) => {
+          if (this.#signedIn === record) this.#setAccount({ kind: "SignedIn", userId, sync });
+        }),
+      );
+      this.#hold(record, session.keepChannelsJoined());
+      this.#hold(record, await session.followAlerts((alert) => this.#toMain({ type: "alert", alert })));
+    } catch (error) {
+      if (this.#signedIn === record) {
+        this.#end();
+        this.#setAccount(signedOut());
+        await session.close();
+      }
+      throw error;
+    }
+  }
+
+  /** Keeps a follower for as long as the record is the signed-in one; it may have ended while the follower opened. */
+  #hold(record: SignedInRecord, follower: Follower): void {
+    if (this.#signedIn === record) record.followers.push(follower);
+    else follower.close();
+  }
+
+  #takeState(record: SignedInRecord, state: SessionState): void {
+    if (this.#signedIn !== record) return;
+    if (state.kind === "SoftLoggedOut") {
+      this.#takeSoftLogout(record);
+    } else if (state.kind === "Ended") {
+      const { reason } = state;
+      logger.warn("the homeserver ended the session", { reason });
+      this.#end();
+      this.#setAccount(signedOut(reason === "SignedOut" ? undefined : "SessionEnded"));
+      this.#work.start("closing the ended session", () => record.session.close());
+    }
+  }
+
+  #takeSoftLogout({ session, userId }: SignedInRecord): void {
+    let way: ResumeWay;
+    try {
+      way = session.resumeWay() === "Browser" ? "Browser" : "Password";
+    } catch (error) {
+      logger.error("the soft-logged-out session's way could not be read", { error });
+      this.#end();
+      this.#setAccount(signedOut("SessionEnded"));
+      this.#work.start("closing the ended session", () => session.close());
+      return;
+    }
+    logger.warn("the homeserver soft-logged the session out");
+    this.#end();
+    const closed = (async () => {
+      try {
+        await session.close();
+      } catch (error) {
+        logger.warn("the soft-logged-out session could not be closed", { error });
+      }
+    })();
+    this.#work.start("closing the soft-logged-out session", () => closed);
+    this.#softLogout = { userId, way, closed };
+    this.#setAccount(this.#beforeAttempt());
+  }
+
+  /** Lets go of the signed-in session and tells everybody who works on it; who asked for the end closes it. */
+  #end(): SignedInRecord | undefined {
+    const record = this.#signedIn;
+    if (record === undefined) return undefined;
+    this.#signedIn = undefined;
+    for (const listener of [...this.#endListeners]) listener();
+    for (const follower of record.followers.splice(0)) follower.close();
+    return record;
+  }
+
+  /** The stored session has to be opened again, since only an open session can be signed out. */
+  async #signOutSoftLoggedOut({ closed }: SoftLogout): Promise<void> {
+    await closed;
+    let session: CoreSession | undefined;
+    try {
+      session = await this.#app.restore();
+    } catch (error) {
+      if (!isLost(error)) throw error;
+      logger.warn("the soft-logged-out session could not be restored for its sign-out", { error });
+    }
+    this.#softLogout = undefined;
+    if (session === undefined) this.#setAccount(signedOut());
+    else await this.#signOutAndClose(session);
+  }
+
+  async #signOutAndClose(session: CoreSession): Promise<void> {
+    let notice: SignedOutNotice | undefined;
+    try {
+      const confirmedByServer = await this.#app.signOut(session);
+      logger.info("the session is signed out", { confirmedByServer });
+      if (!confirmedByServer) notice = "ServerNotReached";
+    } finally {
+      try {
+        await session.close();
+      } finally {
+        this.#setAccount(signedOut(notice));
+      }
+    }
+  }
+}

@@ -1,0 +1,181 @@
+import type { ChildPort } from "../../desktop-shell/child/child-port.ts";
+import type { CoreApp, CoreModule } from "../../matrix-core/interface.ts";
+import type { FromCoreHost, ToCoreHost } from "../../shared/core-host-messages.ts";
+import type { ClosingKind } from "../../shared/core-port/account.ts";
+import type { CoreHostMessage, PageMessage } from "../../shared/core-port/port-messages.ts";
+import { present } from "../../shared/core-port/present.ts";
+import { Logger } from "../../shared/log.ts";
+import type { SessionHolder } from "./account/session-holder.ts";
+import { IdentityResetHolder } from "./encryption/identity-reset-holder.ts";
+import { VerificationHolder } from "./encryption/verification-holder.ts";
+import type { PendingWork } from "./pending-work.ts";
+import { decodeRejection } from "./rejection.ts";
+import { type AnswerRequest, requestAnswerer } from "./requests/answer-request.ts";
+import type { Holders } from "./requests/own-answers.ts";
+import { ListingHolder } from "./rooms/listing-holder.ts";
+import { RailHolder } from "./rooms/rail-holder.ts";
+import { saveFileFrom } from "./rooms/save-file.ts";
+import { PageSubscriptions } from "./streams/page-subscriptions.ts";
+import { TimelineHolder } from "./timeline/timeline-holder.ts";
+import { within } from "./within.ts";
+
+const logger = new Logger("composition/core-host/dispatcher");
+
+/**
+ * The stop's waits. The main process ends this one 10 s after it asked for the stop, and closing the session can take
+ * 4 s of them; a homeserver that hangs must not cost the clean close.
+ */
+const FINISH_WRITES_LIMIT_MS = 2000;
+const PENDING_WORK_LIMIT_MS = 3000;
+const ENDED_CALLS_LIMIT_MS = 500;
+
+/** The port of one page load and what that page follows. */
+interface Attached {
+  readonly port: ChildPort;
+  readonly subscriptions: PageSubscriptions;
+}
+
+/** Serves the core port of the page that is loaded: its requests, its streams and, at the stop, its held writes. */
+export class PortDispatcher {
+  readonly #account: SessionHolder;
+  readonly #app: CoreApp;
+  readonly #work: PendingWork;
+  readonly #holders: Holders;
+  readonly #answerRequest: AnswerRequest;
+  #attached: Attached | undefined;
+  /** Ends the stop's wait for the page's held writes. */
+  #writesFinished: (() => void) | undefined;
+
+  constructor(account: SessionHolder, app: CoreApp, module: CoreModule, work: PendingWork) {
+    this.#account = account;
+    this.#app = app;
+    this.#work = work;
+    this.#holders = {
+      rails: new RailHolder(app),
+      timelines: new TimelineHolder(work),
+      listings: new ListingHolder(),
+      verifications: new VerificationHolder(work),
+      resets: new IdentityResetHolder(work),
+    };
+    this.#answerRequest = requestAnswerer(account, app, module, this.#holders);
+    account.onSessionEnd(() => {
+      this.#endHeld();
+      this.#attached?.subscriptions.endSession();
+    });
+  }
+
+  /** Serves the port from now on, in place of the one before. */
+  attach(port: ChildPort): void {
+    this.#detach();
+    const post = (message: CoreHostMessage): void => this.#post(attached, message);
+    const subscriptions = new PageSubscriptions(post, this.#account, this.#holders, this.#work);
+    const attached: Attached = { port, subscriptions };
+    this.#attached = attached;
+    port.listen(
+      (message) => this.#receive(attached, message as PageMessage),
+      () => {
+        if (this.#attached === attached) this.#detach();
+      },
+    );
+  }
+
+  /** Takes the page's held writes, lets go of the page and waits for what is under way, within limits. */
+  async stop(): Promise<void> {
+    await this.#pageWritesFinished();
+    this.#detach();
+    const settled = this.#work.settled();
+    if (!(await within(PENDING_WORK_LIMIT_MS, settled))) {
+      logger.warn("work is still under way at the stop, so its calls are ended", { limitMs: PENDING_WORK_LIMIT_MS });
+    }
+    this.#app.endCalls();
+    if (!(await within(ENDED_CALLS_LIMIT_MS, settled))) {
+      logger.warn("work is left unfinished at the stop", { limitMs: ENDED_CALLS_LIMIT_MS });
+    }
+  }
+
+  /** Saves a file for the main process. The page's port reaches no save. */
+  saveFile(
+    { id, source, path }: Extract<ToCoreHost, { type: "saveFile" }>,
+    reply: (message: FromCoreHost) => void,
+  ): void {
+    this.#work.start("the main process's file save", async () => {
+      try {
+        await saveFileFrom(this.#holders, source, path);
+        reply({ type: "fileSaved", id });
+      } catch (error) {
+        reply({ type: "fileSaved", id, error: decodeRejection(error) });
+      }
+    });
+  }
+
+  tellClosing(kind: ClosingKind): void {
+    this.#attached?.subscriptions.tellClosing(kind);
+  }
+
+  #receive(attached: Attached, message: PageMessage): void {
+    if (this.#attached !== attached) return;
+    switch (message.type) {
+      case "request":
+        this.#work.start(`the request ${message.method}`, () => this.#answer(attached, message));
+        break;
+      case "subscribe":
+        attached.subscriptions.subscribe(message);
+        break;
+      case "cancel":
+        attached.subscriptions.cancel(message.id);
+        break;
+      case "writesFinished":
+        this.#writesFinished?.();
+        break;
+    }
+  }
+
+  async #answer(attached: Attached, { id, method, args }: Extract<PageMessage, { type: "request" }>): Promise<void> {
+    let value: unknown;
+    try {
+      value = exact(await this.#answerRequest(method, args));
+    } catch (error) {
+      return this.#post(attached, { type: "answer", id, error: decodeRejection(error) });
+    }
+    this.#post(attached, present({ type: "answer" as const, id, value }));
+  }
+
+  #post(attached: Attached, message: CoreHostMessage): void {
+    if (this.#attached === attached) attached.port.post(message);
+    else logger.debug("a message for a replaced port is dropped", { type: message.type });
+  }
+
+  /** Ends what the page holds within its session but follows by no stream. */
+  #endHeld(): void {
+    this.#holders.resets.end();
+    this.#holders.listings.end();
+  }
+
+  #detach(): void {
+    const attached = this.#attached;
+    if (attached === undefined) return;
+    this.#attached = undefined;
+    this.#endHeld();
+    attached.subscriptions.cancelAll();
+    attached.port.close();
+    this.#writesFinished?.();
+  }
+
+  async #pageWritesFinished(): Promise<void> {
+    const attached = this.#attached;
+    if (attached === undefined) return;
+    const finished = new Promise<void>((resolve) => {
+      this.#writesFinished = resolve;
+    });
+    this.#post(attached, { type: "finishWrites" });
+    if (!(await within(FINISH_WRITES_LIMIT_MS, finished))) {
+      logger.warn("the page did not hand in its held writes in time", { limitMs: FINISH_WRITES_LIMIT_MS });
+    }
+    this.#writesFinished = undefined;
+  }
+}
+
+/** Bytes that are a piece of a larger buffer would take the whole buffer with them across the port. */
+function exact(value: unknown): unknown {
+  return value instanceof Uint8Array && value.byteLength < value.buffer.byteLength ? new Uint8Array(value) : value;
+}

@@ -1,0 +1,40 @@
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { openParentChannel } from "../../desktop-shell/child/parent-channel.ts";
+import type { CoreModule } from "../../matrix-core/interface.ts";
+import type { ToCoreHost } from "../../shared/core-host-messages.ts";
+import { HOST_LOG_PREFIX, Logger, startLog } from "../../shared/log.ts";
+import { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
+import { mainProcessMessages } from "./message-queue.ts";
+
+/** The core host: the process that loads the Matrix core and serves the page. */
+const logger = new Logger("composition/core-host/main");
+
+const CORE_MODULE = "talvero-core.mjs";
+
+let logFiles: DailyFileWriter | undefined;
+
+async function exit(code: number): Promise<void> {
+  await logFiles?.flush();
+  await channel.sent();
+  process.exit(code);
+}
+
+const receive = mainProcessMessages({
+  toMain: (message) => channel.post(message),
+  loadBinding: async (folder): Promise<CoreModule> => import(pathToFileURL(join(folder, CORE_MODULE)).href),
+  startLogFiles: (folder) => {
+    logFiles = new DailyFileWriter(folder, HOST_LOG_PREFIX);
+    startLog(logFiles.sink());
+  },
+  exit,
+});
+
+const channel = openParentChannel((message, ports) => void receive(message as ToCoreHost, ports));
+
+// A promise that nobody waits for, deep in a library, is no reason to take the reader's session down.
+process.on("unhandledRejection", (error) => logger.error("a failure reached nobody", { error }));
+process.on("uncaughtException", (error) => {
+  logger.error("the core host failed", { error });
+  void exit(1);
+});

@@ -1,0 +1,111 @@
+import type { CoreApp, CoreModule, CoreSession } from "../../../matrix-core/interface.ts";
+import type { PollDuration } from "../../../shared/core-port/composing.ts";
+import type { REQUESTS, RequestAnswer, RequestArgs, RequestName } from "../../../shared/core-port/requests.ts";
+import { lookSheet } from "../../../shared/look/look-sheet.ts";
+import type { SessionHolder } from "../account/session-holder.ts";
+import { fromSignOutRoute } from "../encryption/encryption-records.ts";
+import type { IdentityResetHolder } from "../encryption/identity-reset-holder.ts";
+import { fromInviteCandidate, fromPlace, fromSwitchEntry, fromSwitchResults } from "../rooms/room-records.ts";
+import type { StreamHolders } from "../streams/session-streams.ts";
+import { fromCompletionRow, fromFilesOutcome, fromSendOutcome } from "../timeline/composer-records.ts";
+
+export interface Holders extends StreamHolders {
+  readonly resets: IdentityResetHolder;
+}
+
+type Answered<Name extends RequestName> = RequestAnswer<Name> | Promise<RequestAnswer<Name>>;
+
+/** Code for exactly those requests that the core host does not hand on by name. */
+export type OwnAnswers = {
+  readonly [Name in RequestName as (typeof REQUESTS)[Name] extends "core host" ? Name : never]: (
+    ...args: RequestArgs<Name>
+  ) => Answered<Name>;
+} & {
+  readonly [Name in RequestName as (typeof REQUESTS)[Name] extends "core host, in session" ? Name : never]: (
+    session: CoreSession,
+    ...args: RequestArgs<Name>
+  ) => Answered<Name>;
+};
+
+const HOUR_MS = 3_600_000;
+const DURATION_MS: Readonly<Record<PollDuration, number>> = {
+  OneHour: HOUR_MS,
+  FourHours: 4 * HOUR_MS,
+  EightHours: 8 * HOUR_MS,
+  TwentyFourHours: 24 * HOUR_MS,
+  ThreeDays: 72 * HOUR_MS,
+  OneWeek: 168 * HOUR_MS,
+};
+
+export function ownAnswers(account: SessionHolder, app: CoreApp, module: CoreModule, holders: Holders): OwnAnswers {
+  const { rails, timelines, listings, verifications, resets } = holders;
+  return {
+    signInWay: (homeserver) => account.signInWay(homeserver),
+    signInWithBrowser: (homeserver) => account.signInWithBrowser(homeserver),
+    signInWithPassword: (homeserver, user, password) => account.signInWithPassword(homeserver, user, password),
+    cancelSignIn: () => account.cancelSignIn(),
+    resumeWithPassword: (password) => account.resumeWithPassword(password),
+    resumeWithBrowser: () => account.resumeWithBrowser(),
+    signOut: () => account.signOut(),
+
+    rememberedPlaces: async () => {
+      const places = await app.rememberedPlaces();
+      return { ...places, shown: fromPlace(places.shown) };
+    },
+    rememberPlace: (place) => app.rememberPlace(fromPlace(place)),
+    rememberRoom: (place, roomId) => app.rememberRoom(fromPlace(place), roomId),
+
+    setRoomsPlacement: (placement) => rails.choose(placement, () => app.setRoomsPlacement(placement)),
+    lookMarks: () => module.lookMarks(),
+    defaultLookSettings: () => module.defaultLookSettings(),
+    lookSheet: (request) => lookSheet(request, module),
+
+    paginateBackwards: (key, count) => timelines.paginateBackwards(key, count),
+    paginateForwards: (key, count) => timelines.paginateForwards(key, count),
+    newestSeen: (key) => timelines.newestSeen(key),
+    timelinePicture: (key, itemId, width, height) => timelines.picture(key, itemId, width, height),
+    timelineMedia: async (key, itemId) => (await timelines.timeline(key)).media(itemId),
+    deleteMessage: async (key, itemId) => (await timelines.timeline(key)).delete(itemId),
+    startPoll: async (key, { question, answers, allowsMultiple, duration }) =>
+      (await timelines.timeline(key)).startPoll(question, answers, allowsMultiple, DURATION_MS[duration]),
+
+    sendMarkdown: async (key, markdown, reply) =>
+      fromSendOutcome(await (await timelines.composer(key)).send(markdown, reply)),
+    sendFiles: async (key, files, caption, reply) =>
+      fromFilesOutcome(await (await timelines.composer(key)).sendFiles(files, caption, reply)),
+    retrySend: async (key, itemId) => (await timelines.composer(key)).retry(itemId),
+    cancelSend: async (key, itemId) => (await timelines.composer(key)).cancel(itemId),
+    editMessage: async (key, itemId, markdown) => (await timelines.composer(key)).edit(itemId, markdown),
+    setTyping: (key, on) => timelines.setTyping(key, on),
+    draft: async (key) => (await (await timelines.composer(key)).draft()) || undefined,
+    completions: async (key, list, query, spaceId) =>
+      (await (await timelines.composer(key)).complete(list, query, spaceId)).map(fromCompletionRow),
+    completeBanned: async (key, query) =>
+      (await (await timelines.composer(key)).completeBanned(query)).map(fromCompletionRow),
+    completeOthers: async (key, query) =>
+      (await (await timelines.composer(key)).completeOthers(query)).map(fromCompletionRow),
+
+    startIdentityReset: (session) => resets.start(session),
+    finishIdentityReset: (password) => resets.finish(password),
+    cancelIdentityReset: () => resets.cancel(),
+    confirmVerification: () => verifications.confirm(),
+    declineVerification: () => verifications.decline(),
+    deviceSignOutRoute: async (session, deviceId) => fromSignOutRoute(await session.deviceSignOutRoute(deviceId)),
+
+    setRoomMode: (session, roomId, mode) => session.setRoomMode(roomId, mode),
+    createChannel: (session, spaceId, name, access, categoryId) =>
+      session.createChannel(spaceId, name, access === "Invited", categoryId),
+    inviteCandidates: async (session, roomId) => (await session.inviteCandidates(roomId)).map(fromInviteCandidate),
+    peopleToAdd: async (session, roomId) => (await session.peopleToAdd(roomId)).map(fromInviteCandidate),
+    switchResults: async (session, text) => fromSwitchResults(await session.switchResults(text)),
+    previousChannels: async (session) => (await session.previousChannels()).map(fromSwitchEntry),
+
+    searchMessages: (session, place, roomId, words, filters, sort) =>
+      session.searchMessages(fromPlace(place), roomId, words, filters, sort),
+    loadMoreThreads: (roomId) => listings.loadMoreThreads(roomId),
+    openRoomFiles: (session, roomId) => listings.openFiles(session, roomId),
+    loadMoreRoomFiles: (roomId) => listings.files(roomId).loadMore(),
+    roomFilePicture: (roomId, eventId, width, height) => listings.files(roomId).picture(eventId, width, height),
+    closeRoomFiles: (roomId) => listings.closeFiles(roomId),
+  };
+}

@@ -1,0 +1,107 @@
+import type { CoreSession, Follower, ListChanges, RoomListName } from "../../../matrix-core/interface.ts";
+import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
+import type { STREAMS, StreamArgs, StreamItem, StreamName } from "../../../shared/core-port/streams.ts";
+import { fromEncryptionNotice, fromRecoveryStep, fromVerificationStage } from "../encryption/encryption-records.ts";
+import type { VerificationHolder } from "../encryption/verification-holder.ts";
+import type { ListingHolder } from "../rooms/listing-holder.ts";
+import { fromOwnStatus } from "../rooms/own-status.ts";
+import type { RailHolder } from "../rooms/rail-holder.ts";
+import type { TimelineHolder } from "../timeline/timeline-holder.ts";
+import { fromBindingDiffs } from "./list-changes.ts";
+
+/** Where one subscription's items go. */
+export interface StreamSink<Item = unknown> {
+  item(item: Item): void;
+  /** Ends the subscription with a failure. */
+  fail(error: unknown): void;
+  /** Ends the subscription without one. */
+  end(): void;
+}
+
+export interface StreamHolders {
+  readonly rails: RailHolder;
+  readonly timelines: TimelineHolder;
+  readonly listings: ListingHolder;
+  readonly verifications: VerificationHolder;
+}
+
+/** The streams that live within a session. */
+export type SessionStreamName = {
+  [Name in StreamName]: (typeof STREAMS)[Name] extends "session" ? Name : never;
+}[StreamName];
+
+type Opening<Name extends StreamName> = (
+  session: CoreSession,
+  sink: StreamSink<StreamItem<Name>>,
+  holders: StreamHolders,
+  ...args: StreamArgs<Name>
+) => Follower | Promise<Follower>;
+
+/** Takes each value of the core and sends what it converts to, whole or not at all. */
+function converted<Value, Item>(sink: StreamSink<Item>, convert: (value: Value) => Item): (value: Value) => void {
+  return (value) => {
+    let item: Item;
+    try {
+      item = convert(value);
+    } catch (error) {
+      return sink.fail(error);
+    }
+    sink.item(item);
+  };
+}
+
+const roomList =
+  (list: RoomListName) =>
+  (session: CoreSession, sink: StreamSink<StreamItem<"roomsByName">>): Follower =>
+    session.followRoomList(
+      list,
+      converted<ListChanges<RoomSummary>, StreamItem<"roomsByName">>(sink, fromBindingDiffs),
+    );
+
+/** How each stream is followed in the Matrix core. */
+const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
+  roomsByName: roomList("RoomsByName"),
+  directMessages: roomList("DirectMessages"),
+  conversations: roomList("Conversations"),
+  roomsByActivity: roomList("Rooms"),
+  invitations: roomList("Invitations"),
+  rail: (session, sink, { rails }) => rails.follow(session, { rail: sink.item, end: sink.end }),
+  spaceTree: (session, sink, _, spaceId) => session.followSpace(spaceId, sink.item),
+  ownProfile: (session, sink) => session.followOwnProfile(sink.item),
+  ownStatus: (session, sink) => session.followOwnStatus(converted(sink, fromOwnStatus)),
+  presence: (session, sink) => session.followPresence(sink.item),
+  timeline: (session, sink, { timelines }, key, aroundEventId) =>
+    timelines.follow(session, key, aroundEventId, { rows: converted(sink, fromBindingDiffs), end: sink.end }),
+  typing: (session, sink, _, roomId) => session.followTyping(roomId, sink.item),
+  inboxUnread: (session, sink) => session.followInboxUnread(sink.item),
+  unreadTotal: (session, sink) => session.followUnreadTotal(sink.item),
+  members: (session, sink, _, roomId) => session.followMembers(roomId, sink.item),
+  ignored: (session, sink) => session.followIgnored(sink.item),
+  friends: (session, sink) => session.followFriends(sink.item),
+  roomPins: (session, sink, _, roomId) => session.followPins(roomId, sink.item),
+  pinned: (session, sink, _, roomId) => session.followPinned(roomId, sink.item),
+  threadList: (session, sink, { listings }, roomId) =>
+    listings.followThreads(session, roomId, { threads: sink.item, end: sink.end }),
+  encryptionNotice: (session, sink) => session.followNotice(converted(sink, fromEncryptionNotice)),
+  recoveryStatus: (session, sink) => session.followRecovery(sink.item),
+  recoveryStep: (session, sink) => session.followRecoveryStep(converted(sink, fromRecoveryStep)),
+  incomingRequests: (session, sink) => session.followIncoming(sink.item),
+  verification: (session, sink, { verifications }, start) =>
+    verifications.follow(session, start, { stage: converted(sink, fromVerificationStage), end: sink.end }),
+};
+
+export function isSessionStream(stream: string): stream is SessionStreamName {
+  return Object.hasOwn(OPENINGS, stream);
+}
+
+/** Opens the stream with the page's arguments; closing the follower ends what follows it. */
+export async function openSessionStream(
+  session: CoreSession,
+  stream: SessionStreamName,
+  args: readonly unknown[],
+  sink: StreamSink,
+  holders: StreamHolders,
+): Promise<Follower> {
+  const open = OPENINGS[stream] as (...all: readonly unknown[]) => Follower | Promise<Follower>;
+  return open(session, sink, holders, ...args);
+}

@@ -1,0 +1,190 @@
+import type { CoreComposer, CoreSession, CoreTimeline, Follower, ListChanges } from "../../../matrix-core/interface.ts";
+import type { CoreError } from "../../../shared/core-error.ts";
+import type { EventId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { Logger } from "../../../shared/log.ts";
+import { isThread, sameTimeline, type TimelineKey } from "../../../shared/timeline-key.ts";
+import type { PendingWork } from "../pending-work.ts";
+import { refusal } from "../rejection.ts";
+
+const logger = new Logger("composition/core-host/timeline/timeline-holder");
+
+/** Where a timeline's changes go. `end` tells that the core host has stopped following it. */
+export interface TimelineSink {
+  rows(changes: ListChanges<MessageItem>): void;
+  end(): void;
+}
+
+interface OpenedTimeline {
+  readonly key: TimelineKey;
+  /** The opening under way, on which everything that needs the timeline waits. */
+  readonly timeline: Promise<CoreTimeline>;
+  readonly sink: TimelineSink;
+  rows?: Follower;
+  left: boolean;
+  composer?: CoreComposer;
+  /** What the page said last of the reader's typing. */
+  typing: boolean;
+}
+
+const nameOf = (key: TimelineKey): string =>
+  isThread(key) ? `the thread ${key.threadRootId} of ${key.roomId}` : `the timeline of ${key.roomId}`;
+const notOpen = (key: TimelineKey): CoreError => refusal(`${nameOf(key)} is not open`);
+
+/**
+ * Keeps the one room timeline that the page has open and, beside it, one thread of that room. Leaving a timeline lets
+ * the core send the read receipt that it held back, so every timeline opened is left once, also when its opening is
+ * still under way.
+ */
+export class TimelineHolder {
+  readonly #work: PendingWork;
+  #room: OpenedTimeline | undefined;
+  #thread: OpenedTimeline | undefined;
+
+  constructor(work: PendingWork) {
+    this.#work = work;
+  }
+
+  /** Opens the timeline in place of the one open before and follows its rows until the follower is closed. */
+  async follow(
+    session: CoreSession,
+    key: TimelineKey,
+    aroundEventId: EventId | undefined,
+    sink: TimelineSink,
+  ): Promise<Follower> {
+    const opened = this.#open(session, key, aroundEventId, sink);
+    let timeline: CoreTimeline;
+    try {
+      timeline = await opened.timeline;
+    } catch (error) {
+      this.#release(opened);
+      throw error;
+    }
+    if (!opened.left) {
+      try {
+        opened.rows = timeline.followRows((changes) => sink.rows(changes));
+      } catch (error) {
+        this.#leave(opened);
+        throw error;
+      }
+    }
+    return { close: () => this.#leave(opened) };
+  }
+
+  async paginateBackwards(key: TimelineKey, count: number): Promise<boolean> {
+    return (await this.#find(key).timeline).paginateBackwards(count);
+  }
+
+  async paginateForwards(key: TimelineKey, count: number): Promise<boolean> {
+    return (await this.#find(key).timeline).paginateForwards(count);
+  }
+
+  async picture(key: TimelineKey, itemId: string, width: number, height: number): Promise<Uint8Array> {
+    return (await this.#find(key).timeline).picture(itemId, width, height);
+  }
+
+  async newestSeen(key: TimelineKey): Promise<void> {
+    (await this.#find(key).timeline).seen();
+  }
+
+  /** The open timeline; it fails when it was left while it opened. */
+  async timeline(key: TimelineKey): Promise<CoreTimeline> {
+    const timeline = await this.timelineIfOpen(key);
+    if (timeline === undefined) throw notOpen(key);
+    return timeline;
+  }
+
+  async timelineIfOpen(key: TimelineKey): Promise<CoreTimeline | undefined> {
+    const opened = this.#held(key);
+    const timeline = await opened?.timeline;
+    return opened?.left ? undefined : timeline;
+  }
+
+  async composer(key: TimelineKey): Promise<CoreComposer> {
+    const opened = this.#find(key);
+    const timeline = await this.timeline(key);
+    opened.composer ??= timeline.composer();
+    return opened.composer;
+  }
+
+  async setTyping(key: TimelineKey, on: boolean): Promise<void> {
+    const opened = this.#find(key);
+    const composer = await this.composer(key);
+    opened.typing = on;
+    await composer.typing(on);
+  }
+
+  #held(key: TimelineKey): OpenedTimeline | undefined {
+    const opened = isThread(key) ? this.#thread : this.#room;
+    return opened && sameTimeline(opened.key, key) ? opened : undefined;
+  }
+
+  #find(key: TimelineKey): OpenedTimeline {
+    const opened = this.#held(key);
+    if (opened === undefined) throw notOpen(key);
+    return opened;
+  }
+
+  #open(
+    session: CoreSession,
+    key: TimelineKey,
+    aroundEventId: EventId | undefined,
+    sink: TimelineSink,
+  ): OpenedTimeline {
+    if (isThread(key)) {
+      if (aroundEventId !== undefined) throw refusal(`${nameOf(key)} opens on its root only`);
+      if (this.#room?.key.roomId !== key.roomId) throw notOpen({ roomId: key.roomId });
+    }
+    this.#leaveAndEnd(isThread(key) ? this.#thread : this.#room);
+    const opening = async (): Promise<CoreTimeline> =>
+      isThread(key)
+        ? session.openThread(key.roomId, key.threadRootId)
+        : session.openTimeline(key.roomId, aroundEventId);
+    const opened: OpenedTimeline = { key, timeline: opening(), sink, left: false, typing: false };
+    if (isThread(key)) this.#thread = opened;
+    else this.#room = opened;
+    return opened;
+  }
+
+  #leaveAndEnd(opened: OpenedTimeline | undefined): void {
+    if (opened === undefined) return;
+    this.#leave(opened);
+    opened.sink.end();
+  }
+
+  /** Lets go of the timeline at once: nothing of it reaches the page any more. A room's thread goes with the room. */
+  #release(opened: OpenedTimeline): void {
+    opened.left = true;
+    opened.rows?.close();
+    if (this.#thread === opened) this.#thread = undefined;
+    if (this.#room !== opened) return;
+    this.#room = undefined;
+    this.#leaveAndEnd(this.#thread);
+  }
+
+  #leave(opened: OpenedTimeline): void {
+    if (opened.left) return;
+    this.#release(opened);
+    this.#work.start(`leaving ${nameOf(opened.key)}`, async () => {
+      const timeline = await opened.timeline.catch(() => undefined);
+      if (timeline === undefined) return;
+      if (opened.typing) await this.#stopTyping(opened);
+      try {
+        const markerMoved = await timeline.leave();
+        logger.debug("the timeline is left", { ...opened.key, markerMoved });
+      } catch (error) {
+        logger.warn("the timeline could not be left", { ...opened.key, error });
+      } finally {
+        await timeline.close();
+      }
+    });
+  }
+
+  async #stopTyping({ key, composer }: OpenedTimeline): Promise<void> {
+    try {
+      await composer?.typing(false);
+    } catch (error) {
+      logger.warn("the typing notice could not be stopped", { ...key, error });
+    }
+  }
+}
