@@ -1,0 +1,66 @@
+import { useEffect, useState } from "react";
+import { Logger } from "../../../shared/log.ts";
+
+const logger = new Logger("common/controls/emoji/emoji-button");
+
+/** The side of a face on its button, in pixels. */
+const FACE_SIZE = 18;
+
+/** From this lightness on a pixel belongs to the body of the face; eyes, mouth and outline are darker. */
+const BODY_LIGHTNESS = 128;
+
+/** The pixels (red, green, blue, alpha) with the face's body in white and all else clear. */
+export function silhouetteMask(pixels: ArrayLike<number>): Uint8ClampedArray<ArrayBuffer> {
+  const mask = new Uint8ClampedArray(pixels.length);
+  for (let at = 0; at + 3 < pixels.length; at += 4) {
+    const [red = 0, green = 0, blue = 0, alpha = 0] = [pixels[at], pixels[at + 1], pixels[at + 2], pixels[at + 3]];
+    const lightness = 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+    mask.set([255, 255, 255, lightness >= BODY_LIGHTNESS ? alpha : 0], at);
+  }
+  return mask;
+}
+
+/** Makes a picture of the face's silhouette; none where the page can't draw off the screen. */
+async function silhouetteOf(face: string): Promise<string | undefined> {
+  if (typeof OffscreenCanvas === "undefined") return undefined;
+  const side = Math.round(FACE_SIZE * window.devicePixelRatio);
+  const surface = new OffscreenCanvas(side, side);
+  const drawing = surface.getContext("2d", { willReadFrequently: true });
+  if (!drawing) return undefined;
+  drawing.font = `${Math.round(side * 0.85)}px sans-serif`;
+  drawing.textAlign = "center";
+  drawing.textBaseline = "middle";
+  drawing.fillText(face, side / 2, side / 2);
+  const { data } = drawing.getImageData(0, 0, side, side);
+  drawing.putImageData(new ImageData(silhouetteMask(data), side, side), 0, 0);
+  return URL.createObjectURL(await surface.convertToBlob());
+}
+
+/** The address of the face's silhouette once it is made; it is released when the face changes or the view goes. */
+export function useSilhouette(face: string | undefined): string | undefined {
+  const [made, setMade] = useState<{ readonly face: string; readonly url: string }>();
+
+  useEffect(() => {
+    if (!face) return;
+    let isCurrent = true;
+    let address: string | undefined;
+    silhouetteOf(face).then(
+      (url) => {
+        if (!url) return;
+        if (!isCurrent) {
+          URL.revokeObjectURL(url);
+          return;
+        }
+        address = url;
+        setMade({ face, url });
+      },
+      (error: unknown) => logger.warn("an emoji button's silhouette could not be drawn", { error }),
+    );
+    return () => {
+      isCurrent = false;
+      if (address) URL.revokeObjectURL(address);
+    };
+  }, [face]);
+
+  return made && made.face === face ? made.url : undefined;
+}
