@@ -37,6 +37,7 @@ export async function buildProgram(outDir: string, input: Record<string, string>
 const TARGETS: Record<string, () => Promise<unknown>> = {
   renderer: () => buildPages(from("dist/renderer")),
   bridge: () => buildPageScripts(from("dist/bridge")),
+  "core-host": () => buildProgram("dist/main", { "core-host": "src/composition/core-host/main.ts" }),
 };
 
 const wanted = process.argv.slice(2);
