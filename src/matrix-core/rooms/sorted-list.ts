@@ -50,12 +50,16 @@ export class SortedList<Entry, Row> {
       const from = before !== undefined && this.#rule.holds(before) ? this.#placeOf(before) : undefined;
       const isIn = after !== undefined && this.#rule.holds(after);
       if (from === undefined && !isIn) continue;
-      touched += 1;
       if (isIn && from !== undefined && this.#staysAt(from, after)) {
+        const shown = this.#rowOf(this.#entries[from] as Entry);
         this.#entries[from] = after;
-        batch.push({ kind: "Set", index: from, value: this.#rowOf(after) });
+        const row = this.#rowOf(after);
+        if (row === shown) continue;
+        touched += 1;
+        batch.push({ kind: "Set", index: from, value: row });
         continue;
       }
+      touched += 1;
       if (from !== undefined) {
         this.#entries.splice(from, 1);
         batch.push({ kind: "Remove", index: from });

@@ -1,0 +1,128 @@
+import { type Content, number, text } from "../matrix-event.ts";
+import { localPartOf } from "../people/face.ts";
+import { MUTE_END } from "../rooms/own-data.ts";
+import { levelOf, powersOf } from "../rooms/power-levels.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { StoredRoom } from "../storage/room-store.ts";
+import type { Changes, NewEvent, RoomChange } from "../sync/changes.ts";
+import { judge, mayNotifyRoom, mentionsPerson, type PushRules, type Verdict } from "./push-rules.ts";
+import { mutedRooms } from "./room-modes.ts";
+import { type Unread, unreadOf } from "./unread.ts";
+
+/** A live message that the reader's rules want to be told. */
+export interface NotedEvent {
+  readonly roomId: string;
+  readonly event: NewEvent["event"];
+  /** By its clear type and content. */
+  readonly type: string;
+  readonly content: Content;
+}
+
+/** What asks for the reader's attention, and what they have silenced. */
+export interface RoomAttention {
+  readonly rules: () => PushRules;
+  readonly isMuted: (roomId: string) => boolean;
+  /** When a room's mute ends by itself. */
+  readonly muteEndOf: (roomId: string) => number | undefined;
+  readonly unreadOf: (room: StoredRoom) => Unread;
+  /** Rooms that the step silenced, or made heard again. For the step's derivers. */
+  readonly changedRooms: (step: Changes) => readonly string[];
+  /** Hears of each step's live events that notify, after the commit. */
+  readonly follow: (listener: (events: readonly NotedEvent[]) => void) => () => void;
+  readonly close: () => void;
+}
+
+const RULES = "m.push_rules";
+
+/** Judges every new message of others by the reader's push rules and keeps those that mention the reader. */
+export function watchAttention({ database, rooms, events, changes, userId }: SessionContext): RoomAttention {
+  let rules: PushRules | undefined = rooms.accountData(0, RULES);
+  let muted = mutedRooms(rules ?? {});
+  /** As of the last committed step. */
+  let toldMuted = muted;
+  let noted: NotedEvent[] = [];
+  const listeners = new Set<(events: readonly NotedEvent[]) => void>();
+
+  const judgeEvent = (change: RoomChange, event: NewEvent["event"], type: string, content: Content): Verdict => {
+    if (!rules) {
+      // The first sync tells the rules last. Until then the sender's own word counts.
+      const highlight = mentionsPerson(content, userId);
+      return { notify: highlight, highlight, sound: false };
+    }
+    const levels = rooms.stateContent(change.room, "m.room.power_levels");
+    const powers = powersOf(levels, rooms.state(change.room, "m.room.create"));
+    const own = rooms.member(change.room, userId)?.event.content;
+    return judge(rules, {
+      roomId: change.roomId,
+      type,
+      sender: event.sender,
+      stateKey: event.state_key,
+      content,
+      memberCount: rooms.room(change.roomId)?.joinedCount ?? 3,
+      readerName: text(own?.displayname) ?? localPartOf(userId),
+      mayNotify: (key) => mayNotifyRoom(levels, levelOf(powers, event.sender), key),
+    });
+  };
+
+  const take = (change: RoomChange, event: NewEvent["event"], type: string, content: Content, live: boolean): void => {
+    if (event.sender === userId || event.unsigned?.redacted_because) return;
+    const verdict = judgeEvent(change, event, type, content);
+    if (verdict.highlight && event.state_key === undefined) {
+      database.run(
+        "INSERT OR IGNORE INTO mention (event_id, room, time) VALUES (?, ?, ?)",
+        event.event_id,
+        change.room,
+        event.origin_server_ts,
+      );
+    }
+    if (live && verdict.notify) noted.push({ roomId: change.roomId, event, type, content });
+  };
+
+  const underive = changes.derive((step) => {
+    noted = [];
+    if (step.accountData.includes(RULES)) {
+      rules = rooms.accountData(0, RULES);
+      muted = mutedRooms(rules ?? {});
+    }
+    for (const change of step.rooms.values()) {
+      for (const { event, clear, live } of change.events) {
+        take(change, event, clear?.type ?? event.type, clear?.content ?? event.content, live);
+      }
+      for (const eventId of change.changedEvents) {
+        const stored = events.byId(eventId);
+        if (!stored) continue;
+        if (stored.event.unsigned?.redacted_because) database.run("DELETE FROM mention WHERE event_id = ?", eventId);
+        else if (stored.encrypted) take(change, stored.event, stored.event.type, stored.event.content, false);
+      }
+    }
+  });
+  const unfollow = changes.follow(() => {
+    toldMuted = muted;
+    const told = noted;
+    noted = [];
+    if (told.length > 0) for (const listener of [...listeners]) listener(told);
+  });
+
+  return {
+    rules: () => rules ?? {},
+    isMuted: (roomId) => muted.has(roomId),
+    muteEndOf: (roomId) => {
+      const room = muted.has(roomId) ? rooms.numberOf(roomId) : undefined;
+      return room === undefined ? undefined : number(rooms.accountData(room, MUTE_END)?.until);
+    },
+    unreadOf: (room) => unreadOf(database, userId, room),
+    changedRooms(step) {
+      if (!step.accountData.includes(RULES)) return [];
+      return [...new Set([...muted, ...toldMuted])].filter((roomId) => muted.has(roomId) !== toldMuted.has(roomId));
+    },
+    follow(listener) {
+      const entry: typeof listener = (events) => listener(events);
+      listeners.add(entry);
+      return () => void listeners.delete(entry);
+    },
+    close() {
+      underive();
+      unfollow();
+    },
+  };
+}

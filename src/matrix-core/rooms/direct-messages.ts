@@ -1,0 +1,129 @@
+import { reasonOf } from "../../shared/core-error.ts";
+import type { NewPicture } from "../../shared/core-port/people.ts";
+import type { AddFailure } from "../../shared/core-port/rooms.ts";
+import { record } from "../matrix-event.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { takeOwnAccountData } from "../sync/own-step.ts";
+import type { MarkDirect } from "./direct-rooms.ts";
+import { type Arrivals, failed, type membershipOperations, patiently } from "./membership.ts";
+import { CLOSED_CONVERSATION } from "./own-data.ts";
+import type { RoomBook } from "./room-book.ts";
+import type { RoomEntry } from "./room-entry.ts";
+
+const FAVOURITE = "m.favourite";
+
+/** Private rooms of ours are encrypted from their first message on. */
+export const ENCRYPTED = { type: "m.room.encryption", state_key: "", content: { algorithm: "m.megolm.v1.aes-sha2" } };
+
+export function directMessageOperations(
+  context: SessionContext,
+  book: RoomBook,
+  arrivals: Arrivals,
+  markDirect: MarkDirect,
+  { acceptInvitation }: Pick<ReturnType<typeof membershipOperations>, "acceptInvitation">,
+) {
+  const { homeserver, rooms, userId: ownId } = context;
+  const opening = new Map<string, Promise<string>>();
+
+  const setClosed = async (entry: RoomEntry, content: object): Promise<void> => {
+    const roomId = entry.summary.roomId;
+    await homeserver.setRoomAccountData(roomId, CLOSED_CONVERSATION, content);
+    takeOwnAccountData(context, CLOSED_CONVERSATION, { ...content }, roomId);
+  };
+
+  const isPresent = (room: number, userId: string): boolean => {
+    const membership = rooms.member(room, userId)?.membership;
+    return membership === undefined || membership === "join" || membership === "invite";
+  };
+
+  /** The conversation in which something was said last, where there are several. */
+  const conversationWith = (userId: string): RoomEntry | undefined => {
+    let latest: RoomEntry | undefined;
+    for (const entry of book.entries.values()) {
+      const { summary, lastActivity } = entry;
+      if (!summary.isDm || summary.isGroupDm || summary.partnerId !== userId || entry.isReplaced) continue;
+      // A joined one goes before an invitation.
+      if (entry.membership === "invite" ? latest !== undefined : !isPresent(entry.number, userId)) continue;
+      if (latest?.membership === "join" && latest.lastActivity >= lastActivity) continue;
+      latest = entry;
+    }
+    return latest;
+  };
+
+  const create = async (userIds: readonly string[], more: object): Promise<string> => {
+    const { room_id: roomId } = await homeserver.createRoom({
+      preset: "trusted_private_chat",
+      visibility: "private",
+      is_direct: true,
+      invite: userIds,
+      initial_state: [ENCRYPTED],
+      ...more,
+    });
+    const arrived = arrivals.arrived(roomId);
+    await patiently(() => markDirect(roomId, userIds));
+    await arrived;
+    return roomId;
+  };
+
+  const open = async (userId: string): Promise<string> => {
+    const known = conversationWith(userId);
+    if (!known) return create([userId], {});
+    const { roomId } = known.summary;
+    if (known.membership === "invite") await acceptInvitation(roomId);
+    else if (known.isClosed) await setClosed(known, {});
+    return roomId;
+  };
+
+  return {
+    /** One room, however often it is asked for at once. */
+    openDirectMessage(userId: string): Promise<string> {
+      let running = opening.get(userId);
+      if (!running) {
+        running = open(userId).finally(() => opening.delete(userId));
+        opening.set(userId, running);
+      }
+      return running;
+    },
+
+    async closeDirectMessage(roomId: string): Promise<void> {
+      const entry = book.entries.get(roomId);
+      if (!entry?.summary.isDm) throw failed("NotFound", "the conversation is not known here");
+      await setClosed(entry, { until: entry.lastActivity });
+    },
+
+    async createGroup(userIds: readonly string[], name: string, picture?: NewPicture): Promise<string> {
+      const people = [...new Set(userIds)].filter((userId) => userId !== ownId);
+      const url = picture && (await homeserver.upload(picture.bytes, { mimeType: picture.mimeType }));
+      const avatar = url === undefined ? [] : [{ type: "m.room.avatar", state_key: "", content: { url } }];
+      return create(people, {
+        ...(name.trim() === "" ? {} : { name: name.trim() }),
+        initial_state: [ENCRYPTED, ...avatar],
+      });
+    },
+
+    /** Adds as many as can be added; those who can't are answered with the reason. */
+    async addToGroup(roomId: string, userIds: readonly string[]): Promise<readonly AddFailure[]> {
+      const added: string[] = [];
+      const failures: AddFailure[] = [];
+      for (const userId of userIds) {
+        try {
+          await patiently(() => homeserver.invite(roomId, userId));
+          added.push(userId);
+        } catch (error) {
+          failures.push({ userId, message: reasonOf(error) });
+        }
+      }
+      if (added.length > 0 && book.directWith(roomId).length > 0) await patiently(() => markDirect(roomId, added));
+      return failures;
+    },
+
+    async setRoomPinned(roomId: string, pinned: boolean): Promise<void> {
+      const room = rooms.numberOf(roomId);
+      const { [FAVOURITE]: favourite, ...others } = record(rooms.accountData(room ?? -1, "m.tag")?.tags) ?? {};
+      if (pinned) await homeserver.setTag(roomId, FAVOURITE, record(favourite) ?? {});
+      else await homeserver.deleteTag(roomId, FAVOURITE);
+      const tags = pinned ? { ...others, [FAVOURITE]: favourite ?? {} } : others;
+      takeOwnAccountData(context, "m.tag", { tags }, roomId);
+    },
+  };
+}

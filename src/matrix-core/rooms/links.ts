@@ -1,0 +1,39 @@
+import { text } from "../matrix-event.ts";
+import type { RoomStore } from "../storage/room-store.ts";
+import { levelOf, powersOf } from "./power-levels.ts";
+
+const BASE = "https://matrix.to/#/";
+const MOST_SERVERS = 3;
+
+/** The link to a person, a room's address, or an id; ids of rooms need servers to go through. */
+export function linkTo(target: string, via: readonly string[] = []): string {
+  const query = via.map((server) => `via=${encodeURIComponent(server)}`).join("&");
+  return `${BASE}${target.split("/").map(encodeURIComponent).join("/")}${query === "" ? "" : `?${query}`}`;
+}
+
+/** The link to a room, by its address where it has one; with `eventId` to a message in it. */
+export function roomLink(rooms: RoomStore, roomId: string, ownServer: string, eventId?: string): string {
+  const room = rooms.numberOf(roomId);
+  const alias = room === undefined ? undefined : text(rooms.stateContent(room, "m.room.canonical_alias").alias);
+  if (eventId !== undefined) return linkTo(`${roomId}/${eventId}`, serversOf(rooms, roomId, ownServer));
+  return alias === undefined ? linkTo(roomId, serversOf(rooms, roomId, ownServer)) : linkTo(alias);
+}
+
+/** Servers that will still know the room: that of its mightiest member, then those with the most members. */
+export function serversOf(rooms: RoomStore, roomId: string, ownServer: string): string[] {
+  const room = rooms.numberOf(roomId);
+  const members = room === undefined ? [] : rooms.members(room, "join");
+  if (room === undefined || members.length === 0) return [ownServer];
+  const powers = powersOf(rooms.stateContent(room, "m.room.power_levels"), rooms.state(room, "m.room.create"));
+  const counts = new Map<string, number>([[ownServer, 0]]);
+  let mightiest = members[0]?.userId ?? "";
+  for (const { userId } of members) {
+    const server = serverOf(userId);
+    counts.set(server, (counts.get(server) ?? 0) + 1);
+    if (levelOf(powers, userId) > levelOf(powers, mightiest)) mightiest = userId;
+  }
+  const servers = [...counts].sort(([, a], [, b]) => b - a).map(([server]) => server);
+  return [...new Set([serverOf(mightiest), ...servers])].filter((server) => server !== "").slice(0, MOST_SERVERS);
+}
+
+export const serverOf = (id: string): string => id.slice(id.indexOf(":") + 1);

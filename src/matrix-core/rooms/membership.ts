@@ -1,0 +1,115 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { CoreError } from "../../shared/core-error.ts";
+import { Logger } from "../../shared/log.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { MarkDirect } from "./direct-rooms.ts";
+import { roomsOfSpace } from "./rail.ts";
+import type { RoomBook } from "./room-book.ts";
+
+const log = new Logger("matrix-core/rooms/membership");
+
+/** How long an operation waits for the sync to tell of a room that the homeserver already let the reader into. */
+const ARRIVAL_LIMIT_MS = 20_000;
+const MOST_TRIES = 4;
+
+export interface Arrivals {
+  /** Completes once the lists know the room as joined. */
+  arrived(roomId: string): Promise<void>;
+  /** The same, but only for rooms that are on their way; others are known as well as they will be. */
+  settled(roomId: string): Promise<void>;
+}
+
+/** Holds back the answers of operations that end in a room until the lists know it. */
+export function watchArrivals(book: RoomBook): Arrivals {
+  const expected = new Map<string, Promise<void>>();
+  return {
+    arrived(roomId) {
+      let arrival = expected.get(roomId);
+      if (!arrival) {
+        const there = book.waitFor(() => book.entries.get(roomId)?.membership === "join");
+        arrival = Promise.race([there, sleep(ARRIVAL_LIMIT_MS, undefined, { ref: false })]).finally(() => {
+          expected.delete(roomId);
+        });
+        expected.set(roomId, arrival);
+      }
+      return arrival;
+    },
+    settled: (roomId) => expected.get(roomId) ?? Promise.resolve(),
+  };
+}
+
+export function membershipOperations(
+  context: SessionContext,
+  book: RoomBook,
+  arrivals: Arrivals,
+  markDirect: MarkDirect,
+) {
+  const { homeserver, rooms, userId } = context;
+
+  const join = async (roomId: string, via: readonly string[]): Promise<void> => {
+    const { room_id } = await patiently(() => homeserver.joinRoom(roomId, via));
+    await arrivals.arrived(room_id);
+  };
+
+  return {
+    joinSpaceRoom: join,
+
+    async acceptInvitation(roomId: string): Promise<void> {
+      const room = rooms.numberOf(roomId);
+      const invitation = room === undefined ? undefined : rooms.member(room, userId)?.event;
+      // The inviter's server is the one that surely knows the room.
+      const via = invitation ? [invitation.sender.slice(invitation.sender.indexOf(":") + 1)] : [];
+      await patiently(() => homeserver.joinRoom(roomId, via));
+      const arrived = arrivals.arrived(roomId);
+      if (invitation?.content.is_direct === true) {
+        await markDirect(roomId, [invitation.sender]).catch((error: unknown) => {
+          log.warn("a joined conversation could not be marked as direct", { roomId, error });
+        });
+      }
+      await arrived;
+    },
+
+    async declineInvitation(roomId: string): Promise<void> {
+      await patiently(() => homeserver.leaveRoom(roomId));
+    },
+
+    async leaveRoom(roomId: string): Promise<void> {
+      await patiently(() => homeserver.leaveRoom(roomId));
+    },
+
+    /** Leaves every channel of the space, but those that another space of the reader's lists too, then the space. */
+    async leaveSpace(spaceId: string): Promise<void> {
+      const mapped = book.spaces.spaces.find((space) => space.entry.summary.roomId === spaceId);
+      const others = book.spaces.spaces.filter((space) => space !== mapped);
+      const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)).map((room) => room.summary.roomId));
+      const channels = mapped ? roomsOfSpace(book, mapped).map((room) => room.summary.roomId) : [];
+      const categories = mapped?.categories.map((category) => category.spaceId) ?? [];
+      const joined = categories.filter((id) => book.entries.get(id)?.membership === "join");
+      for (const roomId of [...channels.filter((id) => !kept.has(id)), ...joined]) {
+        try {
+          await patiently(() => homeserver.leaveRoom(roomId));
+        } catch (error) {
+          log.warn("a room of a space could not be left", { spaceId, roomId, error });
+          if (error instanceof HomeserverError && error.mayPass) throw error;
+        }
+      }
+      await patiently(() => homeserver.leaveRoom(spaceId));
+    },
+  };
+}
+
+/** Waits as long as the homeserver asks, a few times, where an operation is made of several requests. */
+export async function patiently<Answer>(request: () => Promise<Answer>): Promise<Answer> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await request();
+    } catch (error) {
+      const wait = error instanceof HomeserverError && error.kind === "RateLimited" ? (error.retryAfterMs ?? 1000) : 0;
+      if (wait === 0 || wait > 10_000 || attempt === MOST_TRIES) throw error;
+      await sleep(wait);
+    }
+  }
+}
+
+export const failed = (kind: string, message: string): CoreError => new CoreError({ kind, message });

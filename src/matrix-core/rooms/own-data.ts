@@ -1,0 +1,5 @@
+/** Room account data of our own making. Other clients leave it alone, our other devices read it. */
+export const CLOSED_CONVERSATION = "io.talvero.closed_conversation";
+export const MUTE_END = "io.talvero.mute_end";
+/** The order of the spaces on the rail, as other clients write it too. */
+export const SPACE_ORDER = ["m.space_order", "org.matrix.msc3230.space_order"] as const;

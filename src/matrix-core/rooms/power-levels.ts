@@ -1,0 +1,125 @@
+import type { Role, RoleLevel, RoomAction } from "../../shared/core-port/people.ts";
+import type { RoomRights } from "../../shared/core-port/rooms.ts";
+import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
+
+/** The levels of the three roles. A level between two of them is a custom one. */
+export const ROLE_LEVELS: Readonly<Record<Role, number>> = { Admin: 100, Moderator: 50, Member: 0 };
+const ROLES = Object.keys(ROLE_LEVELS) as readonly Role[];
+
+/** Makers of rooms of version 12 and later stand above every level. */
+export const MAKER_LEVEL = Number.POSITIVE_INFINITY;
+
+const POLL_STARTS = ["m.poll.start", "org.matrix.msc3381.poll.start"];
+
+/** Where an action's level stands in the power levels' content, and what it is when it isn't written there. */
+type Rule =
+  | { readonly field: string; readonly initial: number }
+  | { readonly events: readonly string[]; readonly initial: "state_default" | "events_default" }
+  | { readonly notification: string; readonly initial: number };
+
+export const ACTION_RULES: Readonly<Record<RoomAction, Rule>> = {
+  ManageChannel: { events: ["m.room.name", "m.room.topic", "m.room.avatar"], initial: "state_default" },
+  ManagePermissions: { events: ["m.room.power_levels"], initial: "state_default" },
+  CreateInvite: { field: "invite", initial: 0 },
+  KickMembers: { field: "kick", initial: 50 },
+  BanMembers: { field: "ban", initial: 50 },
+  SendMessages: { events: ["m.room.message"], initial: "events_default" },
+  AddReactions: { events: ["m.reaction"], initial: "events_default" },
+  MentionRoom: { notification: "room", initial: 50 },
+  ManageMessages: { field: "redact", initial: 50 },
+  PinMessages: { events: ["m.room.pinned_events"], initial: "state_default" },
+  CreatePolls: { events: POLL_STARTS, initial: "events_default" },
+};
+
+/** A room's power levels with what else decides who stands where. */
+export interface Powers {
+  readonly levels: Content;
+  /** Whoever made the room; from version 12 on nobody stands above them. */
+  readonly makers: readonly string[];
+  readonly makersStandAbove: boolean;
+}
+
+export function powersOf(levels: Content, create: Pick<MatrixEvent, "sender" | "content"> | undefined): Powers {
+  const { room_version: version, additional_creators: others } = create?.content ?? {};
+  const makersStandAbove = Number(text(version) ?? 1) >= 12;
+  return {
+    levels,
+    makersStandAbove,
+    makers: create ? [create.sender, ...(makersStandAbove ? texts(others) : [])] : [],
+  };
+}
+
+export function levelOf({ levels, makers, makersStandAbove }: Powers, userId: string): number {
+  if (makers.includes(userId) && (makersStandAbove || isWithoutLevels(levels))) {
+    return makersStandAbove ? MAKER_LEVEL : ROLE_LEVELS.Admin;
+  }
+  return number(record(levels.users)?.[userId]) ?? number(levels.users_default) ?? 0;
+}
+
+const isWithoutLevels = (levels: Content): boolean => Object.keys(levels).length === 0;
+
+export function eventLevel(levels: Content, type: string, isState: boolean): number {
+  const own = number(record(levels.events)?.[type]);
+  if (own !== undefined) return own;
+  // A room without power levels lets everybody write everything.
+  if (isWithoutLevels(levels)) return 0;
+  return isState ? (number(levels.state_default) ?? 50) : (number(levels.events_default) ?? 0);
+}
+
+/** The level that an action needs; of several kinds of events the highest. */
+export function actionLevel(levels: Content, action: RoomAction): number {
+  const rule = ACTION_RULES[action];
+  if ("events" in rule) {
+    return Math.max(...rule.events.map((type) => eventLevel(levels, type, rule.initial === "state_default")));
+  }
+  if ("notification" in rule) return number(record(levels.notifications)?.[rule.notification]) ?? rule.initial;
+  return number(levels[rule.field]) ?? rule.initial;
+}
+
+/** The content with another level for an action. */
+export function withActionLevel(levels: Content, action: RoomAction, level: number): Content {
+  const rule = ACTION_RULES[action];
+  if ("field" in rule) return { ...levels, [rule.field]: level };
+  if ("notification" in rule) {
+    return { ...levels, notifications: { ...record(levels.notifications), [rule.notification]: level } };
+  }
+  return {
+    ...levels,
+    events: { ...record(levels.events), ...Object.fromEntries(rule.events.map((type) => [type, level])) },
+  };
+}
+
+/** The role that a member of a level has for the lists: the highest that they reach. */
+export function roleOf(level: number): Role {
+  return ROLES.find((role) => level >= ROLE_LEVELS[role]) ?? "Member";
+}
+
+/** The role that a level is; a level between the roles keeps its number. */
+export function roleLevelOf(level: number): RoleLevel {
+  if (level === MAKER_LEVEL) return { role: "Admin" };
+  const role = ROLES.find((one) => ROLE_LEVELS[one] === level);
+  return role ? { role } : { level };
+}
+
+/** What the reader may do in a room, as far as the room's levels say. */
+export function rightsOf(powers: Powers, userId: string): RoomRights {
+  const level = levelOf(powers, userId);
+  const may = (action: RoomAction): boolean => level >= actionLevel(powers.levels, action);
+  const mayState = (type: string): boolean => level >= eventLevel(powers.levels, type, true);
+  const rights = {
+    canRename: mayState("m.room.name"),
+    canChangeTopic: mayState("m.room.topic"),
+    canChangePicture: mayState("m.room.avatar"),
+    canInvite: may("CreateInvite"),
+    canKick: may("KickMembers"),
+    canUnban: may("BanMembers") && may("KickMembers"),
+    canPin: may("PinMessages"),
+    canAddChildren: mayState("m.space.child"),
+    moderates: may("KickMembers") && may("ManageMessages"),
+  };
+  const { canRename, canChangeTopic, canChangePicture, canUnban } = rights;
+  return {
+    ...rights,
+    mayEditSettings: canRename || canChangeTopic || canChangePicture || canUnban || may("ManagePermissions"),
+  };
+}

@@ -1,0 +1,115 @@
+import type { MessageLine } from "../../shared/core-port/messages.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { Rail, SpaceSummary, UnreadRoom } from "../../shared/core-port/rooms.ts";
+import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
+import type { Follower } from "../interface.ts";
+import type { RoomBook } from "./room-book.ts";
+import type { RoomEntry, SpaceChild } from "./room-entry.ts";
+import { byActivity, isOnItsOwn } from "./room-lists.ts";
+import type { MappedSpace } from "./space-map.ts";
+
+/** The newest message of a room on one line. */
+export type LatestLine = (roomId: string) => MessageLine | undefined;
+
+const isHeard = ({ summary }: RoomEntry): boolean => summary.isUnread && !summary.isMuted;
+
+/** What waits in some rooms, taken together. Muted rooms count only where they mention the reader. */
+function waitingIn(rooms: Iterable<RoomEntry>): { hasUnread: boolean; unreadMentions: number } {
+  let hasUnread = false;
+  let unreadMentions = 0;
+  for (const room of rooms) {
+    hasUnread ||= isHeard(room);
+    unreadMentions += room.summary.unreadMentions;
+  }
+  return { hasUnread, unreadMentions };
+}
+
+/** The joined rooms that a space lists, itself and in its categories. */
+export function roomsOfSpace(book: RoomBook, { children, categories }: MappedSpace): RoomEntry[] {
+  return listedRooms(book, [children, ...categories.map((category) => category.children)].flat());
+}
+
+export function listedRooms(book: RoomBook, children: readonly SpaceChild[]): RoomEntry[] {
+  const ids = new Set(children.map((child) => child.roomId));
+  return [...ids]
+    .map((id) => book.entries.get(id))
+    .filter((room) => room !== undefined && isListed(room)) as RoomEntry[];
+}
+
+/** Whether a space may show the room; direct conversations stand on Home alone. */
+export const isListed = (entry: RoomEntry): boolean =>
+  entry.membership === "join" && !entry.summary.isSpace && !entry.summary.isDm && !entry.isReplaced;
+
+export function spaceSummaryOf(book: RoomBook, mapped: MappedSpace): SpaceSummary {
+  const { roomId, displayName, avatarIndex, initials, avatarUrl } = mapped.entry.summary;
+  const spaceId: string = roomId;
+  return present({
+    spaceId,
+    displayName,
+    avatarIndex,
+    initials,
+    avatarUrl,
+    ...waitingIn(roomsOfSpace(book, mapped)),
+  });
+}
+
+export function unreadRoomOf({ summary }: RoomEntry, latest: LatestLine): UnreadRoom {
+  return present({ room: summary, latest: latest(summary.roomId) });
+}
+
+/** The rail as it stands. Where rooms in no space are listed on Home, those that mention the reader wait there too. */
+export function railOf(book: RoomBook, placement: RoomsPlacement, latest: LatestLine): Rail {
+  const own: RoomEntry[] = [];
+  const waiting: RoomEntry[] = [];
+  for (const entry of book.entries.values()) {
+    if (isOnItsOwn(entry)) {
+      own.push(entry);
+      if (placement !== "Server" && entry.summary.unreadMentions > 0) waiting.push(entry);
+    } else if (entry.membership === "join" && entry.summary.isDm && !entry.isReplaced && isHeard(entry)) {
+      waiting.push(entry);
+    }
+  }
+  return {
+    spaces: book.spaces.spaces.map((mapped) => spaceSummaryOf(book, mapped)),
+    directMessages: waiting
+      .sort((a, b) => b.lastActivity - a.lastActivity || byActivity(a, b))
+      .map((entry) => unreadRoomOf(entry, latest)),
+    rooms: { roomCount: own.length, ...waitingIn(own) },
+  };
+}
+
+export function followRail(
+  book: RoomBook,
+  placement: RoomsPlacement,
+  latest: LatestLine,
+  onRail: (rail: Rail) => void,
+): Follower {
+  return followValue(book, () => railOf(book, placement, latest), onRail);
+}
+
+/** Follows something that is made from the rooms: the current one at once, then each that differs. */
+export function followValue<Value>(
+  book: Pick<RoomBook, "follow">,
+  make: () => Value | undefined,
+  onValue: (value: Value) => void,
+): Follower & { readonly look: () => void } {
+  let told: string | undefined;
+  let isOpen = true;
+  const look = (): void => {
+    if (!isOpen) return;
+    const value = make();
+    const text = JSON.stringify(value);
+    if (value === undefined || text === told) return;
+    told = text;
+    onValue(value);
+  };
+  const unfollow = book.follow(look);
+  look();
+  return {
+    look,
+    close() {
+      isOpen = false;
+      unfollow();
+    },
+  };
+}

@@ -1,0 +1,244 @@
+import type { RoomPlace } from "../../shared/core-port/rooms.ts";
+import { Logger } from "../../shared/log.ts";
+import type { RoomAttention } from "../inbox/room-attention.ts";
+import { record, texts } from "../matrix-event.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { StoredRoom } from "../storage/room-store.ts";
+import type { RoomChange } from "../sync/changes.ts";
+import { CLOSED_CONVERSATION, SPACE_ORDER } from "./own-data.ts";
+import type { RoomEntry } from "./room-entry.ts";
+import type { EntryChange } from "./sorted-list.ts";
+import { mapSpaces, type SpaceMap, type SpaceNode } from "./space-map.ts";
+import { entryOf, refreshed, type Surroundings } from "./summary.ts";
+
+const log = new Logger("matrix-core/rooms/room-book");
+
+/** Raise it when entries hold other things than before: they are built anew at the next start then. */
+const VERSION = 1;
+const VERSION_NAME = "rooms/summaries";
+const OTHER_SPACES = "rooms/other-spaces";
+
+/** Account data of a room that its entry shows. */
+const SHOWN_DATA: readonly string[] = ["m.tag", CLOSED_CONVERSATION, ...SPACE_ORDER];
+
+export interface RoomBook {
+  /** Every room that the reader is in or invited to, by its id. */
+  readonly entries: ReadonlyMap<string, RoomEntry>;
+  readonly spaces: SpaceMap;
+  placeOf(roomId: string): RoomPlace | undefined;
+  /** Takes in what the homeserver tells of spaces that the reader is not in, but a joined space lists. */
+  learnSpaces(spaces: readonly SpaceNode[]): void;
+  /** Hears of changed entries after each step that changed any, and whether the spaces are arranged otherwise. */
+  follow(listener: (changes: readonly EntryChange<RoomEntry>[], spacesChanged: boolean) => void): () => void;
+  /** Completes once `isThere` holds, which is asked after every step; fails when the session closes first. */
+  waitFor(isThere: () => boolean): Promise<void>;
+  /** Whom the reader has the room with as a direct conversation. */
+  directWith(roomId: string): readonly string[];
+  close(): void;
+}
+
+/**
+ * Keeps the entry of every room up to date. Entries are stored with what they were made from, so a restart has them all
+ * before the network answers.
+ */
+export function openRoomBook(context: SessionContext, attention: RoomAttention): RoomBook {
+  const { database, rooms, userId } = context;
+  let direct = directRooms(rooms.accountData(0, "m.direct"));
+  /** As of the last committed step: a step may be taken back. */
+  let toldDirect = direct;
+  const surroundings: Surroundings = {
+    userId,
+    database,
+    rooms,
+    directWith: (roomId) => direct.get(roomId) ?? [],
+    isMuted: attention.isMuted,
+    unreadOf: attention.unreadOf,
+  };
+
+  const entries = new Map<string, RoomEntry>();
+  let map: SpaceMap = { spaces: [], places: new Map() };
+  let others = rooms.kept<readonly SpaceNode[]>(OTHER_SPACES) ?? [];
+  /** What the running step will change once it is committed. */
+  let pending = new Map<string, RoomEntry | undefined>();
+  const listeners = new Set<(changes: readonly EntryChange<RoomEntry>[], spacesChanged: boolean) => void>();
+  const waiting = new Set<() => void>();
+
+  const write = (room: StoredRoom, entry: RoomEntry | undefined): void => {
+    database.run("UPDATE room SET summary = ? WHERE number = ?", entry ? JSON.stringify(entry) : null, room.number);
+    // An equal summary stays the same one, by which the lists see that there is nothing to tell.
+    const known = entry && entries.get(room.roomId)?.summary;
+    const isSame = known && JSON.stringify(known) === JSON.stringify(entry.summary);
+    pending.set(room.roomId, isSame ? { ...entry, summary: known } : entry);
+  };
+  const rebuild = (roomId: string): void => {
+    const room = rooms.room(roomId);
+    if (room) write(room, entryOf(room, surroundings));
+  };
+
+  /** Applies entries, with what they owe to one another, and tells which changed. */
+  const commit = (changed: ReadonlyMap<string, RoomEntry | undefined>, spacesLearnt = false): void => {
+    const before = new Map<string, RoomEntry | undefined>();
+    const set = (roomId: string, entry: RoomEntry | undefined): void => {
+      if (!before.has(roomId)) before.set(roomId, entries.get(roomId));
+      if (entry) entries.set(roomId, entry);
+      else entries.delete(roomId);
+    };
+    let spacesChanged = spacesLearnt;
+    let successorsChanged = false;
+    for (const [roomId, entry] of changed) {
+      const old = entries.get(roomId);
+      spacesChanged ||= isArrangedOtherwise(old, entry);
+      successorsChanged ||= old?.successor !== entry?.successor || old?.membership !== entry?.membership;
+      set(roomId, entry && { ...entry, isInSpace: map.places.has(roomId), isReplaced: old?.isReplaced ?? false });
+    }
+    if (spacesChanged) map = mapSpaces([...entries.values()].filter(isJoinedSpace), others);
+    if (spacesChanged || successorsChanged) {
+      for (const [roomId, entry] of entries) {
+        const isInSpace = map.places.has(roomId);
+        const isReplaced = entry.successor !== undefined && entries.get(entry.successor)?.membership === "join";
+        if (entry.isInSpace !== isInSpace || entry.isReplaced !== isReplaced) {
+          set(roomId, { ...entry, isInSpace, isReplaced });
+        }
+      }
+    }
+    const changes = [...before].map(([roomId, old]) => ({ before: old, after: entries.get(roomId) }));
+    for (const listener of [...listeners]) {
+      try {
+        listener(changes, spacesChanged);
+      } catch (error) {
+        log.error("a follower of the rooms failed", { error });
+      }
+    }
+    for (const look of [...waiting]) look();
+  };
+
+  const isOutdated = rooms.kept<number>(VERSION_NAME) !== VERSION;
+  const stored = new Map<string, RoomEntry | undefined>();
+  if (!isOutdated) {
+    for (const { summary } of database.each<{ summary: string }>(
+      "SELECT summary FROM room WHERE summary IS NOT NULL",
+    )) {
+      const entry = JSON.parse(summary) as RoomEntry;
+      stored.set(entry.summary.roomId, entry);
+    }
+  } else {
+    database.transaction(() => {
+      for (const room of rooms.rooms("join", "invite")) write(room, entryOf(room, surroundings));
+      rooms.keep(VERSION_NAME, VERSION);
+    });
+  }
+  commit(isOutdated ? pending : stored);
+
+  const underive = context.changes.derive((step) => {
+    pending = new Map();
+    const again = new Set<string>();
+    if (step.accountData.includes("m.direct")) {
+      direct = directRooms(rooms.accountData(0, "m.direct"));
+      for (const roomId of new Set([...toldDirect.keys(), ...direct.keys()])) {
+        if (String(toldDirect.get(roomId)) !== String(direct.get(roomId))) again.add(roomId);
+      }
+    }
+    for (const roomId of attention.changedRooms(step)) again.add(roomId);
+    for (const change of step.rooms.values()) {
+      if (again.has(change.roomId)) continue;
+      const known = entries.get(change.roomId);
+      const room = rooms.room(change.roomId);
+      if (!room) continue;
+      if (known?.membership !== room.membership || isAboutRoom(change)) write(room, entryOf(room, surroundings));
+      else if (known && isAboutReading(change, userId)) write(room, refreshed(known, room, surroundings));
+    }
+    for (const roomId of again) rebuild(roomId);
+  });
+  const unfollow = context.changes.follow(() => {
+    const changed = pending;
+    pending = new Map();
+    toldDirect = direct;
+    if (changed.size > 0) commit(changed);
+  });
+
+  return {
+    entries,
+    get spaces() {
+      return map;
+    },
+    placeOf: (roomId) => map.places.get(roomId),
+    learnSpaces(spaces) {
+      const ids = new Set(spaces.map((space) => space.spaceId));
+      const next = [...others.filter((space) => !ids.has(space.spaceId)), ...spaces];
+      if (JSON.stringify(next) === JSON.stringify(others)) return;
+      others = next;
+      rooms.keep(OTHER_SPACES, others);
+      commit(new Map(), true);
+    },
+    directWith: surroundings.directWith,
+    follow(listener) {
+      const entry: typeof listener = (changes, spacesChanged) => listener(changes, spacesChanged);
+      listeners.add(entry);
+      return () => void listeners.delete(entry);
+    },
+    waitFor: (isThere) => whenThere(isThere, waiting, context.closing),
+    close() {
+      underive();
+      unfollow();
+    },
+  };
+}
+
+export const isJoinedSpace = (entry: RoomEntry): boolean => entry.membership === "join" && entry.summary.isSpace;
+
+function isArrangedOtherwise(before: RoomEntry | undefined, after: RoomEntry | undefined): boolean {
+  const old = before && isJoinedSpace(before) ? before : undefined;
+  const next = after && isJoinedSpace(after) ? after : undefined;
+  if (!old && !next) return false;
+  return (
+    old?.order !== next?.order ||
+    old?.summary.displayName !== next?.summary.displayName ||
+    JSON.stringify(old?.children) !== JSON.stringify(next?.children)
+  );
+}
+
+/** Whether the change shows in more of the room's entry than in its counts. */
+function isAboutRoom({ state, accountData }: RoomChange): boolean {
+  return state.length > 0 || accountData.some((type) => SHOWN_DATA.includes(type));
+}
+
+function isAboutReading(change: RoomChange, userId: string): boolean {
+  return (
+    change.events.length > 0 || change.summary || change.changedEvents.length > 0 || change.receipts.includes(userId)
+  );
+}
+
+/** "m.direct" turned round: for each room the people whom it is a direct conversation with. */
+function directRooms(content: unknown): ReadonlyMap<string, readonly string[]> {
+  const direct = new Map<string, string[]>();
+  for (const [userId, roomIds] of Object.entries(record(content) ?? {})) {
+    for (const roomId of texts(roomIds)) {
+      const people = direct.get(roomId);
+      if (!people) direct.set(roomId, [userId]);
+      else if (!people.includes(userId)) people.push(userId);
+    }
+  }
+  return direct;
+}
+
+function whenThere(isThere: () => boolean, waiting: Set<() => void>, closing: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const end = (): void => {
+      waiting.delete(look);
+      closing.removeEventListener("abort", fail);
+    };
+    const look = (): void => {
+      if (!isThere()) return;
+      end();
+      resolve();
+    };
+    const fail = (): void => {
+      end();
+      reject(closing.reason);
+    };
+    if (closing.aborted) return reject(closing.reason);
+    waiting.add(look);
+    closing.addEventListener("abort", fail);
+    look();
+  });
+}

@@ -1,0 +1,65 @@
+import type { RoomSummary } from "../../shared/core-port/rooms.ts";
+import type { ListDiff } from "../../shared/list-diff.ts";
+import type { Follower, ListChange, ListChanges, RoomListName } from "../interface.ts";
+import type { RoomBook } from "./room-book.ts";
+import type { RoomEntry } from "./room-entry.ts";
+import { type ListRule, SortedList } from "./sorted-list.ts";
+import { compareTexts } from "./summary.ts";
+
+const names = new Intl.Collator(undefined, { sensitivity: "base", numeric: true });
+
+const isShown = (entry: RoomEntry): boolean =>
+  entry.membership === "join" && !entry.isReplaced && !entry.summary.isSpace;
+const isConversation = (entry: RoomEntry): boolean => isShown(entry) && entry.summary.isDm && !entry.isClosed;
+/** The rooms that the lists show outside of every space. */
+export const isOnItsOwn = (entry: RoomEntry): boolean => isShown(entry) && !entry.summary.isDm && !entry.isInSpace;
+
+const pinnedFirst = (a: RoomEntry, b: RoomEntry): number => Number(b.summary.isPinned) - Number(a.summary.isPinned);
+
+export const byActivity = (a: RoomEntry, b: RoomEntry): number =>
+  pinnedFirst(a, b) || b.lastActivity - a.lastActivity || byId(a, b);
+export const byName = (a: RoomEntry, b: RoomEntry): number =>
+  pinnedFirst(a, b) || names.compare(a.summary.displayName, b.summary.displayName) || byId(a, b);
+const newestFirst = (a: RoomEntry, b: RoomEntry): number => b.since - a.since || byId(a, b);
+
+function byId(a: RoomEntry, b: RoomEntry): number {
+  return compareTexts(a.summary.roomId, b.summary.roomId);
+}
+
+const LISTS: Readonly<Record<RoomListName, ListRule<RoomEntry>>> = {
+  RoomsByName: { holds: isOnItsOwn, compare: byName },
+  Rooms: { holds: isOnItsOwn, compare: byActivity },
+  DirectMessages: { holds: isConversation, compare: byActivity },
+  Conversations: { holds: (entry) => isConversation(entry) || isOnItsOwn(entry), compare: byActivity },
+  Invitations: { holds: (entry) => entry.membership === "invite", compare: newestFirst },
+};
+
+/** Follows one of the reader's room lists: whole at first, then by its changes. */
+export function followRoomList(
+  book: RoomBook,
+  name: RoomListName,
+  onChanges: (changes: ListChanges<RoomSummary>) => void,
+): Follower {
+  const rule = LISTS[name];
+  const list = new SortedList<RoomEntry, RoomSummary>(rule, (entry) => entry.summary);
+  let isOpen = true;
+  onChanges([changeOf(list.fill(book.entries.values()))]);
+  const unfollow = book.follow((changes) => {
+    if (!isOpen) return;
+    const batch = list.change(changes);
+    if (batch.length > 0) onChanges(batch.map(changeOf));
+  });
+  return {
+    close() {
+      isOpen = false;
+      unfollow();
+    },
+  };
+}
+
+/** The change in the form in which the core hands it over: a single row is the only element of `values`. */
+function changeOf<Row>(diff: ListDiff<Row>): ListChange<Row> {
+  if (!("value" in diff)) return diff;
+  const { value, ...rest } = diff;
+  return { ...rest, values: [value] };
+}

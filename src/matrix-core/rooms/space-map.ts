@@ -1,0 +1,85 @@
+import type { RoomPlace } from "../../shared/core-port/rooms.ts";
+import type { RoomEntry, SpaceChild } from "./room-entry.ts";
+
+/** A space as the arrangement of rooms knows it; the reader need not be in it when a joined space lists it. */
+export interface SpaceNode {
+  readonly spaceId: string;
+  readonly displayName: string;
+  readonly children: readonly SpaceChild[];
+}
+
+/** A space on the rail with the spaces inside it, which are its categories. */
+export interface MappedSpace {
+  readonly entry: RoomEntry;
+  readonly children: readonly SpaceChild[];
+  /** In the order of the space; the spaces within a category follow it. */
+  readonly categories: readonly SpaceNode[];
+}
+
+/** Which space lists what, worked out from all spaces at once. */
+export interface SpaceMap {
+  /** The spaces of the rail, in its order. */
+  readonly spaces: readonly MappedSpace[];
+  /** Where the lists show a room: the first space that lists it. */
+  readonly places: ReadonlyMap<string, RoomPlace>;
+}
+
+export const nodeOf = ({ summary, children }: RoomEntry): SpaceNode => ({
+  spaceId: summary.roomId as string,
+  displayName: summary.displayName,
+  children: children ?? [],
+});
+
+/**
+ * Maps the joined spaces. A space that another joined space lists is a category there, not a server of its own; of
+ * spaces that list one another in a ring, one is the outermost. `others` are known spaces that the reader is not in.
+ */
+export function mapSpaces(joined: readonly RoomEntry[], others: readonly SpaceNode[]): SpaceMap {
+  const ordered = [...joined].sort(inRailOrder);
+  const nodes = new Map<string, SpaceNode>();
+  for (const node of [...others, ...ordered.map(nodeOf)]) nodes.set(node.spaceId, node);
+  const inner = new Set(ordered.flatMap((entry) => entry.children ?? []).map((child) => child.roomId));
+  const seen = new Set<string>();
+  const spaces: MappedSpace[] = [];
+
+  const add = (entry: RoomEntry): void => {
+    const categories: SpaceNode[] = [];
+    const open = ({ children }: SpaceNode): void => {
+      for (const { roomId } of children) {
+        const category = nodes.get(roomId);
+        if (!category || seen.has(roomId)) continue;
+        seen.add(roomId);
+        categories.push(category);
+        open(category);
+      }
+    };
+    const node = nodeOf(entry);
+    seen.add(node.spaceId);
+    open(node);
+    spaces.push({ entry, children: node.children, categories });
+  };
+  for (const entry of ordered) if (!inner.has(entry.summary.roomId)) add(entry);
+  for (const entry of ordered) if (!seen.has(entry.summary.roomId)) add(entry);
+  spaces.sort((a, b) => inRailOrder(a.entry, b.entry));
+
+  const places = new Map<string, RoomPlace>();
+  for (const { entry, children, categories } of spaces) {
+    const place = { spaceId: entry.summary.roomId as string, spaceName: entry.summary.displayName };
+    const list = (listed: readonly SpaceChild[], where: RoomPlace): void => {
+      for (const { roomId } of listed) if (!nodes.has(roomId) && !places.has(roomId)) places.set(roomId, where);
+    };
+    list(children, place);
+    for (const category of categories) list(category.children, { ...place, categoryName: category.displayName });
+  }
+  return { spaces, places };
+}
+
+/** As the reader ordered them on any device, then as they were joined. */
+function inRailOrder(a: RoomEntry, b: RoomEntry): number {
+  if (a.order !== b.order) {
+    if (a.order === undefined) return 1;
+    if (b.order === undefined) return -1;
+    return a.order < b.order ? -1 : 1;
+  }
+  return a.since - b.since || (a.summary.roomId < b.summary.roomId ? -1 : 1);
+}

@@ -1,0 +1,136 @@
+import { present } from "../../shared/core-port/present.ts";
+import type { JoinableRoom, SpaceCategory, SpaceTree } from "../../shared/core-port/rooms.ts";
+import { Logger } from "../../shared/log.ts";
+import type { Follower } from "../interface.ts";
+import { texts } from "../matrix-event.ts";
+import type { HierarchyRoom } from "../session/homeserver.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { followValue, listedRooms, spaceSummaryOf } from "./rail.ts";
+import type { RoomBook } from "./room-book.ts";
+import type { SpaceChild } from "./room-entry.ts";
+import { nodeOf, type SpaceNode } from "./space-map.ts";
+import { spaceChildrenOf } from "./summary.ts";
+
+const log = new Logger("matrix-core/rooms/space-tree");
+
+const PAGE = 200;
+const MOST_PAGES = 5;
+
+/** What a space lists beyond the rooms that the reader is in. Only the homeserver knows it. */
+export interface SpaceDirectory {
+  /** Rooms that the reader may join, by id, with their names. */
+  readonly joinable: ReadonlyMap<string, string>;
+  /** Asks the homeserver for everything below the space; gives the rooms found. */
+  load(spaceId: string): Promise<readonly HierarchyRoom[]>;
+}
+
+export function openSpaceDirectory({ homeserver }: SessionContext, book: RoomBook): SpaceDirectory {
+  const joinable = new Map<string, string>();
+  const mayJoin = (room: HierarchyRoom): boolean => {
+    if (room.join_rule === "public") return true;
+    if (book.entries.get(room.room_id)?.membership === "invite") return true;
+    const isRestricted = room.join_rule === "restricted" || room.join_rule === "knock_restricted";
+    return isRestricted && texts(room.allowed_room_ids).some((id) => book.entries.get(id)?.membership === "join");
+  };
+  return {
+    joinable,
+    async load(spaceId) {
+      const rooms: HierarchyRoom[] = [];
+      let from: string | undefined;
+      for (let page = 0; page < MOST_PAGES; page++) {
+        const answer = await homeserver.hierarchy(spaceId, present({ from, limit: PAGE }));
+        rooms.push(...answer.rooms);
+        from = answer.next_batch;
+        if (from === undefined) break;
+      }
+      const spaces: SpaceNode[] = [];
+      for (const room of rooms) {
+        const name = room.name ?? room.canonical_alias ?? room.room_id;
+        if (room.room_type === "m.space") {
+          const children = spaceChildrenOf(room.children_state);
+          if (room.room_id !== spaceId) spaces.push({ spaceId: room.room_id, displayName: name, children });
+        } else if (mayJoin(room)) joinable.set(room.room_id, name);
+        else joinable.delete(room.room_id);
+      }
+      book.learnSpaces(spaces);
+      return rooms;
+    },
+  };
+}
+
+/** A space with its channels in categories; none while the reader is not in it. */
+export function treeOf(book: RoomBook, directory: SpaceDirectory, spaceId: string): SpaceTree | undefined {
+  const entry = book.entries.get(spaceId);
+  if (entry?.membership !== "join" || !entry.summary.isSpace) return undefined;
+  const mapped = book.spaces.spaces.find((space) => space.entry.summary.roomId === spaceId) ?? {
+    entry,
+    children: nodeOf(entry).children,
+    categories: [],
+  };
+  const joinableOf = (children: readonly SpaceChild[]): JoinableRoom[] =>
+    children.flatMap(({ roomId, via }) => {
+      const displayName = directory.joinable.get(roomId);
+      return displayName === undefined || book.entries.get(roomId)?.membership === "join"
+        ? []
+        : [{ roomId, displayName, via }];
+    });
+  const categories = mapped.categories.map(
+    (category): SpaceCategory => ({
+      spaceId: category.spaceId,
+      displayName: category.displayName,
+      rooms: listedRooms(book, category.children).map((room) => room.summary),
+      joinable: joinableOf(category.children),
+    }),
+  );
+  const rooms = listedRooms(book, mapped.children);
+  const all = [...rooms, ...mapped.categories.flatMap((category) => listedRooms(book, category.children))];
+  return {
+    space: spaceSummaryOf(book, mapped),
+    rooms: rooms.map((room) => room.summary),
+    joinable: joinableOf(mapped.children),
+    categories,
+    editable: all.filter((room) => room.isEditable).map((room) => room.summary.roomId),
+  };
+}
+
+/** Follows a space's tree: what the store knows at once, then with the rooms that the reader may join. */
+export function followSpace(
+  book: RoomBook,
+  directory: SpaceDirectory,
+  spaceId: string,
+  onTree: (tree: SpaceTree) => void,
+): Follower {
+  const follower = followValue(book, () => treeOf(book, directory, spaceId), onTree);
+  let isOpen = true;
+  let isLoading = false;
+  let isStale = true;
+  const load = async (): Promise<void> => {
+    if (isLoading) return;
+    isLoading = true;
+    while (isStale && isOpen) {
+      isStale = false;
+      try {
+        await directory.load(spaceId);
+        follower.look();
+      } catch (error) {
+        log.debug("what a space lists could not be read", { spaceId, error });
+      }
+    }
+    isLoading = false;
+  };
+  void load();
+  const unfollow = book.follow((changes, spacesChanged) => {
+    // A room that was left can be joined again, and a new channel has a name that only the homeserver knows.
+    const hasLeft = changes.some(({ before, after }) => before?.membership === "join" && after?.membership !== "join");
+    if (!spacesChanged && !hasLeft) return;
+    isStale = true;
+    void load();
+  });
+  return {
+    close() {
+      isOpen = false;
+      unfollow();
+      follower.close();
+    },
+  };
+}

@@ -1,0 +1,220 @@
+import type { PersonFace } from "../../shared/core-port/people.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { RoomSummary } from "../../shared/core-port/rooms.ts";
+import type { Unread } from "../inbox/unread.ts";
+import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
+import { faceOf, personFace } from "../people/face.ts";
+import type { Database } from "../storage/database.ts";
+import type { Member, RoomStore, StoredRoom } from "../storage/room-store.ts";
+import { CLOSED_CONVERSATION, SPACE_ORDER } from "./own-data.ts";
+import { powersOf, rightsOf } from "./power-levels.ts";
+import type { RoomEntry, SpaceChild } from "./room-entry.ts";
+
+/** What a room's entry needs beside the room's own state. */
+export interface Surroundings {
+  readonly userId: string;
+  readonly database: Database;
+  readonly rooms: RoomStore;
+  /** The people with whom the reader marked the room as a direct conversation. */
+  readonly directWith: (roomId: string) => readonly string[];
+  readonly isMuted: (roomId: string) => boolean;
+  readonly unreadOf: (room: StoredRoom) => Unread;
+}
+
+const EMPTY_ROOM = "Empty Room";
+const FACES = 2;
+
+/** Bridges put people of another network into a room; either event tells so. */
+const BRIDGE_TYPES = ["m.bridge", "uk.half-shot.bridge"];
+
+/** Builds a room's entry from what the store holds; none when the reader is not in the room, nor invited. */
+export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry | undefined {
+  const { membership, roomId } = room;
+  if (membership !== "join" && membership !== "invite") return undefined;
+  const { userId, rooms, database } = surroundings;
+  const state = new Map<string, MatrixEvent[]>();
+  for (const row of database.all<{ event: string }>(
+    "SELECT event FROM state WHERE room = ? AND type <> 'm.room.member'",
+    room.number,
+  )) {
+    const event = JSON.parse(row.event) as MatrixEvent;
+    const ofType = state.get(event.type);
+    if (ofType) ofType.push(event);
+    else state.set(event.type, [event]);
+  }
+  const content = (type: string): Content => state.get(type)?.find((event) => event.state_key === "")?.content ?? {};
+
+  const own = rooms.member(room.number, userId);
+  const isSpace = text(content("m.room.create").type) === "m.space";
+  const people = peopleOf(room, surroundings, own, content);
+  const name = text(content("m.room.name").name)?.trim() || undefined;
+  const topic = text(content("m.room.topic").topic)?.trim() ?? "";
+  const picture = text(content("m.room.avatar").url);
+  const { partner, others, isDirect, isGroup } = people;
+  const displayName =
+    name ??
+    (partner && isDirect ? partner.displayName : undefined) ??
+    text(content("m.room.canonical_alias").alias) ??
+    (others.length > 0 ? others.map((person) => person.displayName).join(", ") : EMPTY_ROOM);
+  const face = isDirect && !isGroup && partner ? personFace(partner.userId, displayName, partner.avatarUrl) : undefined;
+  const tags = record(rooms.accountData(room.number, "m.tag")?.tags) ?? {};
+  const unread = surroundings.unreadOf(room);
+
+  const summary = present({
+    roomId,
+    displayName,
+    topic,
+    ...faceOf(face?.userId ?? roomId, displayName, picture ?? face?.avatarUrl),
+    isDm: isDirect && !isSpace,
+    isGroupDm: isGroup && !isSpace,
+    isBridged: BRIDGE_TYPES.some((type) => state.get(type)?.some((event) => Object.keys(event.content).length > 0)),
+    isPrivate: !["public", "restricted", "knock_restricted"].includes(
+      text(content("m.room.join_rules").join_rule) ?? "",
+    ),
+    isSpace,
+    isMuted: surroundings.isMuted(roomId),
+    isPinned: tags["m.favourite"] !== undefined,
+    isUnread: unread.isUnread,
+    unreadMessages: unread.messages,
+    unreadMentions: unread.mentions,
+    memberCount: room.joinedCount ?? others.length + (membership === "join" ? 1 : 0),
+    faces: isGroup && picture === undefined ? others.slice(0, FACES) : [],
+    groupMemberIds: isGroup ? others.map((person) => person.userId) : [],
+    partnerId: isDirect && !isGroup ? partner?.userId : undefined,
+    inviter: membership === "invite" ? inviterOf(room.number, own, rooms) : undefined,
+  }) satisfies RoomSummary;
+
+  return present({
+    number: room.number,
+    membership,
+    summary,
+    lastActivity: room.lastActivity,
+    since: own?.event.origin_server_ts ?? room.lastActivity,
+    isClosed: isClosed(rooms.accountData(room.number, CLOSED_CONVERSATION), room.lastActivity),
+    isEditable:
+      membership === "join" &&
+      rightsOf(powersOf(content("m.room.power_levels"), state.get("m.room.create")?.[0]), userId).mayEditSettings,
+    successor: text(content("m.room.tombstone").replacement_room),
+    children: isSpace ? spaceChildrenOf(state.get("m.space.child") ?? []) : undefined,
+    order: isSpace ? orderOf(room.number, rooms) : undefined,
+    isInSpace: false,
+    isReplaced: false,
+  });
+}
+
+/** The same entry after events that touched neither its state nor its account data. */
+export function refreshed(entry: RoomEntry, room: StoredRoom, surroundings: Surroundings): RoomEntry {
+  const { isUnread, messages, mentions } = surroundings.unreadOf(room);
+  const { summary } = entry;
+  const isSame =
+    summary.isUnread === isUnread && summary.unreadMessages === messages && summary.unreadMentions === mentions;
+  const lastActivity = room.lastActivity;
+  return {
+    ...entry,
+    lastActivity,
+    isClosed: entry.isClosed && lastActivity === entry.lastActivity,
+    summary: isSame ? summary : { ...summary, isUnread, unreadMessages: messages, unreadMentions: mentions },
+  };
+}
+
+interface People {
+  readonly isDirect: boolean;
+  readonly isGroup: boolean;
+  /** The others that the room is named and drawn after. */
+  readonly others: readonly PersonFace[];
+  readonly partner: PersonFace | undefined;
+}
+
+function peopleOf(
+  room: StoredRoom,
+  { userId, rooms, directWith }: Surroundings,
+  own: Member | undefined,
+  content: (type: string) => Content,
+): People {
+  const direct = directWith(room.roomId).filter((id) => id !== userId);
+  const isDirect =
+    room.membership === "invite" ? own?.event.content.is_direct === true : directWith(room.roomId).length > 0;
+  // Bots that serve the room are no part of the conversation.
+  const servants = texts(content("io.element.functional_members").service_members);
+  const isOther = (member: { readonly userId: string }): boolean =>
+    member.userId !== userId && !servants.includes(member.userId);
+  const faceOfMember = (member: Member): PersonFace =>
+    personFace(member.userId, text(member.event.content.displayname), text(member.event.content.avatar_url));
+
+  const heroes = room.heroes.flatMap((id) => rooms.member(room.number, id) ?? []).filter(isOther);
+  const present = isDirect ? rooms.members(room.number, "join", "invite").filter(isOther) : heroes;
+  const known = present.length > 0 ? present : heroes;
+  const others = known.map(faceOfMember);
+  const count = Math.max(present.length, (room.joinedCount ?? 0) + (room.invitedCount ?? 0) - 1 - servants.length);
+  const isGroup = isDirect && (direct.length > 1 || count > 1);
+  const partnerId = direct[0] ?? others[0]?.userId;
+  const partner =
+    others.find((person) => person.userId === partnerId) ??
+    (partnerId === undefined ? others[0] : personOf(room.number, partnerId, rooms));
+  return { isDirect, isGroup, others, partner };
+}
+
+/** Somebody who may have left the room again. */
+function personOf(room: number, userId: string, rooms: RoomStore): PersonFace {
+  const member = rooms.member(room, userId)?.event;
+  const before = member?.unsigned?.prev_content;
+  return personFace(
+    userId,
+    text(member?.content.displayname) ?? text(before?.displayname),
+    text(member?.content.avatar_url) ?? text(before?.avatar_url),
+  );
+}
+
+function inviterOf(room: number, own: Member | undefined, rooms: RoomStore): string | undefined {
+  return own && personOf(room, own.event.sender, rooms).displayName;
+}
+
+function isClosed(closed: Content | undefined, lastActivity: number): boolean {
+  return lastActivity <= (number(closed?.until) ?? -1);
+}
+
+interface ChildEvent {
+  readonly content: Content;
+  readonly state_key?: string;
+  readonly origin_server_ts?: number;
+}
+
+/** The children that still name a server, in the order that the Matrix standard gives them. */
+export function spaceChildrenOf(events: readonly ChildEvent[]): SpaceChild[] {
+  const rank = ({ content, origin_server_ts, state_key }: ChildEvent) => {
+    const order = text(content.order);
+    return {
+      order: order !== undefined && /^[\x20-\x7e]{1,50}$/.test(order) ? order : undefined,
+      origin_server_ts,
+      state_key,
+    };
+  };
+  return events
+    .filter((event) => texts(event.content.via).length > 0)
+    .map((event) => ({ event, ...rank(event) }))
+    .sort(
+      (a, b) =>
+        Number(a.order === undefined) - Number(b.order === undefined) ||
+        compareTexts(a.order ?? "", b.order ?? "") ||
+        (a.origin_server_ts ?? 0) - (b.origin_server_ts ?? 0) ||
+        compareTexts(a.state_key ?? "", b.state_key ?? ""),
+    )
+    .map(({ event }) => ({
+      roomId: event.state_key ?? "",
+      via: texts(event.content.via),
+      isSuggested: event.content.suggested === true,
+    }));
+}
+
+function orderOf(room: number, rooms: RoomStore): string | undefined {
+  for (const type of SPACE_ORDER) {
+    const order = text(rooms.accountData(room, type)?.order);
+    if (order !== undefined) return order;
+  }
+  return undefined;
+}
+
+/** By code points, the same on every machine. */
+export function compareTexts(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}
