@@ -2,8 +2,10 @@ import type { BareEvent, Content, MatrixEvent, StrippedEvent } from "../matrix-e
 
 export type Method = "GET" | "PUT" | "POST" | "DELETE";
 
+export type Query = Readonly<Record<string, string | number | boolean | readonly string[] | undefined>>;
+
 export interface RequestOptions {
-  readonly query?: Readonly<Record<string, string | number | boolean | readonly string[] | undefined>>;
+  readonly query?: Query;
   readonly body?: object;
   /** What stands before the path; `/_matrix/client/v3` when left out. */
   readonly prefix?: string;
@@ -134,7 +136,7 @@ export function path(parts: TemplateStringsArray, ...values: readonly string[]):
  */
 export function homeserverOver(transport: Transport, userId: string) {
   const { request } = transport;
-  const get = <Answer>(path: string, query?: RequestOptions["query"], options?: RequestOptions) =>
+  const get = <Answer>(path: string, query?: Query, options?: RequestOptions) =>
     request<Answer>("GET", path, { ...options, ...(query ? { query } : {}) });
   const put = <Answer = Json>(path: string, body: object) => request<Answer>("PUT", path, { body });
   const post = <Answer = Json>(path: string, body: object = {}) => request<Answer>("POST", path, { body });
@@ -144,7 +146,7 @@ export function homeserverOver(transport: Transport, userId: string) {
     download: transport.download,
     upload: transport.upload,
 
-    sync: (query: RequestOptions["query"], options: RequestOptions) => get<SyncAnswer>("/sync", query, options),
+    sync: (query: Query, options: RequestOptions) => get<SyncAnswer>("/sync", query, options),
 
     // Rooms
     createRoom: (body: object) => post<{ room_id: string }>("/createRoom", body),
@@ -248,6 +250,12 @@ export function homeserverOver(transport: Transport, userId: string) {
     presence: (person: string) => get<Content>(path`/presence/${person}/status`),
     setPresence: (presence: "online" | "unavailable" | "offline", statusText?: string) =>
       put(path`/presence/${userId}/status`, { presence, status_msg: statusText }),
+    mutualRooms: (person: string) =>
+      get<{ joined?: readonly string[] }>(
+        "/user/mutual_rooms",
+        { user_id: person },
+        { prefix: "/_matrix/client/unstable/uk.half-shot.msc2666" },
+      ),
     searchPeople: (searchTerm: string, limit: number) =>
       post<{ results: readonly FoundPerson[]; limited: boolean }>("/user_directory/search", {
         search_term: searchTerm,
