@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from "react";
 import type { ReadableStore } from "./readable-store.ts";
 
-/** The way in which a view reads a store of the page: it is drawn again whenever the store reports a change. */
+/** The one way in which a view reads a store: it gets the current value and is drawn again at each change. */
 export function useStore<Value>(store: ReadableStore<Value>): Value {
   return useSyncExternalStore(store.subscribe, store.snapshot);
 }
