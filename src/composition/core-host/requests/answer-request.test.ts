@@ -1,0 +1,144 @@
+import { describe, expect, it } from "vitest";
+import { REQUEST_FAMILIES, REQUESTS, type RequestName } from "../../../shared/core-port/requests.ts";
+import { needsSession, type Route } from "../../../shared/core-port/route.ts";
+import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
+import { runCoreHost, runSignedIn, turns } from "../../../testing/core-host-run.ts";
+
+const KEY = { roomId: "!a" };
+const GIF = { slug: "wave", title: "Wave", files: [] };
+const FACE = { displayName: "Bo", avatarIndex: 1, initials: "B" };
+const names = Object.keys(REQUESTS) as RequestName[];
+
+/** Arguments for the requests whose answer depends on them. */
+const ARGS: Partial<Record<string, readonly unknown[]>> = {
+  setGifFavourite: [GIF, true],
+  rememberPlace: [{ kind: "Home" }],
+  rememberRoom: [{ kind: "Home" }, "!a"],
+  searchMessages: [{ kind: "Home" }, "!a", "word", {}, "Newest"],
+  lookSheet: [{ settings: defaultLookSettings(), saturateCustomColours: true, colours: "Written" }],
+  startPoll: [KEY, { question: "?", answers: [], allowsMultiple: false, duration: "ThreeDays" }],
+};
+const takesKey = (name: RequestName): boolean =>
+  name === "sendGif" ||
+  [REQUEST_FAMILIES.timeline, REQUEST_FAMILIES.composer, REQUEST_FAMILIES.acting].some((family) => name in family) ||
+  (name in REQUEST_FAMILIES.messageContent && !name.startsWith("poll"));
+
+describe("the requests of the core port", () => {
+  it("are all answered, in a session with its timeline and listings open", async () => {
+    const { core, page } = await runSignedIn();
+    core
+      .gives("app", "rememberedPlaces", { shown: { kind: "Rooms" }, spaceRooms: {} })
+      .gives("composer", "send", { kind: "Sent" })
+      .gives("composer", "sendFiles", { kind: "Sent" })
+      .gives("composer", "complete", [])
+      .gives("composer", "completeBanned", [])
+      .gives("composer", "completeOthers", [])
+      .gives("session", "deviceSignOutRoute", { kind: "Password" })
+      .gives("session", "inviteCandidates", [])
+      .gives("session", "peopleToAdd", [])
+      .gives("session", "switchResults", { scope: "Everything", term: "", entries: [] })
+      .gives("session", "previousChannels", [])
+      .gives("reset", "confirmation", { kind: "None" });
+    page.follow("timeline", KEY);
+    page.follow("threadList", "!a");
+    page.follow("verification", { kind: "Request" });
+    await turns();
+    await page.request("openRoomFiles", "!a");
+
+    // Last come what ends the listing and the reset that others need; signing in and out has tests of its own.
+    const last: RequestName[] = ["cancelIdentityReset", "closeRoomFiles"];
+    const asked = names.filter((name) => !(name in REQUEST_FAMILIES.account) && !last.includes(name));
+    for (const name of [...asked, ...last]) {
+      const args = ARGS[name] ?? (takesKey(name) ? [KEY, "item"] : ["!a", "x"]);
+      await page.ask(name, args);
+      const [receiver = ""] = REQUESTS[name].split(", ");
+      if (receiver !== "core host") expect(core.calls).toContain(`${receiver}.${name}`);
+    }
+    expect(page.received.filter(({ type }) => type === "answer")).toHaveLength(names.length - 7 + 1);
+  });
+
+  it("are refused while nobody is signed in, where they need a session, before the core hears of them", async () => {
+    const { core, page } = await runCoreHost();
+    core.forget();
+    for (const name of names.filter((name) => needsSession(REQUESTS[name] as Route))) {
+      await expect(page.ask(name), name).rejects.toMatchObject({ kind: "Failed", message: "no session is signed in" });
+    }
+    expect(core.calls).toEqual([]);
+  });
+
+  it.each(["nothing", "constructor", "__proto__", "close", "restore"])("are no others: %s", async (name) => {
+    const { page } = await runSignedIn();
+    await expect(page.ask(name)).rejects.toMatchObject({
+      kind: "Failed",
+      message: "the core host has no such method",
+    });
+  });
+
+  it.each([
+    ["a session's", "kick", ["!a", "@bo", undefined], "session", "kick", ["!a", "@bo", undefined]],
+    ["a timeline's, without its key", "voteInPoll", [KEY, "item", ["1"]], "timeline", "voteInPoll", ["item", ["1"]]],
+    ["a composer's, without its key", "react", [KEY, "item", "👍"], "composer", "react", ["item", "👍"]],
+    ["another name in the core", "retrySend", [KEY, "item"], "composer", "retry", ["item"]],
+    [
+      "channels for the invited",
+      "createChannel",
+      ["!s", "n", "Invited"],
+      "session",
+      "createChannel",
+      ["!s", "n", true, undefined],
+    ],
+    [
+      "channels for members",
+      "createChannel",
+      ["!s", "n", "SpaceMembers", "!c"],
+      "session",
+      "createChannel",
+      ["!s", "n", false, "!c"],
+    ],
+    ["a poll's time", "startPoll", ARGS.startPoll, "timeline", "startPoll", ["?", [], false, 259_200_000]],
+    ["a room's default mode", "setRoomMode", ["!a"], "session", "setRoomMode", ["!a", undefined]],
+    ["a width forgotten", "setChannelListWidth", [], "app", "setChannelListWidth", []],
+    ["a place alone", "rememberPlace", [{ kind: "Home", spaceId: "!s" }], "app", "rememberPlace", [{ kind: "Home" }]],
+  ] as const)("reach the core with its arguments: %s", async (_, method, args, on, operation, given) => {
+    const { core, page } = await runSignedIn();
+    page.follow("timeline", KEY);
+    await page.ask(method, args);
+    expect(core.lastArgs(on, operation as never)).toEqual(given);
+  });
+
+  it("answer records whose fields are there, and refuse others in words that say what is missing", async () => {
+    const { core, page } = await runSignedIn();
+    page.follow("timeline", KEY);
+    core.gives("session", "inviteCandidates", [{ kind: "Person", userId: "@bo", roomId: undefined, ...FACE }]);
+    expect(await page.request("inviteCandidates", "!a")).toEqual([{ kind: "Person", userId: "@bo", ...FACE }]);
+
+    const refused = { kind: "Refused", command: "Kick", person: "Bo" } as const;
+    core.gives("composer", "send", { ...refused, reason: "NoPerson" });
+    expect(await page.request("sendMarkdown", KEY, "/kick")).toEqual({
+      kind: "Refused",
+      command: "Kick",
+      reason: "NoPerson",
+    });
+    core.gives("composer", "send", { kind: "Moderate", command: "Me", userId: "@bo", displayName: "Bo" });
+    await expect(page.request("sendMarkdown", KEY, "/me")).rejects.toMatchObject({
+      kind: "Failed",
+      message: "/Me moderates nobody",
+    });
+    core.gives("session", "inviteCandidates", [{ kind: "Person", ...FACE }]);
+    await expect(page.request("inviteCandidates", "!a")).rejects.toThrow("a Person candidate carries no user id");
+  });
+
+  it("answer nothing for an empty draft", async () => {
+    const { core, page } = await runSignedIn();
+    page.follow("timeline", KEY);
+    core.gives("composer", "draft", "");
+    expect(await page.request("draft", KEY)).toBeUndefined();
+  });
+
+  it("answer bytes without the rest of the buffer that they come from", async () => {
+    const { core, page } = await runSignedIn();
+    core.gives("session", "avatar", Buffer.from(new ArrayBuffer(1000), 10, 3));
+    const bytes = await page.request("avatar", "mxc://a/b", 32);
+    expect([bytes.byteLength, bytes.buffer.byteLength]).toEqual([3, 3]);
+  });
+});

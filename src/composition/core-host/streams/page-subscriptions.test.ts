@@ -1,0 +1,70 @@
+import { describe, expect, it } from "vitest";
+import type { ListChange } from "../../../matrix-core/interface.ts";
+import { STREAMS, type StreamName } from "../../../shared/core-port/streams.ts";
+import { runCoreHost, runSignedIn, turns } from "../../../testing/core-host-run.ts";
+
+const ARGS: Partial<Record<StreamName, readonly unknown[]>> = {
+  timeline: [{ roomId: "!a" }],
+  verification: [{ kind: "Request" }],
+};
+const sessionStreams = (Object.keys(STREAMS) as StreamName[]).filter((name) => STREAMS[name] === "session");
+
+describe("the streams of the core port", () => {
+  it("are all followed in the core, and end with the session that they live in", async () => {
+    const { core, page } = await runSignedIn();
+    const closing = page.follow("closing");
+    const account = page.follow("account");
+    const followed = [];
+    for (const name of sessionStreams) {
+      core.forget();
+      followed.push(page.follow(name, ...((ARGS[name] ?? ["!a"]) as never)));
+      await turns();
+      expect(core.calls.at(-1), name).toMatch(/\.follow/);
+    }
+    core.tells("session", "followState", { kind: "Ended", reason: "SignedOut" });
+    expect(followed.map(({ end }) => end)).toEqual(sessionStreams.map(() => "Ended"));
+    expect([closing.end, account.end]).toEqual([undefined, undefined]);
+  });
+
+  it("are refused while nobody is signed in", async () => {
+    const { page } = await runCoreHost();
+    const followed = sessionStreams.map((name) => page.follow(name, ...([] as never)));
+    for (const { end } of followed) expect(end).toEqual({ kind: "Failed", message: "no session is signed in" });
+  });
+
+  it("follow rooms by activity under the core's own name", async () => {
+    const { core, page } = await runSignedIn();
+    page.follow("roomsByActivity");
+    await turns();
+    expect(core.lastArgs("session", "followRoomList")?.[0]).toBe("Rooms");
+  });
+
+  it("close what a cancelled one opens late, and send nothing of it", async () => {
+    const { core, page } = await runSignedIn();
+    const opened = core.holds("session", "openThreadList");
+    const threads = page.follow("threadList", "!a");
+    threads.cancel();
+    opened.gives(core.object("threadList"));
+    await turns();
+    core.tells("threadList", "followThreads", []);
+    expect([threads.items, threads.end]).toEqual([[], undefined]);
+    expect(core.calls.at(-1)).toBe("threadList.close");
+  });
+
+  it.each<[ListChange<unknown>, string]>([
+    [{ kind: "PushFront", values: ["a", "b"] }, "a PushFront change carries 2 values, not one"],
+    [{ kind: "Set", values: [] }, "a Set change carries no index or length"],
+    [{ kind: "Insert", index: 1, values: [] }, "a Insert change carries 0 values, not one"],
+    [{ kind: "Truncate" }, "a Truncate change carries no index or length"],
+  ])("refuse the whole batch of a bad change: %o", async (bad, message) => {
+    const { core, page } = await runSignedIn();
+    const [list, other] = [page.follow("directMessages"), page.follow("ownProfile")];
+    await turns();
+    core.tells("session", "followRoomList", []);
+    core.tells("session", "followRoomList", [{ kind: "Clear" }, bad as ListChange<never>]);
+    core.tells("session", "followRoomList", [{ kind: "Clear" }]);
+    expect(list.items).toEqual([[]]);
+    expect(list.end).toEqual({ kind: "Failed", message });
+    expect(other.end).toBeUndefined();
+  });
+});
