@@ -8,7 +8,7 @@ export interface Rejection {
 
 /** A failure that another process reported. */
 export class CoreError extends Error {
-  override readonly name = "CoreError";
+  override readonly name: string = "CoreError";
   readonly kind: string;
 
   constructor({ kind, message }: Rejection) {
