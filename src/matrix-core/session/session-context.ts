@@ -4,6 +4,7 @@ import type { Database } from "../storage/database.ts";
 import type { EventStore } from "../storage/event-store.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed } from "../sync/changes.ts";
+import type { Presence } from "../sync/sync-loop.ts";
 import type { Homeserver } from "./homeserver.ts";
 
 /**
@@ -41,6 +42,8 @@ export interface SessionContext {
   readonly loadMembers: (roomId: string) => Promise<void>;
   /** Completes once the first sync of this run is through; what a restart left behind may be sent from then on. */
   readonly synced: Promise<void>;
+  /** How others see the reader from the next sync on; "online" until somebody says otherwise. */
+  readonly setSyncPresence: (presence: Presence) => void;
   /** Aborted when the session ends or the app stops: nothing new begins, waits end. */
   readonly closing: AbortSignal;
 }

@@ -81,9 +81,12 @@ export class EventStore {
   related(eventId: string, relationType?: string): StoredEvent[] {
     const rows =
       relationType === undefined
-        ? this.#database.all<EventRow>(`SELECT ${EVENT_COLUMNS} FROM event WHERE relation = ? ORDER BY time`, eventId)
+        ? this.#database.all<EventRow>(
+            `SELECT ${EVENT_COLUMNS} FROM event WHERE relation = ? ORDER BY time, number`,
+            eventId,
+          )
         : this.#database.all<EventRow>(
-            `SELECT ${EVENT_COLUMNS} FROM event WHERE relation = ? AND relation_type = ? ORDER BY time`,
+            `SELECT ${EVENT_COLUMNS} FROM event WHERE relation = ? AND relation_type = ? ORDER BY time, number`,
             eventId,
             relationType,
           );
@@ -130,15 +133,53 @@ export class EventStore {
       .map((row) => this.#stored(row));
   }
 
-  /** Events of the room whose keys are missing so far, newest first. */
-  locked(room: number, limit: number): StoredEvent[] {
+  /** Where an event lies, without reading it. */
+  placeOf(eventId: string): Pick<StoredEvent, "room" | "segment" | "position"> | undefined {
+    return this.#database.get("SELECT room, segment, position FROM event WHERE event_id = ?", eventId);
+  }
+
+  /** The ids of a stretch of a segment, oldest first. Both ends belong to it; an absent end is the segment's. */
+  idsBetween(room: number, segment: number, from: number | undefined, to: number | undefined): readonly string[] {
     return this.#database
-      .all<EventRow>(
-        `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted = 'keys' ORDER BY time DESC LIMIT ?`,
+      .all<{ event_id: string }>(
+        "SELECT event_id FROM event WHERE room = ? AND segment = ? AND position BETWEEN ? AND ? ORDER BY position",
         room,
-        limit,
+        segment,
+        from ?? Number.MIN_SAFE_INTEGER,
+        to ?? Number.MAX_SAFE_INTEGER,
       )
-      .map((row) => this.#stored(row));
+      .map((row) => row.event_id);
+  }
+
+  /** The ids of a thread's known replies from a time on, oldest first. */
+  threadIds(rootId: string, from: number): readonly string[] {
+    return this.#database
+      .all<{ event_id: string }>(
+        `SELECT event_id FROM event WHERE relation = ? AND relation_type = 'm.thread' AND time >= ?
+         ORDER BY time, number`,
+        rootId,
+        Math.max(from, Number.MIN_SAFE_INTEGER),
+      )
+      .map((row) => row.event_id);
+  }
+
+  /** Events of the room whose keys are missing so far, newest first; those of one key with its session's id. */
+  locked(room: number, limit: number, sessionId?: string): StoredEvent[] {
+    const rows =
+      sessionId === undefined
+        ? this.#database.all<EventRow>(
+            `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted = 'keys' ORDER BY time DESC LIMIT ?`,
+            room,
+            limit,
+          )
+        : this.#database.all<EventRow>(
+            `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted = 'keys'
+             AND event ->> '$.content.session_id' = ? ORDER BY time DESC LIMIT ?`,
+            room,
+            sessionId,
+            limit,
+          );
+    return rows.map((row) => this.#stored(row));
   }
 
   // Writing
@@ -268,7 +309,7 @@ export class EventStore {
   #insert(room: number, segment: number, position: number, { event, clear }: IncomingEvent): boolean {
     const open = clear && "content" in clear ? clear : undefined;
     const relation = relationOf(event.content) ?? (open && relationOf(open.content));
-    const reply = relation ? undefined : repliedTo(open?.content ?? event.content);
+    const reply = relation ? undefined : (repliedTo(event.content) ?? (open && repliedTo(open.content)));
     const values: Value[] = [
       room,
       segment,

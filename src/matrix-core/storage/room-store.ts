@@ -132,6 +132,24 @@ export class RoomStore {
     }
   }
 
+  /** Forgets what is known of a room's state, before it comes whole. */
+  clearState(room: number): void {
+    this.#database.run("DELETE FROM state WHERE room = ?", room);
+  }
+
+  /** Gives a current state event its redacted content; gives its type and key when the event was a current one. */
+  redactState(room: number, eventId: string, content: Content): { type: string; state_key: string } | undefined {
+    const row = this.#database.get<{ type: string; state_key: string }>(
+      "SELECT type, state_key FROM state WHERE room = ? AND event ->> '$.event_id' = ?",
+      room,
+      eventId,
+    );
+    const event = row && this.state(room, row.type, row.state_key);
+    if (!row || !event) return undefined;
+    this.setState(room, { ...event, content });
+    return row;
+  }
+
   // Members. Unless `wholeMembers` is true for the room, only those are here that some event needed.
 
   member(room: number, userId: string): Member | undefined {

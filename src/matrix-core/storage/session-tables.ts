@@ -63,7 +63,7 @@ export const SESSION_TABLES: Migrations = [
   );
   CREATE INDEX event_position ON event (room, segment, position);
   CREATE INDEX event_relation ON event (relation, relation_type) WHERE relation IS NOT NULL;
-  CREATE INDEX event_undecrypted ON event (room) WHERE undecrypted IS NOT NULL;
+  CREATE INDEX event_undecrypted ON event (room, event ->> '$.content.session_id') WHERE undecrypted IS NOT NULL;
 
   CREATE TABLE receipt (
     room INTEGER NOT NULL,

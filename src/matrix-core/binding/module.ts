@@ -1,0 +1,71 @@
+import { mkdir } from "node:fs/promises";
+import { CORE_LOG_PREFIX, type LogSink, startLog } from "../../shared/log.ts";
+import { accentFamily, colourThemeTints, saturatedColours } from "../../shared/look/colour-rules.ts";
+import { defaultLookSettings, lookMarks } from "../../shared/look/look-settings.ts";
+import { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
+import { type AppParts, openAppParts } from "../app/app-operations.ts";
+import { pruneLogs } from "../app/log-files.ts";
+import type { CoreApp, CoreModule } from "../interface.ts";
+import { keepsSecretsInFiles, openSecretStore } from "../secrets/secret-store.ts";
+import { openAccounts } from "../session/accounts.ts";
+import { notYet } from "../session/not-yet.ts";
+import { outward } from "./outward.ts";
+
+/** Set by the build; a run from the sources has no version. */
+declare const TALVERO_VERSION: string | undefined;
+declare const MATRIX_SDK_VERSION: string | undefined;
+
+/** What the app does not do yet. */
+const NOT_YET = [
+  "pollLimits",
+  "pollQuestionLength",
+  "pollIsComplete",
+  "gifKeyState",
+  "saveGifKey",
+  "removeGifKey",
+] as const satisfies readonly (keyof CoreApp)[];
+
+async function open(root: string, logFolder: string, secretService: string): Promise<CoreApp> {
+  await mkdir(root, { recursive: true, mode: 0o700 });
+  const writer = new DailyFileWriter(logFolder, CORE_LOG_PREFIX);
+  const app = openAppParts(root);
+  const stopLog = startLog(levelled(writer.sink(), app));
+  const accounts = openAccounts(root, openSecretStore(secretService, root), app);
+  return {
+    ...notYet(NOT_YET),
+    ...app.operations,
+    ...accounts.operations,
+    async close() {
+      await accounts.close();
+      app.close();
+      stopLog();
+      await writer.flush();
+    },
+  };
+}
+
+/** The finest records reach the file only while the reader asks for verbose logging. */
+function levelled(sink: LogSink, app: AppParts): LogSink {
+  return (record) => {
+    const isFine = record.level === "trace" || record.level === "debug";
+    if (!isFine || app.settings.read("verboseLogging")) sink(record);
+  };
+}
+
+const coreModule: CoreModule = {
+  testSecrets: keepsSecretsInFiles,
+  open,
+  version: () => ({
+    product: typeof TALVERO_VERSION === "string" ? TALVERO_VERSION : "0.0.0",
+    sdkCommit: `matrix-js-sdk ${typeof MATRIX_SDK_VERSION === "string" ? MATRIX_SDK_VERSION : "from the sources"}`,
+  }),
+  pruneLogs,
+  accentFamily,
+  saturatedColours,
+  colourThemeTints,
+  lookMarks,
+  defaultLookSettings,
+};
+
+/** The module's functions, as the core host calls them. */
+export const core: CoreModule = outward(coreModule);

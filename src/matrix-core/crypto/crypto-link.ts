@@ -1,0 +1,253 @@
+import type { MegolmDecryptionError, RoomKeyInfo } from "@matrix-org/matrix-sdk-crypto-wasm";
+import { Logger } from "../../shared/log.ts";
+import { type MatrixEvent, text } from "../matrix-event.ts";
+import type { Connection } from "../session/connection.ts";
+import { sdk } from "../session/sdk.ts";
+import type { Encryption } from "../session/session-context.ts";
+import type { Database } from "../storage/database.ts";
+import type { EventStore } from "../storage/event-store.ts";
+import { IDBFactory, installIndexedDb } from "../storage/indexed-db/factory.ts";
+import type { RoomStore } from "../storage/room-store.ts";
+import type { ChangeFeed, Changes } from "../sync/changes.ts";
+import type { SyncEncryption } from "../sync/sync-apply.ts";
+import { pause } from "../sync/sync-loop.ts";
+import { openLateKeys } from "./late-keys.ts";
+import { type RoomStandIn, type SdkCrypto, sdkCrypto } from "./sdk-crypto.ts";
+
+const log = new Logger("matrix-core/crypto/crypto-link");
+
+/** Events that gain nothing from encryption: what they say stands in their relation, which is never encrypted. */
+const SENT_IN_THE_CLEAR = new Set(["m.reaction"]);
+
+interface CryptoLinkOptions {
+  readonly userId: string;
+  readonly deviceId: string;
+  /** Where the keys lie, and the key that they are sealed with. */
+  readonly file: string;
+  readonly storageKey: Uint8Array;
+  readonly connection: Connection;
+  readonly database: Database;
+  readonly rooms: RoomStore;
+  readonly events: EventStore;
+  readonly changes: ChangeFeed;
+  readonly loadMembers: (roomId: string) => Promise<void>;
+}
+
+/** The only way to the SDK's encryption layer. Whatever needs it waits until it is open. */
+export interface CryptoLink extends Encryption, SyncEncryption {
+  crypto(): Promise<SdkCrypto>;
+  /** Makes the room known to the encryption layer, which then follows its members' devices. */
+  register(roomId: string): Promise<void>;
+  hasKeysToBackUp(): Promise<boolean>;
+  /** Hands what is not backed up yet to the key backup, as far as the time allows. */
+  backUpKeys(limitMs: number): Promise<void>;
+  close(): Promise<void>;
+}
+
+export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
+  const { userId, connection, database, rooms, events, changes, loadMembers } = options;
+  const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
+  const registered = new Map<string, Promise<void>>();
+  let factory: IDBFactory | undefined;
+  let opening: Promise<SdkCrypto> | undefined;
+
+  const open = async (): Promise<SdkCrypto> => {
+    const client = await connection.client();
+    factory = new IDBFactory(options.file);
+    installIndexedDb(factory);
+    await client.initRustCrypto({ cryptoDatabasePrefix: "talvero", storageKey: options.storageKey });
+    const crypto = sdkCrypto(client);
+    await crypto.olmMachine.registerRoomKeyUpdatedCallback(async (keys: readonly RoomKeyInfo[]) => {
+      for (const key of keys) lateKeys.keyCame(key.roomId.toString(), key.sessionId);
+    });
+    return crypto;
+  };
+
+  const crypto = (): Promise<SdkCrypto> => {
+    opening ??= open().catch((error: unknown) => {
+      log.error("the encryption could not be opened", { error });
+      opening = undefined;
+      throw error;
+    });
+    return opening;
+  };
+
+  const decrypt: Encryption["decrypt"] = async (roomId, event) => {
+    const [{ olmMachine, perSessionBackupDownloader }, { DecryptionSettings, RoomId, TrustRequirement }] =
+      await Promise.all([crypto(), wasm()]);
+    try {
+      const { event: opened } = await olmMachine.decryptRoomEvent(
+        JSON.stringify(event),
+        new RoomId(roomId),
+        new DecryptionSettings(TrustRequirement.Untrusted),
+      );
+      const { type, content } = JSON.parse(opened) as Pick<MatrixEvent, "type" | "content">;
+      return { type, content };
+    } catch (error) {
+      if (!(await mayComeLater(error))) return { locked: "broken" };
+      const session = text(event.content.session_id);
+      if (session !== undefined) perSessionBackupDownloader.onDecryptionKeyMissingError(roomId, session);
+      return { locked: "keys" };
+    }
+  };
+
+  const mayComeLater = async (error: unknown): Promise<boolean> => {
+    const { DecryptionErrorCode, MegolmDecryptionError: Refusal } = await wasm();
+    if (!(error instanceof Refusal)) return true;
+    const { code } = error as MegolmDecryptionError;
+    return code === DecryptionErrorCode.MissingRoomKey || code === DecryptionErrorCode.UnknownMessageIndex;
+  };
+
+  /** Hands on what belongs to a verification that runs in a room. */
+  const tellVerification = async (roomId: string, event: MatrixEvent): Promise<void> => {
+    const isRequest = event.type === "m.room.message" && event.content.msgtype === "m.key.verification.request";
+    if (!isRequest && !event.type.startsWith("m.key.verification.")) return;
+    const [opened, { MatrixEvent: SdkEvent }] = await Promise.all([crypto(), sdk()]);
+    await opened.onLiveEventFromSync(new SdkEvent({ ...event, room_id: roomId } as never));
+  };
+  const verificationCame = (roomId: string, event: MatrixEvent): void => {
+    tellVerification(roomId, event).catch((error: unknown) =>
+      log.warn("a step of a verification could not be taken", { error }),
+    );
+  };
+
+  const lateKeys = openLateKeys({
+    database,
+    rooms,
+    events,
+    changes,
+    decrypt,
+    onDecrypted: verificationCame,
+  });
+
+  const register = (roomId: string): Promise<void> => {
+    const encryption = rooms.room(roomId)?.encryption;
+    if (!encryption) return Promise.resolve();
+    let registration = registered.get(roomId);
+    if (!registration) {
+      registration = crypto().then((opened) =>
+        opened.onCryptoEvent(standInFor(roomId, rooms, loadMembers), { getContent: () => encryption as never }),
+      );
+      registration.catch(() => registered.delete(roomId));
+      registered.set(roomId, registration);
+    }
+    return registration;
+  };
+
+  /** Keeps the registered rooms' members, and the key of a room that somebody left, up to date. */
+  const membersChanged = (opened: SdkCrypto, { rooms: changed }: Changes): void => {
+    for (const { room, roomId, state } of changed.values()) {
+      if (!registered.has(roomId)) continue;
+      for (const { type, state_key } of state) {
+        if (type !== "m.room.member") continue;
+        const membership = rooms.member(room, state_key)?.membership ?? "leave";
+        opened.onRoomMembership({ getRoomId: () => roomId }, { userId: state_key, membership });
+        if (membership !== "join" && state_key !== userId) void opened.forceDiscardSession(roomId);
+      }
+    }
+  };
+
+  /** A request from a device whose keys are not known would be dropped without a word. */
+  const knowSenders = async (
+    opened: SdkCrypto,
+    toDevice: readonly { type: string; sender?: string; content: object }[],
+  ) => {
+    for (const { type, sender, content } of toDevice) {
+      const device = text((content as { from_device?: unknown }).from_device);
+      if (type !== "m.key.verification.request" || sender === undefined || device === undefined) continue;
+      const { DeviceId, UserId } = await wasm();
+      if (await opened.olmMachine.getDevice(new UserId(sender), new DeviceId(device))) continue;
+      const query = opened.olmMachine.queryKeysForUsers([new UserId(sender)]);
+      await opened.outgoingRequestProcessor.makeOutgoingRequest(query);
+    }
+  };
+
+  return {
+    crypto,
+    register,
+    decrypt,
+    retryLocked: lateKeys.retry,
+
+    async encrypt(roomId, type, content) {
+      if (!rooms.room(roomId)?.encryption || SENT_IN_THE_CLEAR.has(type)) return { type, content };
+      await register(roomId);
+      const [opened, { MatrixEvent: SdkEvent }] = await Promise.all([crypto(), sdk()]);
+      const event = new SdkEvent({ type, content, room_id: roomId, sender: userId } as never);
+      await opened.encryptEvent(event, standInFor(roomId, rooms, loadMembers));
+      return { type: event.getWireType(), content: event.getWireContent() };
+    },
+
+    async takeKeys(answer) {
+      const opened = await crypto();
+      const toDeviceEvents = answer.to_device?.events ?? [];
+      await knowSenders(opened, toDeviceEvents);
+      await opened.processSyncChanges({
+        toDeviceEvents,
+        deviceLists: answer.device_lists,
+        oneTimeKeysCounts: answer.device_one_time_keys_count,
+        unusedFallbackKeys: answer.device_unused_fallback_key_types,
+      });
+    },
+
+    afterSync(step) {
+      crypto()
+        .then((opened) => {
+          membersChanged(opened, step);
+          opened.onSyncCompleted({});
+        })
+        .catch((error: unknown) => log.warn("the encryption could not follow a sync", { error }));
+      for (const { roomId, events: news } of step.rooms.values()) {
+        for (const { event, clear, live } of news) if (live) verificationCame(roomId, { ...event, ...clear });
+      }
+    },
+
+    async hasKeysToBackUp() {
+      if (!opening) return false;
+      const opened = await opening;
+      if ((await opened.getActiveSessionBackupVersion()) === null) return false;
+      const { total, backedUp } = await opened.olmMachine.roomKeyCounts();
+      return total > backedUp;
+    },
+
+    async backUpKeys(limitMs) {
+      if (!(await this.hasKeysToBackUp())) return;
+      const limit = new AbortController();
+      const upload = async (): Promise<void> => {
+        const opened = await crypto();
+        while (!limit.signal.aborted) {
+          const request = await opened.olmMachine.backupRoomKeys();
+          if (!request) return;
+          await opened.outgoingRequestProcessor.makeOutgoingRequest(request);
+        }
+      };
+      const done = upload().catch((error: unknown) => log.warn("the last keys were not backed up", { error }));
+      await Promise.race([done, pause(limitMs, limit.signal)]);
+      limit.abort();
+    },
+
+    async close() {
+      await lateKeys.close();
+      const opened = await opening?.catch(() => undefined);
+      opened?.stop();
+      await factory?.close();
+    },
+  };
+}
+
+function standInFor(roomId: string, rooms: RoomStore, loadMembers: (roomId: string) => Promise<void>): RoomStandIn {
+  const room = (): number => rooms.numberOf(roomId) ?? 0;
+  const visibility = (): string =>
+    text(rooms.stateContent(room(), "m.room.history_visibility").history_visibility) ?? "shared";
+  const forInvited = (): boolean => visibility() !== "joined";
+  return {
+    roomId,
+    getJoinedMembers: () => rooms.members(room(), "join"),
+    async getEncryptionTargetMembers() {
+      await loadMembers(roomId);
+      return forInvited() ? rooms.members(room(), "join", "invite") : rooms.members(room(), "join");
+    },
+    shouldEncryptForInvitedMembers: forInvited,
+    getHistoryVisibility: visibility,
+    getBlacklistUnverifiedDevices: () => null,
+  };
+}

@@ -1,0 +1,151 @@
+import { randomBytes } from "node:crypto";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { CoreError } from "../../shared/core-error.ts";
+import { Logger } from "../../shared/log.ts";
+import { connect, homeserverError, type Tokens } from "./connection.ts";
+import { sdk } from "./sdk.ts";
+
+const log = new Logger("matrix-core/session/browser-login");
+
+/** How long the reader has to sign in. */
+const LIMIT_MS = 10 * 60_000;
+
+const ABOUT = {
+  client_name: "Talvero",
+  client_uri: "https://talvero.app/",
+  redirect_uris: ["http://127.0.0.1/"],
+  application_type: "native",
+} as const;
+
+const DONE_PAGE = `<!doctype html><meta charset="utf-8"><title>Talvero</title>
+<body style="font:16px system-ui;display:grid;place-items:center;height:90vh;margin:0">
+<p>You can close this page and go back to Talvero.</p>`;
+
+/** Who signed in, and what signs the session's requests. */
+export interface BrowserAnswer {
+  readonly userId: string;
+  readonly deviceId: string;
+  readonly tokens: Tokens;
+  readonly oauthClientId: string;
+}
+
+export interface BrowserAttempt {
+  readonly url: string;
+  /** Fails with the kind "LoginCancelled" after `cancel`, when the reader cancels, or when it takes too long. */
+  finish(): Promise<BrowserAnswer>;
+  cancel(): void;
+}
+
+const cancelled = (): CoreError => new CoreError({ kind: "LoginCancelled", message: "the sign-in was cancelled" });
+
+/**
+ * Begins a sign-in on the homeserver's own page. The browser comes back to a listener of ours on this machine, which
+ * takes one answer with the right state, refuses everything else and closes whatever happens. With a device id the
+ * session of that device goes on.
+ */
+export async function startBrowserLogin(
+  baseUrl: string,
+  knownClientId: string | undefined,
+  deviceId: string | undefined,
+): Promise<BrowserAttempt> {
+  const { OAuth2 } = await sdk();
+  const connection = connect({ baseUrl });
+  try {
+    const client = await connection.client();
+    const metadata = await client.getAuthMetadata();
+    const clientId = knownClientId ?? (await OAuth2.registerClient(metadata, { ...ABOUT } as never));
+    const oauth = new OAuth2(metadata, { clientId, ...(deviceId === undefined ? {} : { deviceId }) });
+    const state = randomBytes(24).toString("base64url");
+    const listener = await listenForCode(state);
+    const url = await oauth.generateAuthorizationCodeGrantUrl(state, listener.address, "query").catch((error) => {
+      listener.close();
+      throw error;
+    });
+    return {
+      url: String(url),
+      async finish() {
+        const code = await listener.code;
+        try {
+          const answer = await oauth.completeAuthorizationCodeGrant(code, listener.address);
+          const tokens: Tokens = { accessToken: answer.access_token, refreshToken: answer.refresh_token };
+          return { ...(await whoIs(baseUrl, tokens)), tokens, oauthClientId: clientId };
+        } catch (error) {
+          throw loginFailure(error);
+        }
+      },
+      cancel: () => listener.close(),
+    };
+  } catch (error) {
+    throw loginFailure(error);
+  } finally {
+    connection.close();
+  }
+}
+
+async function whoIs(baseUrl: string, tokens: Tokens): Promise<{ userId: string; deviceId: string }> {
+  const connection = connect({ baseUrl, tokens });
+  try {
+    const { user_id, device_id } = await connection.request<{ user_id: string; device_id: string }>(
+      "GET",
+      "/account/whoami",
+    );
+    return { userId: user_id, deviceId: device_id };
+  } finally {
+    connection.close();
+  }
+}
+
+function loginFailure(error: unknown): unknown {
+  if (error instanceof CoreError && error.kind !== "Failed") return error;
+  const failure = homeserverError(error);
+  if (failure.status !== undefined && failure.mayPass) return failure;
+  log.warn("a sign-in in the browser failed", { reason: (error as Error).name });
+  return new CoreError({ kind: "LoginFailed", message: "the homeserver refused the sign-in" });
+}
+
+interface CodeListener {
+  readonly address: string;
+  readonly code: Promise<string>;
+  close(): void;
+}
+
+/** Waits on a free port of this machine for the browser to come back. */
+export async function listenForCode(state: string, limitMs = LIMIT_MS): Promise<CodeListener> {
+  let take: (code: string) => void;
+  let refuse: (error: Error) => void;
+  const code = new Promise<string>((resolve, reject) => {
+    take = resolve;
+    refuse = reject;
+  });
+  // Whoever waits for the code hears of the failure; nobody has to.
+  code.catch(() => {});
+
+  const server: Server = createServer((request, answer) => {
+    const url = URL.parse(request.url ?? "", "http://127.0.0.1");
+    const isOurs = request.method === "GET" && url?.pathname === "/" && url.searchParams.get("state") === state;
+    const given = url?.searchParams.get("code");
+    if (!isOurs || (!given && !url.searchParams.has("error"))) {
+      answer.writeHead(404).end();
+      return;
+    }
+    answer.writeHead(200, { "content-type": "text/html; charset=utf-8", connection: "close" }).end(DONE_PAGE, close);
+    if (given) take(given);
+    else refuse(url.searchParams.get("error") === "access_denied" ? cancelled() : refusedThere());
+  });
+  const close = (): void => {
+    clearTimeout(limit);
+    server.close();
+    refuse(cancelled());
+  };
+  const limit = setTimeout(close, limitMs);
+
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(0, "127.0.0.1", resolve);
+  });
+  return { address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`, code, close };
+}
+
+const refusedThere = (): CoreError =>
+  new CoreError({ kind: "LoginFailed", message: "the homeserver's page refused the sign-in" });

@@ -1,0 +1,178 @@
+import type { ICreateClientOpts, MatrixClient } from "matrix-js-sdk";
+import { number, record, text } from "../matrix-event.ts";
+import type { Query, Transport } from "./homeserver.ts";
+import { HomeserverError, type Refusal } from "./homeserver-error.ts";
+import { SDK_LOG, sdk } from "./sdk.ts";
+
+/** What signs the session's requests. */
+export interface Tokens {
+  readonly accessToken: string;
+  readonly refreshToken?: string | undefined;
+}
+
+export interface ConnectionOptions {
+  readonly baseUrl: string;
+  readonly userId?: string;
+  readonly deviceId?: string;
+  readonly tokens?: Tokens;
+  /** The client id of a browser sign-in, with which tokens are renewed. */
+  readonly oauthClientId?: string | undefined;
+  /** Must have kept the new tokens when it completes: the old ones are void then. */
+  readonly onTokens?: (tokens: Tokens) => Promise<void>;
+  /** The homeserver does not know the session any more; `soft` when the reader may sign in to it again. */
+  readonly onLoggedOut?: (soft: boolean) => void;
+  readonly cryptoCallbacks?: ICreateClientOpts["cryptoCallbacks"];
+}
+
+/**
+ * The line to one homeserver. The SDK's client stands behind it, made at the first request and never started; requests
+ * of the encryption layer go the same way.
+ */
+export interface Connection extends Transport {
+  client(): Promise<MatrixClient>;
+  /** Every call under way fails at once, and every later one, but those of the key backup. */
+  endCalls(): void;
+  /** Every call fails from now on. */
+  close(): void;
+}
+
+const CALL_TIMEOUT_MS = 60_000;
+const CLIENT_V3 = "/_matrix/client/v3";
+
+export function connect(options: ConnectionOptions): Connection {
+  const calls = new AbortController();
+  const all = new AbortController();
+  let made: Promise<MatrixClient> | undefined;
+
+  const client = (): Promise<MatrixClient> => {
+    made ??= make();
+    return made;
+  };
+
+  const make = async (): Promise<MatrixClient> => {
+    const { createClient, HttpApiEvent } = await sdk();
+    const { tokens, onTokens } = options;
+    const client = createClient({
+      baseUrl: options.baseUrl,
+      ...(options.userId === undefined ? {} : { userId: options.userId }),
+      ...(options.deviceId === undefined ? {} : { deviceId: options.deviceId }),
+      ...(tokens ? { accessToken: tokens.accessToken } : {}),
+      ...(tokens?.refreshToken === undefined ? {} : { refreshToken: tokens.refreshToken }),
+      ...(options.oauthClientId === undefined ? {} : { oauthClientId: options.oauthClientId }),
+      ...(onTokens
+        ? { onTokenRefresh: ({ accessToken, refreshToken }) => onTokens({ accessToken, refreshToken }) }
+        : {}),
+      ...(options.cryptoCallbacks ? { cryptoCallbacks: options.cryptoCallbacks } : {}),
+      useAuthorizationHeader: true,
+      disableVoip: true,
+      localTimeoutMs: CALL_TIMEOUT_MS,
+      logger: SDK_LOG,
+      fetchFn: (resource, init) => {
+        const backup = String(resource).includes("/room_keys/");
+        const ends = backup ? [all.signal] : [all.signal, calls.signal];
+        const signal = AbortSignal.any(init?.signal ? [...ends, init.signal] : ends);
+        return fetch(resource, { ...init, signal });
+      },
+    });
+    client.on(HttpApiEvent.SessionLoggedOut, (error) => options.onLoggedOut?.(error.data.soft_logout === true));
+    return client;
+  };
+
+  const send: Transport["request"] = async (method, path, { query, body, prefix, timeoutMs, signal } = {}) => {
+    const { http } = await client();
+    try {
+      return await http.authedRequest(method as never, path, plainQuery(query), body, {
+        prefix: prefix ?? CLIENT_V3,
+        ...(timeoutMs === undefined ? {} : { localTimeoutMs: timeoutMs }),
+        ...(signal ? { abortSignal: signal } : {}),
+      });
+    } catch (error) {
+      throw homeserverError(error);
+    }
+  };
+
+  return {
+    client,
+    request: send,
+    async download(path, { query, prefix, timeoutMs, signal } = {}) {
+      const { http } = await client();
+      try {
+        const blob = await http.authedRequest<Blob>("GET" as never, path, plainQuery(query), undefined, {
+          prefix: prefix ?? CLIENT_V3,
+          rawResponseBody: true,
+          ...(timeoutMs === undefined ? {} : { localTimeoutMs: timeoutMs }),
+          ...(signal ? { abortSignal: signal } : {}),
+        });
+        return new Uint8Array(await blob.arrayBuffer());
+      } catch (error) {
+        throw homeserverError(error);
+      }
+    },
+    async upload(bytes, { mimeType, name, signal }) {
+      const { http } = await client();
+      try {
+        const answer = await http.authedRequest<{ content_uri: string }>(
+          "POST" as never,
+          "/upload",
+          name === undefined ? {} : { filename: name },
+          bytes as Uint8Array<ArrayBuffer>,
+          {
+            prefix: "/_matrix/media/v3",
+            headers: { "Content-Type": mimeType },
+            localTimeoutMs: 24 * 60 * 60 * 1000,
+            ...(signal ? { abortSignal: signal } : {}),
+          },
+        );
+        return answer.content_uri;
+      } catch (error) {
+        throw homeserverError(error);
+      }
+    },
+    endCalls: () => calls.abort(),
+    close: () => all.abort(),
+  };
+}
+
+/** Any failure of the SDK's requests as ours. */
+export function homeserverError(error: unknown): HomeserverError {
+  if (error instanceof HomeserverError) return error;
+  const { errcode, httpStatus, data } = record(error) ?? {};
+  const code = text(errcode);
+  const status = number(httpStatus);
+  if (status === undefined && code === undefined) {
+    return new HomeserverError({ kind: "Network", message: "the homeserver could not be reached" });
+  }
+  const body = record(data) ?? {};
+  const retryAfterMs = number(body.retry_after_ms) ?? retryAfter(error);
+  return new HomeserverError({
+    kind: kindOf(code, status ?? 0),
+    message: text(body.error) ?? `the homeserver answered with ${status}`,
+    body,
+    ...(code === undefined ? {} : { code }),
+    ...(status === undefined ? {} : { status }),
+    ...(retryAfterMs === undefined ? {} : { retryAfterMs }),
+  });
+}
+
+function kindOf(code: string | undefined, status: number): Refusal["kind"] {
+  if (code === "M_LIMIT_EXCEEDED" || status === 429) return "RateLimited";
+  if (status >= 500) return "Server";
+  if (code === "M_FORBIDDEN" || status === 403) return "Forbidden";
+  if (code === "M_NOT_FOUND" || status === 404) return "NotFound";
+  return "Failed";
+}
+
+function retryAfter(error: unknown): number | undefined {
+  const headers = (error as { httpHeaders?: Headers }).httpHeaders;
+  const seconds = Number(headers?.get("Retry-After") ?? Number.NaN);
+  return Number.isFinite(seconds) ? seconds * 1000 : undefined;
+}
+
+function plainQuery(query: Query = {}): Record<string, string | string[]> {
+  const plain: Record<string, string | string[]> = {};
+  for (const [name, value] of Object.entries(query)) {
+    if (value === undefined) continue;
+    plain[name] = Array.isArray(value) ? [...value] : String(value);
+  }
+  return plain;
+}

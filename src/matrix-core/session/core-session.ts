@@ -1,0 +1,156 @@
+import { join } from "node:path";
+import type { SyncState } from "../../shared/core-port/account.ts";
+import { Logger } from "../../shared/log.ts";
+import type { AppParts } from "../app/app-operations.ts";
+import { openCryptoLink } from "../crypto/crypto-link.ts";
+import type { CoreSession, SessionState } from "../interface.ts";
+import { EventStore } from "../storage/event-store.ts";
+import { RoomStore } from "../storage/room-store.ts";
+import { ChangeFeed } from "../sync/changes.ts";
+import { applySync, syncPosition } from "../sync/sync-apply.ts";
+import { pause, startSyncLoop } from "../sync/sync-loop.ts";
+import { told } from "../told.ts";
+import type { AccountFiles } from "./account-files.ts";
+import { connect } from "./connection.ts";
+import { startFamilies } from "./families.ts";
+import { homeserverOver } from "./homeserver.ts";
+import { openMemberLists } from "./member-lists.ts";
+import type { SessionContext } from "./session-context.ts";
+
+const log = new Logger("matrix-core/session/core-session");
+
+/** How long the end of a session waits for the key backup, and for anything else. */
+const BACKUP_WAIT_MS = 3000;
+const CLOSE_LIMIT_MS = 4000;
+const LOGOUT_LIMIT_MS = 10_000;
+
+/** A signed-in session with what only the core itself may do to it. */
+export interface OpenSession {
+  readonly session: CoreSession;
+  /** Every network call under way fails at once, but the key backup's. */
+  endCalls(): void;
+  /** Ends the session on the homeserver; gives whether that confirmed it. Close it afterwards. */
+  logOut(): Promise<boolean>;
+  /** Whether the homeserver knows the session no more, so that its files are of no use. */
+  readonly isOver: boolean;
+}
+
+/**
+ * Opens a session on an account's files. It answers from the stores at once; network and encryption start behind it.
+ * `onClosed` runs once, when nothing holds the files any more.
+ */
+export function openSession(files: AccountFiles, app: AppParts, onClosed: () => Promise<void>): OpenSession {
+  const { folder, record, database, vault } = files;
+  const closing = new AbortController();
+  const state = told<SessionState>();
+  const sync = told<SyncState>("Idle");
+  let isOver = false;
+
+  const connection = connect({
+    ...record,
+    tokens: files.tokens(),
+    onTokens: async (tokens) => files.keepTokens(tokens),
+    onLoggedOut(soft) {
+      if (isOver || state.value || closing.signal.aborted) return;
+      isOver = !soft;
+      void loop.stop();
+      state.tell(soft ? { kind: "SoftLoggedOut" } : { kind: "Ended", reason: "UnknownToken" });
+    },
+  });
+  const homeserver = homeserverOver(connection, record.userId);
+  const rooms = new RoomStore(database);
+  const events = new EventStore(database, vault);
+  const changes = new ChangeFeed();
+  const loadMembers = openMemberLists({ database, rooms, homeserver, changes });
+  const encryption = openCryptoLink({
+    userId: record.userId,
+    deviceId: record.deviceId,
+    file: join(folder, "crypto.db"),
+    storageKey: vault.key("crypto store"),
+    connection,
+    database,
+    rooms,
+    events,
+    changes,
+    loadMembers,
+  });
+  const loop = startSyncLoop({
+    homeserver,
+    position: () => syncPosition(rooms),
+    apply: (answer) => applySync(answer, { userId: record.userId, database, rooms, events, changes }, encryption),
+    onState: sync.tell,
+  });
+
+  const context: SessionContext = {
+    userId: record.userId,
+    deviceId: record.deviceId,
+    serverName: record.userId.slice(record.userId.indexOf(":") + 1),
+    folder,
+    database,
+    rooms,
+    events,
+    vault,
+    homeserver,
+    encryption,
+    changes,
+    loadMembers,
+    synced: loop.synced,
+    setSyncPresence: loop.setPresence,
+    closing: closing.signal,
+  };
+  const families = startFamilies(context, app);
+
+  const end = async (): Promise<void> => {
+    closing.abort();
+    const limit = new AbortController();
+    const work = async (): Promise<void> => {
+      await encryption.backUpKeys(BACKUP_WAIT_MS);
+      connection.endCalls();
+      await loop.stop();
+      await families.close();
+      await encryption.close();
+    };
+    const done = work().catch((error: unknown) => log.warn("the session did not end cleanly", { error }));
+    await Promise.race([done, pause(CLOSE_LIMIT_MS, limit.signal)]);
+    limit.abort();
+    connection.close();
+    database.close();
+    await onClosed();
+  };
+  let ended: Promise<void> | undefined;
+
+  const session: CoreSession = {
+    ...families.operations,
+    userId: () => record.userId,
+    followState: state.follow,
+    followSync: sync.follow,
+    resumeWay: () => record.way,
+    closeWaitsForBackup: () => encryption.hasKeysToBackUp(),
+    close() {
+      ended ??= end();
+      return ended;
+    },
+  };
+
+  return {
+    session,
+    endCalls: connection.endCalls,
+    get isOver() {
+      return isOver;
+    },
+    async logOut() {
+      closing.abort();
+      isOver = true;
+      await loop.stop();
+      try {
+        const client = await connection.client();
+        if (record.way === "Browser") await client.http.revokeOAuthTokens();
+        else await homeserver.logout({ timeoutMs: LOGOUT_LIMIT_MS });
+        return true;
+      } catch (error) {
+        log.warn("the homeserver did not confirm the sign-out", { error });
+        return false;
+      }
+    },
+  };
+}

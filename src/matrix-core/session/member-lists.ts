@@ -1,0 +1,57 @@
+import type { Database } from "../storage/database.ts";
+import type { RoomStore } from "../storage/room-store.ts";
+import type { ChangeFeed } from "../sync/changes.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
+import type { Homeserver } from "./homeserver.ts";
+
+const MEMBER = "m.room.member";
+
+interface MemberListsOptions {
+  readonly database: Database;
+  readonly rooms: RoomStore;
+  readonly homeserver: Homeserver;
+  readonly changes: ChangeFeed;
+}
+
+/**
+ * A sync tells only of members who said something. This loads a room's whole list when somebody needs it: for the member
+ * list, and before a message is encrypted for everybody. It is asked for again after a gap in the sync.
+ */
+export function openMemberLists({ database, rooms, homeserver, changes }: MemberListsOptions) {
+  const loading = new Map<string, Promise<void>>();
+
+  const load = async (roomId: string): Promise<void> => {
+    // What the sync tells meanwhile is newer than the answer.
+    const newer = new Set<string>();
+    const unfollow = changes.follow((step) => {
+      for (const { type, state_key } of step.rooms.get(roomId)?.state ?? []) if (type === MEMBER) newer.add(state_key);
+    });
+    try {
+      const { chunk } = await homeserver.members(roomId);
+      const room = rooms.numberOf(roomId);
+      if (room === undefined) return;
+      const changed = chunk.filter((event) => event.state_key !== undefined && !newer.has(event.state_key));
+      const step = database.transaction(() => {
+        for (const event of changed) rooms.setState(room, event);
+        database.run("UPDATE room SET whole_members = 1 WHERE number = ?", room);
+        const state = changed.map((event) => ({ type: MEMBER, state_key: event.state_key ?? "" }));
+        const step = changesOf(roomChange({ room, roomId, state }));
+        changes.runDerivers(step);
+        return step;
+      });
+      changes.publish(step);
+    } finally {
+      unfollow();
+    }
+  };
+
+  return (roomId: string): Promise<void> => {
+    if (rooms.room(roomId)?.wholeMembers) return Promise.resolve();
+    let running = loading.get(roomId);
+    if (!running) {
+      running = load(roomId).finally(() => loading.delete(roomId));
+      loading.set(roomId, running);
+    }
+    return running;
+  };
+}

@@ -1,0 +1,65 @@
+import { hostname } from "node:os";
+import { CoreError } from "../../shared/core-error.ts";
+import type { SignInWay } from "../../shared/core-port/account.ts";
+import { connect, homeserverError } from "./connection.ts";
+import { HomeserverError } from "./homeserver-error.ts";
+
+export interface LoginAnswer {
+  readonly user_id: string;
+  readonly device_id: string;
+  readonly access_token: string;
+  readonly refresh_token?: string;
+}
+
+/** The name under which other devices list this one, until the reader changes it. */
+export const deviceName = (): string => `Talvero on ${hostname()}`;
+
+/** How the homeserver at an address signs people in. */
+export async function signInWayOf(baseUrl: string): Promise<SignInWay> {
+  const connection = connect({ baseUrl });
+  try {
+    const client = await connection.client();
+    try {
+      await client.getAuthMetadata();
+      return "Browser";
+    } catch (error) {
+      const failure = homeserverError(error);
+      if (failure.mayPass && failure.status !== undefined) throw failure;
+    }
+    const { flows } = await connection.request<{ flows: readonly { type: string }[] }>("GET", "/login");
+    return flows.some((flow) => flow.type === "m.login.password") ? "Password" : "None";
+  } finally {
+    connection.close();
+  }
+}
+
+/** Signs in with a password; with a device id the session of that device goes on. */
+export async function logIn(
+  baseUrl: string,
+  user: string,
+  password: string,
+  deviceId: string | undefined,
+): Promise<LoginAnswer> {
+  const connection = connect({ baseUrl });
+  try {
+    return await connection.request<LoginAnswer>("POST", "/login", {
+      body: {
+        type: "m.login.password",
+        identifier: { type: "m.id.user", user },
+        password,
+        ...(deviceId === undefined ? { initial_device_display_name: deviceName() } : { device_id: deviceId }),
+      },
+    });
+  } catch (error) {
+    throw loginFailure(error);
+  } finally {
+    connection.close();
+  }
+}
+
+function loginFailure(error: unknown): unknown {
+  if (!(error instanceof HomeserverError) || error.mayPass) return error;
+  // A homeserver answers so whether the name or the password is wrong.
+  if (error.code === "M_FORBIDDEN") return new CoreError({ kind: "WrongPassword", message: error.message });
+  return new CoreError({ kind: "LoginFailed", message: error.message });
+}

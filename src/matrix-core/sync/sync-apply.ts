@@ -1,0 +1,287 @@
+import type { BareEvent, Content, MatrixEvent, StrippedEvent } from "../matrix-event.ts";
+import { number, record, text } from "../matrix-event.ts";
+import type { JoinedRoomSync, SyncAnswer } from "../session/homeserver.ts";
+import type { Decrypted } from "../session/session-context.ts";
+import type { Database } from "../storage/database.ts";
+import type { EventStore, IncomingEvent } from "../storage/event-store.ts";
+import type { Membership, RoomStore } from "../storage/room-store.ts";
+import type { ChangeFeed, Changes, NewEvent, RoomChange } from "./changes.ts";
+
+export interface SyncStores {
+  readonly userId: string;
+  readonly database: Database;
+  readonly rooms: RoomStore;
+  readonly events: EventStore;
+  readonly changes: ChangeFeed;
+}
+
+/** The part of the encryption that one sync answer goes through, in the order of its methods. */
+export interface SyncEncryption {
+  /** Takes the keys and device lists of the answer. When it completes, they are on the disk. */
+  takeKeys(answer: SyncAnswer): Promise<void>;
+  decrypt(roomId: string, event: MatrixEvent): Promise<Decrypted>;
+  /** The answer is in the store: sends what the encryption layer wants to send. */
+  afterSync(changes: Changes): void;
+}
+
+type RoomEntry =
+  | { readonly kind: "joined" | "left"; readonly roomId: string; readonly room: JoinedRoomSync }
+  | { readonly kind: "invite" | "knock"; readonly roomId: string; readonly state: readonly StrippedEvent[] };
+
+/** Rooms written in one transaction while an account is filled for the first time. */
+const FIRST_BATCH = 100;
+
+/** What counts as something happening in a room. */
+const ACTIVITY = new Set([
+  "m.room.message",
+  "m.room.encrypted",
+  "m.sticker",
+  "m.poll.start",
+  "org.matrix.msc3381.poll.start",
+]);
+
+const POSITION = "sync/position";
+
+/** Where the next sync goes on; none before the first. */
+export function syncPosition(rooms: RoomStore): string | undefined {
+  return rooms.kept<string>(POSITION);
+}
+
+/**
+ * Brings one sync answer into the store. The keys come first and are durable before the position moves: after a crash in
+ * between, the homeserver sends the same answer again. The other order would lose keys for good.
+ */
+export async function applySync(answer: SyncAnswer, stores: SyncStores, encryption: SyncEncryption): Promise<void> {
+  const since = syncPosition(stores.rooms);
+  await encryption.takeKeys(answer);
+  const entries = roomEntries(answer);
+  const batchSize = since === undefined ? FIRST_BATCH : Math.max(1, entries.length);
+  let start = 0;
+  do {
+    const batch = entries.slice(start, start + batchSize);
+    start += batchSize;
+    await applyBatch(batch, start >= entries.length ? answer : undefined, since, stores, encryption);
+    if (start < entries.length) await new Promise(setImmediate);
+  } while (start < entries.length);
+}
+
+function roomEntries({ rooms = {} }: SyncAnswer): RoomEntry[] {
+  const entries: RoomEntry[] = [];
+  for (const [roomId, room] of Object.entries(rooms.join ?? {})) entries.push({ kind: "joined", roomId, room });
+  for (const [roomId, room] of Object.entries(rooms.leave ?? {})) entries.push({ kind: "left", roomId, room });
+  for (const [roomId, { invite_state }] of Object.entries(rooms.invite ?? {})) {
+    entries.push({ kind: "invite", roomId, state: invite_state?.events ?? [] });
+  }
+  for (const [roomId, { knock_state }] of Object.entries(rooms.knock ?? {})) {
+    entries.push({ kind: "knock", roomId, state: knock_state?.events ?? [] });
+  }
+  return entries;
+}
+
+/** Writes some rooms, and with the answer itself everything else and the new position: all of it or nothing. */
+async function applyBatch(
+  entries: readonly RoomEntry[],
+  answer: SyncAnswer | undefined,
+  since: string | undefined,
+  stores: SyncStores,
+  encryption: SyncEncryption,
+): Promise<void> {
+  const clear = await decryptAll(entries, encryption);
+  const changes = stores.database.transaction(() => {
+    const rooms = new Map<string, RoomChange>();
+    for (const entry of entries) {
+      const change =
+        "room" in entry
+          ? writeRoom(entry.roomId, entry.kind, entry.room, clear, since, stores)
+          : writeInvitation(entry.roomId, entry.kind, entry.state, stores);
+      rooms.set(entry.roomId, change);
+    }
+    const changes: Changes = {
+      rooms,
+      accountData: (answer?.account_data?.events ?? []).map((event) => writeAccountData(0, event, stores)),
+      presence: answer?.presence?.events ?? [],
+      initial: since === undefined,
+    };
+    if (answer) stores.rooms.keep(POSITION, answer.next_batch);
+    stores.changes.runDerivers(changes);
+    return changes;
+  });
+  encryption.afterSync(changes);
+  stores.changes.publish(changes);
+}
+
+async function decryptAll(
+  entries: readonly RoomEntry[],
+  encryption: SyncEncryption,
+): Promise<ReadonlyMap<string, Decrypted>> {
+  const clear = new Map<string, Decrypted>();
+  const work: Promise<void>[] = [];
+  for (const entry of entries) {
+    if (!("room" in entry)) continue;
+    for (const event of entry.room.timeline?.events ?? []) {
+      if (event.type !== "m.room.encrypted" || event.state_key !== undefined) continue;
+      work.push(encryption.decrypt(entry.roomId, event).then((result) => void clear.set(event.event_id, result)));
+    }
+  }
+  await Promise.all(work);
+  return clear;
+}
+
+function writeRoom(
+  roomId: string,
+  kind: "joined" | "left",
+  sync: JoinedRoomSync,
+  clear: ReadonlyMap<string, Decrypted>,
+  since: string | undefined,
+  { userId, database, rooms, events }: SyncStores,
+): RoomChange {
+  const room = rooms.ensure(roomId);
+  const before = rooms.room(roomId);
+  // The state of a room that is joined anew comes whole. What was known of it, from its invitation too, is out of date.
+  if (kind === "joined" && before?.membership !== "join") rooms.clearState(room);
+
+  const state = new Map<string, { type: string; state_key: string }>();
+  const setState = (event: MatrixEvent): void => {
+    if (event.state_key === undefined) return;
+    rooms.setState(room, event);
+    state.set(`${event.type} ${event.state_key}`, { type: event.type, state_key: event.state_key });
+  };
+  for (const event of sync.state?.events ?? []) setState(event);
+
+  const timeline = sync.timeline?.events ?? [];
+  for (const event of timeline) setState(event);
+  const incoming = timeline.map((event): IncomingEvent => {
+    const opened = clear.get(event.event_id);
+    return opened ? { event, clear: opened } : { event };
+  });
+  const gap = sync.timeline?.limited === true;
+  if (incoming.length > 0 || gap) {
+    events.appendLive(room, incoming, gap ? { before: sync.timeline?.prev_batch, since } : undefined);
+  }
+  const changedEvents: string[] = [];
+  for (const event of timeline) {
+    if (event.type !== "m.room.redaction") continue;
+    const redacted = events.redact(event);
+    if (redacted === undefined) continue;
+    changedEvents.push(redacted);
+    const current = rooms.redactState(room, redacted, events.byId(redacted)?.event.content ?? {});
+    if (current) state.set(`${current.type} ${current.state_key}`, current);
+  }
+
+  const membership: Membership = kind === "joined" ? "join" : leftMembership(rooms, room, userId);
+  const { summary = {}, unread_notifications: unread = {} } = sync;
+  database.run(
+    `UPDATE room SET membership = ?, last_activity = max(last_activity, ?),
+     notification_count = ?, highlight_count = ?,
+     joined_count = coalesce(?, joined_count), invited_count = coalesce(?, invited_count), heroes = coalesce(?, heroes),
+     whole_members = CASE WHEN ? THEN 0 ELSE whole_members END WHERE number = ?`,
+    membership,
+    activityOf(timeline, before?.lastActivity ?? 0),
+    unread.notification_count ?? before?.notificationCount ?? 0,
+    unread.highlight_count ?? before?.highlightCount ?? 0,
+    summary["m.joined_member_count"] ?? null,
+    summary["m.invited_member_count"] ?? null,
+    summary["m.heroes"] ? JSON.stringify(summary["m.heroes"]) : null,
+    // Lazily loaded members who came or went within the gap are not told.
+    gap || before?.membership !== membership ? 1 : 0,
+    room,
+  );
+
+  const receipts: string[] = [];
+  let typing: readonly string[] | undefined;
+  for (const { type, content } of sync.ephemeral?.events ?? []) {
+    if (type === "m.receipt") receipts.push(...writeReceipts(room, content, database));
+    else if (type === "m.typing") typing = Array.isArray(content.user_ids) ? content.user_ids.filter(isText) : [];
+  }
+
+  return {
+    room,
+    roomId,
+    events: incoming.map(({ event, clear }): NewEvent => {
+      const live = since !== undefined;
+      return clear && "content" in clear ? { event, clear, live } : { event, live };
+    }),
+    state: [...state.values()],
+    gap,
+    summary: before?.membership !== membership || sync.summary !== undefined || sync.unread_notifications !== undefined,
+    accountData: (sync.account_data?.events ?? []).map((event) => writeAccountData(room, event, { rooms })),
+    receipts,
+    ...(typing ? { typing } : {}),
+    changedEvents,
+  };
+}
+
+function writeInvitation(
+  roomId: string,
+  membership: "invite" | "knock",
+  state: readonly StrippedEvent[],
+  { database, rooms }: SyncStores,
+): RoomChange {
+  const room = rooms.ensure(roomId);
+  rooms.clearState(room);
+  for (const event of state) {
+    if (typeof event.type === "string" && typeof event.state_key === "string" && record(event.content)) {
+      rooms.setState(room, event);
+    }
+  }
+  database.run(
+    `UPDATE room SET membership = ?, last_activity = max(last_activity, ?), notification_count = 0, highlight_count = 0,
+     whole_members = 0 WHERE number = ?`,
+    membership,
+    Date.now(),
+    room,
+  );
+  return {
+    room,
+    roomId,
+    events: [],
+    state: state.map(({ type, state_key }) => ({ type, state_key })),
+    gap: false,
+    summary: true,
+    accountData: [],
+    receipts: [],
+    changedEvents: [],
+  };
+}
+
+function writeAccountData(room: number, event: BareEvent, { rooms }: Pick<SyncStores, "rooms">): string {
+  rooms.setAccountData(room, event.type, event.content);
+  return event.type;
+}
+
+function writeReceipts(room: number, content: Content, database: Database): string[] {
+  const people: string[] = [];
+  for (const [eventId, types] of Object.entries(content)) {
+    for (const type of ["m.read", "m.read.private"]) {
+      for (const [userId, receipt] of Object.entries(record(record(types)?.[type]) ?? {})) {
+        const { ts, thread_id } = record(receipt) ?? {};
+        database.run(
+          `INSERT INTO receipt (room, user_id, type, thread, event_id, time) VALUES (?, ?, ?, ?, ?, ?)
+           ON CONFLICT DO UPDATE SET event_id = excluded.event_id, time = excluded.time`,
+          room,
+          userId,
+          type,
+          text(thread_id) ?? "",
+          eventId,
+          number(ts) ?? 0,
+        );
+        people.push(userId);
+      }
+    }
+  }
+  return people;
+}
+
+/** Whether the reader left, or was banned. */
+function leftMembership(rooms: RoomStore, room: number, userId: string): Membership {
+  return rooms.member(room, userId)?.membership === "ban" ? "ban" : "leave";
+}
+
+/** The time of the newest event that people would call activity; of any event for a room without one so far. */
+function activityOf(timeline: readonly MatrixEvent[], known: number): number {
+  const newest = timeline.findLast((event) => ACTIVITY.has(event.type));
+  if (newest) return newest.origin_server_ts;
+  return known === 0 ? (timeline.at(-1)?.origin_server_ts ?? 0) : 0;
+}
+
+const isText = (value: unknown): value is string => typeof value === "string";
