@@ -1,0 +1,75 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { NODE_BASE64 } from "../../desktop-shell/child/node-base64.ts";
+import { portWriter, readPortText } from "../../desktop-shell/child/port-codec.ts";
+import { PortRelay } from "../../desktop-shell/ports/port-relay.ts";
+import { startChildProgram } from "../../desktop-shell/processes/child-program.ts";
+import type { CoreHostMessage, PageMessage } from "../../shared/core-port/port-messages.ts";
+import { CoreHostProcess } from "../main/core-host-process.ts";
+
+const from = (path: string): string => fileURLToPath(new URL(path, import.meta.url));
+const OPERATIONS = ["testSecrets", "open", "version", "pruneLogs", "accentFamily", "saturatedColours"];
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "core-host-"));
+  const exported = OPERATIONS.map((name) => `export const ${name} = module.${name};`).join("\n");
+  writeFileSync(
+    join(folder, "talvero-core.mjs"),
+    `import { ScriptedCoreModule } from ${JSON.stringify(from("../../testing/scripted-core-module.ts"))};
+const { module } = new ScriptedCoreModule();
+${exported}`,
+  );
+});
+afterEach(() => {
+  rmSync(folder, { recursive: true });
+});
+
+it("runs as a process of its own: opens the core, serves a page and leaves a whole log", async () => {
+  const relay = new PortRelay();
+  const child = startChildProgram(from("./main.ts"), relay, (error) => expect.unreachable(error.message));
+  const link = new CoreHostProcess(child, () => relay.newPorts(), {
+    root: folder,
+    logFolder: join(folder, "logs"),
+    bindingFolder: folder,
+    secretService: "Talvero test",
+    testMode: true,
+  });
+  const exited = new Promise((resolve) => link.onExit(resolve));
+  const ready = new Promise((resolve) => link.onCoreVersion(resolve));
+
+  const { port } = link.portForPage();
+  const write = portWriter(NODE_BASE64);
+  const send = (message: PageMessage): void => relay.toChild({ kind: "PortText", port, text: write(message).text });
+  const received: CoreHostMessage[] = [];
+  const answered = new Promise<void>((resolve) => {
+    relay.joinPage(port, {
+      text(text) {
+        const message = readPortText(text, NODE_BASE64).message(() => new Uint8Array()) as CoreHostMessage;
+        received.push(message);
+        if (message.type === "answer") resolve();
+        if (message.type === "finishWrites") send({ type: "writesFinished" });
+      },
+      closed() {},
+    });
+  });
+  send({ type: "subscribe", id: 1, stream: "account", args: [] });
+  send({ type: "request", id: 2, method: "theme", args: [] });
+
+  expect(await ready).toMatchObject({ version: { product: "1.2.3" }, startLook: { theme: "System", zoom: 100 } });
+  await answered;
+  expect(received[0]).toEqual({ type: "item", id: 1, item: { kind: "Restoring" } });
+  expect(received).toContainEqual({ type: "answer", id: 2, value: "System" });
+
+  await link.stop();
+  expect(await exited).toBe(0);
+  const [file = ""] = readdirSync(join(folder, "logs"));
+  const lines = readFileSync(join(folder, "logs", file), "utf8")
+    .trimEnd()
+    .split("\n");
+  expect(lines[0]).toContain("the core is open product=1.2.3");
+  expect(lines.at(-1)).toContain("the core is closed");
+});
