@@ -158,7 +158,7 @@ export class EventStore {
         `SELECT event_id FROM event WHERE relation = ? AND relation_type = 'm.thread' AND time >= ?
          ORDER BY time, number`,
         rootId,
-        Math.max(from, Number.MIN_SAFE_INTEGER),
+        from,
       )
       .map((row) => row.event_id);
   }

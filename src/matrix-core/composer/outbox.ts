@@ -1,0 +1,338 @@
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
+import { reasonOf } from "../../shared/core-error.ts";
+import type { SendState } from "../../shared/core-port/messages.ts";
+import { Logger } from "../../shared/log.ts";
+import type { Content } from "../matrix-event.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { pause } from "../sync/sync-loop.ts";
+import type { ItemIds } from "../timeline/item-ids.ts";
+import { type StagedFile, StagedFiles } from "./staged-files.ts";
+
+const log = new Logger("matrix-core/composer/outbox");
+
+const PURPOSE = "outbox";
+const SHORTEST_WAIT_MS = 500;
+const LONGEST_WAIT_MS = 15_000;
+/** What fails for another reason than the homeserver's may be a passing fault of ours; it is tried this often. */
+const TRIES = 4;
+
+/** A message on its way out, or one that the homeserver refused. */
+export interface OutgoingMessage {
+  readonly transactionId: string;
+  readonly roomId: string;
+  /** The root of its thread. */
+  readonly thread: string | undefined;
+  readonly type: string;
+  readonly content: Content;
+  readonly file: StagedFile | undefined;
+  readonly time: number;
+  readonly state: SendState;
+  /** Once the homeserver has taken it. */
+  readonly eventId: string | undefined;
+}
+
+export interface NewMessage {
+  readonly roomId: string;
+  readonly thread?: string | undefined;
+  readonly type: string;
+  readonly content: Content;
+  readonly file?: StagedFile | undefined;
+}
+
+interface Row {
+  transaction_id: string;
+  room_id: string;
+  thread: string | null;
+  type: string;
+  content: Uint8Array;
+  state: SendState;
+  event_id: string | null;
+  time: number;
+}
+
+/**
+ * Sends messages, each room's in the order in which they were written. A message is on the disk before anybody sees it,
+ * and goes out under the same transaction id however often it takes, so that neither a crash nor a lost answer loses or
+ * doubles it. It leaves the outbox when a sync brings it back.
+ */
+export class Outbox {
+  readonly files: StagedFiles;
+  readonly #context: SessionContext;
+  readonly #ids: ItemIds;
+  readonly #messages = new Map<string, OutgoingMessage>();
+  readonly #sending = new Set<string>();
+  readonly #listeners = new Set<(roomId: string) => void>();
+  readonly #unfollow: readonly (() => void)[];
+  /** Messages that the running step brought back. */
+  #returned: string[] = [];
+
+  constructor(context: SessionContext, ids: ItemIds) {
+    this.#context = context;
+    this.#ids = ids;
+    this.files = new StagedFiles(join(context.folder, "staged"));
+    for (const row of this.#rows()) this.#messages.set(row.transaction_id, this.#opened(row));
+    this.#unfollow = [this.#clearReturned(), this.#tellReturned()];
+    void this.#resume();
+  }
+
+  /** What a room still has to send, in its order. */
+  of(roomId: string): readonly OutgoingMessage[] {
+    return [...this.#messages.values()].filter((message) => message.roomId === roomId);
+  }
+
+  get(transactionId: string): OutgoingMessage | undefined {
+    return this.#messages.get(transactionId);
+  }
+
+  /** Hears of each room whose messages changed. */
+  follow(listener: (roomId: string) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  /** Takes messages in, all of them or none; they are on the disk when it returns. */
+  add(...messages: readonly NewMessage[]): void {
+    const { database, rooms, vault } = this.#context;
+    const time = Date.now();
+    const taken = messages.map((message): OutgoingMessage => {
+      const { thread, file } = message;
+      return { ...message, thread, file, transactionId: randomUUID(), time, state: "Sending", eventId: undefined };
+    });
+    database.transaction(() => {
+      for (const { transactionId, roomId, thread, type, content, file } of taken) {
+        database.run(
+          `INSERT INTO outbox (transaction_id, room, thread, type, content, state, staged_file, time)
+           VALUES (?, ?, ?, ?, ?, 'Sending', ?, ?)`,
+          transactionId,
+          rooms.ensure(roomId),
+          thread ?? null,
+          type,
+          vault.sealJson(PURPOSE, { content, file }),
+          file?.name ?? null,
+          time,
+        );
+      }
+    });
+    for (const message of taken) this.#messages.set(message.transactionId, message);
+    for (const roomId of new Set(taken.map((message) => message.roomId))) {
+      this.#tell(roomId);
+      void this.#send(roomId);
+    }
+  }
+
+  /** Tries a refused message again. */
+  retry(transactionId: string): void {
+    const message = this.#messages.get(transactionId);
+    if (message?.state !== "Failed") return;
+    this.#set(message, { state: "Sending" });
+    void this.#send(message.roomId);
+  }
+
+  /** Takes a refused message away. */
+  cancel(transactionId: string): void {
+    const message = this.#messages.get(transactionId);
+    if (message?.state !== "Failed") return;
+    this.#drop([transactionId]);
+    this.#tell(message.roomId);
+  }
+
+  close(): void {
+    for (const end of this.#unfollow) end();
+  }
+
+  async #resume(): Promise<void> {
+    const { synced, events } = this.#context;
+    await this.files.keepOnly(new Set([...this.#messages.values()].flatMap(({ file }) => file?.name ?? [])));
+    // The first sync takes away what had arrived before the restart.
+    await synced;
+    const arrived = [...this.#messages.values()].filter(
+      ({ state, eventId }) => state === "Sent" && eventId !== undefined && events.byId(eventId) === undefined,
+    );
+    // What it did not bring lies in a gap of the history, and comes when somebody pages there.
+    this.#drop(arrived.map(({ transactionId }) => transactionId));
+    for (const roomId of new Set([...this.#messages.values()].map((message) => message.roomId))) {
+      this.#tell(roomId);
+      void this.#send(roomId);
+    }
+  }
+
+  async #send(roomId: string): Promise<void> {
+    if (this.#sending.has(roomId)) return;
+    this.#sending.add(roomId);
+    try {
+      await this.#context.synced;
+      let failures = 0;
+      for (let next = this.#next(roomId); next && !this.#context.closing.aborted; next = this.#next(roomId)) {
+        const wait = await this.#attempt(next, failures);
+        failures = wait === undefined ? 0 : failures + 1;
+        if (wait !== undefined) await pause(wait, this.#context.closing);
+      }
+    } finally {
+      this.#sending.delete(roomId);
+    }
+  }
+
+  #next(roomId: string): OutgoingMessage | undefined {
+    return this.of(roomId).find(({ state }) => state === "Sending");
+  }
+
+  /** Sends one message; gives how long to wait when it must be tried again. */
+  async #attempt(message: OutgoingMessage, failures: number): Promise<number | undefined> {
+    const { homeserver, encryption } = this.#context;
+    const { roomId, transactionId } = message;
+    try {
+      const content = message.file ? await this.#upload(message, message.file) : message.content;
+      const { type, content: sent } = await encryption.encrypt(roomId, message.type, content);
+      const { event_id: eventId } = await homeserver.send(roomId, type, transactionId, sent);
+      this.#ids.sent(transactionId, eventId);
+      this.#arrived(transactionId, eventId);
+      return undefined;
+    } catch (error) {
+      if (this.#context.closing.aborted) return 0;
+      const known = error instanceof HomeserverError;
+      // Without a valid sign-in nothing can be said of the message itself.
+      const mayPass = known ? error.mayPass || error.code === "M_UNKNOWN_TOKEN" : failures < TRIES;
+      if (mayPass) {
+        const backOff = Math.min(SHORTEST_WAIT_MS * 2 ** failures, LONGEST_WAIT_MS);
+        return Math.max(known ? (error.retryAfterMs ?? 0) : 0, backOff);
+      }
+      log.warn("a message could not be sent", { roomId, transactionId, error });
+      const now = this.#messages.get(transactionId);
+      if (now) this.#set(now, { state: "Failed" }, reasonOf(error));
+      return undefined;
+    }
+  }
+
+  /** Uploads a message's file and gives the content that names it. The content is kept, so that this is done once. */
+  async #upload(message: OutgoingMessage, file: StagedFile): Promise<Content> {
+    const { homeserver, rooms, closing, database, vault } = this.#context;
+    const { content, transactionId } = message;
+    if (content.url !== undefined || content.file !== undefined) return content;
+    const { mimetype } = content.info as { readonly mimetype?: string };
+    let uploaded: Content;
+    if (rooms.room(message.roomId)?.encryption) {
+      const bytes = await this.files.readEncrypted(file);
+      const url = await homeserver.upload(bytes, { mimeType: "application/octet-stream", signal: closing });
+      uploaded = { ...content, file: { ...file.key, url } };
+    } else {
+      const name = content.filename as string;
+      const bytes = await this.files.read(file);
+      const url = await homeserver.upload(bytes, {
+        mimeType: mimetype || "application/octet-stream",
+        name,
+        signal: closing,
+      });
+      uploaded = { ...content, url };
+    }
+    const now = this.#messages.get(transactionId);
+    if (now) this.#messages.set(transactionId, { ...now, content: uploaded });
+    database.run(
+      "UPDATE outbox SET content = ? WHERE transaction_id = ?",
+      vault.sealJson(PURPOSE, { content: uploaded, file }),
+      transactionId,
+    );
+    return uploaded;
+  }
+
+  /** The homeserver took a message. A sync may have brought it back before the answer came. */
+  #arrived(transactionId: string, eventId: string): void {
+    const message = this.#messages.get(transactionId);
+    if (!message) return;
+    if (this.#context.events.byId(eventId)) {
+      this.#drop([transactionId]);
+      this.#tell(message.roomId);
+    } else {
+      this.#set(message, { state: "Sent", eventId });
+    }
+  }
+
+  #set(message: OutgoingMessage, change: Partial<OutgoingMessage>, error?: string): void {
+    const next = { ...message, ...change };
+    this.#messages.set(message.transactionId, next);
+    this.#context.database.run(
+      "UPDATE outbox SET state = ?, event_id = ?, error = ? WHERE transaction_id = ?",
+      next.state,
+      next.eventId ?? null,
+      error ?? null,
+      message.transactionId,
+    );
+    this.#tell(message.roomId);
+  }
+
+  #drop(transactionIds: readonly string[]): void {
+    for (const transactionId of transactionIds) {
+      this.#context.database.run("DELETE FROM outbox WHERE transaction_id = ?", transactionId);
+      this.#forget(transactionId);
+    }
+  }
+
+  #forget(transactionId: string): void {
+    const file = this.#messages.get(transactionId)?.file;
+    this.#messages.delete(transactionId);
+    if (file) {
+      this.files.remove(file.name).catch((error: unknown) => log.warn("a staged file could not be removed", { error }));
+    }
+  }
+
+  /** Within the step that writes a message's event, its row goes: so a crash leaves one of the two. */
+  #clearReturned(): () => void {
+    return this.#context.changes.derive((step) => {
+      this.#returned = [];
+      if (this.#messages.size === 0) return;
+      for (const { roomId, events, gap } of step.rooms.values()) {
+        for (const message of this.of(roomId)) {
+          const returned = events.some(
+            ({ event }) =>
+              event.unsigned?.transaction_id === message.transactionId ||
+              (message.eventId !== undefined && event.event_id === message.eventId),
+          );
+          if (!returned && !(gap && message.state === "Sent")) continue;
+          this.#context.database.run("DELETE FROM outbox WHERE transaction_id = ?", message.transactionId);
+          this.#returned.push(message.transactionId);
+        }
+      }
+    });
+  }
+
+  #tellReturned(): () => void {
+    return this.#context.changes.follow(() => {
+      const returned = this.#returned;
+      this.#returned = [];
+      const roomIds = new Set(returned.flatMap((transactionId) => this.#messages.get(transactionId)?.roomId ?? []));
+      for (const transactionId of returned) this.#forget(transactionId);
+      for (const roomId of roomIds) this.#tell(roomId);
+    });
+  }
+
+  #tell(roomId: string): void {
+    for (const listener of [...this.#listeners]) listener(roomId);
+  }
+
+  #rows(): readonly Row[] {
+    return this.#context.database.all<Row>(
+      `SELECT transaction_id, room.room_id, thread, type, content, state, event_id, time FROM outbox
+       JOIN room ON room.number = outbox.room ORDER BY outbox.number`,
+    );
+  }
+
+  #opened(row: Row): OutgoingMessage {
+    const { content, file } = this.#context.vault.openJson<Pick<OutgoingMessage, "content" | "file">>(
+      PURPOSE,
+      row.content,
+    );
+    if (row.event_id !== null) this.#ids.sent(row.transaction_id, row.event_id);
+    return {
+      transactionId: row.transaction_id,
+      roomId: row.room_id,
+      thread: row.thread ?? undefined,
+      type: row.type,
+      content,
+      file,
+      time: row.time,
+      state: row.state,
+      eventId: row.event_id ?? undefined,
+    };
+  }
+}

@@ -1,0 +1,53 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { Logger } from "../../shared/log.ts";
+import { decryptFile, encryptFile, type FileKey } from "../media/attachment-cipher.ts";
+
+const log = new Logger("matrix-core/composer/staged-files");
+
+/** A file that waits on the disk until its message is sent. It lies there encrypted, whatever its room. */
+export interface StagedFile {
+  readonly name: string;
+  readonly key: FileKey;
+}
+
+/** The files of messages on their way out. They outlive a restart, as the messages do. */
+export class StagedFiles {
+  readonly #folder: string;
+
+  constructor(folder: string) {
+    this.#folder = folder;
+  }
+
+  async put(bytes: Uint8Array): Promise<StagedFile> {
+    const { bytes: encrypted, key } = encryptFile(bytes);
+    const name = randomUUID();
+    await mkdir(this.#folder, { recursive: true });
+    await writeFile(join(this.#folder, name), encrypted, { mode: 0o600, flush: true });
+    return { name, key };
+  }
+
+  /** The file as it lies on the disk, which is how an encrypted room takes it. */
+  readEncrypted({ name }: StagedFile): Promise<Uint8Array> {
+    return readFile(join(this.#folder, name));
+  }
+
+  async read(file: StagedFile): Promise<Uint8Array> {
+    return decryptFile(await this.readEncrypted(file), file.key);
+  }
+
+  async remove(name: string): Promise<void> {
+    await rm(join(this.#folder, name), { force: true });
+  }
+
+  /** Removes what no message waits for any more, such as the files of a send that a crash cut short. */
+  async keepOnly(names: ReadonlySet<string>): Promise<void> {
+    try {
+      for (const name of await readdir(this.#folder)) if (!names.has(name)) await this.remove(name);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT")
+        log.warn("old staged files could not be removed", { error });
+    }
+  }
+}

@@ -1,0 +1,162 @@
+import { type MatrixEvent, record } from "../matrix-event.ts";
+import type { HistoryPage } from "../session/homeserver.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { IncomingEvent, Segment, StoredEvent } from "../storage/event-store.ts";
+
+/** Senders' names come along with a page, not the whole member list. */
+const FILTER = JSON.stringify({ lazy_load_members: true });
+
+/** Events of a room's history around one of them. */
+const AROUND = 40;
+
+/**
+ * Brings older events from the homeserver into the store: pages of a room's history, threads, and single events. Whoever
+ * asks reads them out of the store afterwards.
+ */
+export class EventSource {
+  readonly #context: SessionContext;
+  readonly #asked = new Map<string, Promise<boolean>>();
+
+  constructor(context: SessionContext) {
+    this.#context = context;
+  }
+
+  /** Loads the page beyond one end of a segment; gives the segment that holds it then. */
+  async page(roomId: string, run: Segment, direction: "backwards" | "forwards", limit: number): Promise<number> {
+    const { homeserver, rooms, events, database } = this.#context;
+    const room = rooms.ensure(roomId);
+    const from = direction === "backwards" ? run.before : run.after || (await this.#endOf(roomId, room, run.segment));
+    const dir = direction === "backwards" ? "b" : "f";
+    const page = await homeserver.messages(roomId, { dir, limit, filter: FILTER, ...(from ? { from } : {}) });
+    const incoming = await this.#incoming(roomId, page.chunk);
+    // A page that ends where it began would be asked for again and again.
+    const end = page.end === from ? undefined : page.end;
+    return database.transaction(() => {
+      this.#learnMembers(room, page.state);
+      return events.addPage(room, run.segment, direction, incoming, end);
+    });
+  }
+
+  /** Loads an event with those around it, unless a segment holds it. Fails with kind "NotFound" when there is none. */
+  async around(roomId: string, eventId: string): Promise<StoredEvent> {
+    const { homeserver, rooms, events, database } = this.#context;
+    const known = events.byId(eventId);
+    const room = rooms.ensure(roomId);
+    if (known?.room === room && known.segment > 0) return known;
+    const around = await homeserver.context(roomId, eventId, { limit: AROUND, filter: FILTER });
+    const { events_before: before = [], events_after: after = [], event, start, end } = around;
+    const incoming = await this.#incoming(roomId, [...before.toReversed(), event, ...after]);
+    database.transaction(() => {
+      this.#learnMembers(room, around.state);
+      events.addAround(room, incoming, { before: start, after: end });
+    });
+    const found = events.byId(eventId);
+    if (found?.room !== room) throw new HomeserverError({ kind: "NotFound", message: "the event is not in this room" });
+    return found;
+  }
+
+  /** Loads older replies of a thread; gives where the next page begins, and the time of the oldest one loaded. */
+  async thread(
+    roomId: string,
+    rootId: string,
+    from: string | undefined,
+    limit: number,
+  ): Promise<{ readonly next: string | undefined; readonly since: number }> {
+    const { homeserver, rooms, events, database } = this.#context;
+    const page = await homeserver.relations(roomId, rootId, "m.thread", { dir: "b", limit, ...(from ? { from } : {}) });
+    const incoming = await this.#incoming(roomId, page.chunk.toReversed());
+    database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
+    return { next: page.next_batch, since: Math.min(...page.chunk.map((event) => event.origin_server_ts)) };
+  }
+
+  /** Loads what relates to an event, such as the votes of a poll. */
+  async related(roomId: string, eventId: string, relationType: string): Promise<void> {
+    const { homeserver, rooms, events, database } = this.#context;
+    let from: string | undefined;
+    do {
+      const page = await homeserver.relations(roomId, eventId, relationType, { limit: 100, ...(from ? { from } : {}) });
+      const incoming = await this.#incoming(roomId, page.chunk.toReversed());
+      database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
+      from = page.next_batch;
+    } while (from !== undefined);
+  }
+
+  /** Loads a single event; gives whether it is in the store then. An event that can't be had is asked for once a run. */
+  single(roomId: string, eventId: string): Promise<boolean> {
+    const known = this.#asked.get(eventId);
+    if (known) return known;
+    const asked = this.#single(roomId, eventId).catch((error: unknown) => {
+      if (error instanceof HomeserverError && error.mayPass) this.#asked.delete(eventId);
+      return false;
+    });
+    this.#asked.set(eventId, asked);
+    return asked;
+  }
+
+  /**
+   * Brings in what the homeserver sent along with events: a message's last edit, a thread's last reply. Gives the ids of
+   * the events that it belongs to.
+   */
+  async sentAlong(roomId: string, holders: readonly MatrixEvent[]): Promise<readonly string[]> {
+    const { events, rooms, database } = this.#context;
+    const found = holders.flatMap((holder) =>
+      attachedTo(holder).flatMap((event) => (events.byId(event.event_id) ? [] : [{ holder, event }])),
+    );
+    if (found.length === 0) return [];
+    const incoming = await this.#decrypted(
+      roomId,
+      found.map(({ event }) => event),
+    );
+    database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
+    return found.map(({ holder }) => holder.event_id);
+  }
+
+  async #single(roomId: string, eventId: string): Promise<boolean> {
+    const { homeserver, rooms, events, database } = this.#context;
+    if (events.byId(eventId)) return true;
+    const event = await homeserver.event(roomId, eventId);
+    const incoming = await this.#incoming(roomId, [event]);
+    database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
+    return true;
+  }
+
+  /** Where the history goes on after a segment of which that is not known. */
+  async #endOf(roomId: string, room: number, segment: number): Promise<string | undefined> {
+    const [last] = this.#context.events.page(room, segment, 1);
+    return last && (await this.#context.homeserver.context(roomId, last.event.event_id, { limit: 0 })).end;
+  }
+
+  async #incoming(roomId: string, events: readonly MatrixEvent[]): Promise<readonly IncomingEvent[]> {
+    await this.sentAlong(roomId, events);
+    return this.#decrypted(roomId, events);
+  }
+
+  #decrypted(roomId: string, events: readonly MatrixEvent[]): Promise<readonly IncomingEvent[]> {
+    return Promise.all(
+      events.map(async (event) => {
+        const isLocked = event.type === "m.room.encrypted" && event.state_key === undefined;
+        if (!isLocked || event.unsigned?.redacted_because) return { event };
+        return { event, clear: await this.#context.encryption.decrypt(roomId, event) };
+      }),
+    );
+  }
+
+  /** Takes the members in whom the room's state does not know: the page's own state is an old one. */
+  #learnMembers(room: number, state: HistoryPage["state"] = []): void {
+    const { rooms } = this.#context;
+    for (const event of state) {
+      if (event.type !== "m.room.member" || event.state_key === undefined) continue;
+      if (!rooms.member(room, event.state_key)) rooms.setState(room, event);
+    }
+  }
+}
+
+function attachedTo(holder: MatrixEvent): readonly MatrixEvent[] {
+  const relations = record(holder.unsigned?.["m.relations"]);
+  return [relations?.["m.replace"], record(relations?.["m.thread"])?.latest_event].flatMap((value) => {
+    const event = record(value);
+    const isWhole = typeof event?.event_id === "string" && typeof event.type === "string" && record(event.content);
+    return isWhole ? [event as unknown as MatrixEvent] : [];
+  });
+}

@@ -1,0 +1,160 @@
+import { CoreError } from "../../shared/core-error.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { EventSource } from "./event-source.ts";
+import type { RoomView } from "./room-view.ts";
+import { threadOf } from "./thread-summary.ts";
+
+/** The part of a history that an open timeline shows. It reads ids only; whoever shows them looks the events up. */
+export interface History {
+  /** The loaded events, oldest first. */
+  ids(): readonly string[];
+  /** Nothing older exists. */
+  readonly isComplete: boolean;
+  /** Whether new events join on at the end. */
+  readonly isLive: boolean;
+  /** Reaches further back. */
+  older(count: number): Promise<void>;
+  /** Reaches further on; once it meets the newest event, the history is live. */
+  newer(count: number): Promise<void>;
+}
+
+/** How many events a timeline opens with. */
+const FIRST_EVENTS = 50;
+const FIRST_AROUND = 25;
+
+/** A room's history: from its newest event, or around an older one. */
+export async function roomHistory(
+  context: SessionContext,
+  source: EventSource,
+  { room, roomId }: RoomView,
+  aroundEventId: string | undefined,
+): Promise<History> {
+  const { events } = context;
+  /** The ends by their events: positions move when segments join. None at an end stands for the segment's own. */
+  let oldest: string | undefined;
+  let newest: string | undefined;
+  let liveSegment: number | undefined;
+
+  const beginLive = (): void => {
+    liveSegment = events.live(room)?.segment;
+    newest = undefined;
+    oldest = liveSegment === undefined ? undefined : events.page(room, liveSegment, FIRST_EVENTS)[0]?.event.event_id;
+  };
+  if (aroundEventId === undefined) {
+    beginLive();
+  } else {
+    const { segment, position } = await source.around(roomId, aroundEventId);
+    oldest = events.page(room, segment, FIRST_AROUND, { before: position })[0]?.event.event_id ?? aroundEventId;
+    newest = events.page(room, segment, FIRST_AROUND, { after: position }).at(-1)?.event.event_id ?? aroundEventId;
+  }
+
+  const history = {
+    get isLive() {
+      return newest === undefined;
+    },
+    get isComplete() {
+      const place = oldest === undefined ? undefined : events.placeOf(oldest);
+      if (!place) return liveSegment === undefined || events.segment(room, liveSegment)?.before === undefined;
+      return (
+        events.segment(room, place.segment)?.before === undefined &&
+        events.page(room, place.segment, 1, { before: place.position }).length === 0
+      );
+    },
+    ids() {
+      // After a gap the room goes on in a segment of its own.
+      const live = events.live(room)?.segment;
+      if (newest === undefined && live !== liveSegment) {
+        const isJoined = oldest !== undefined && events.placeOf(oldest)?.segment === live;
+        if (isJoined) liveSegment = live;
+        else beginLive();
+      }
+      const first = oldest === undefined ? undefined : events.placeOf(oldest);
+      const segment = first?.segment ?? liveSegment;
+      if (segment === undefined) return [];
+      const last = newest === undefined ? undefined : events.placeOf(newest)?.position;
+      return events.idsBetween(room, segment, first?.position, last);
+    },
+    async older(count: number) {
+      for (let asked = false; ; asked = true) {
+        const first = oldest === undefined ? undefined : events.placeOf(oldest);
+        const segment = first?.segment ?? liveSegment;
+        if (segment === undefined) return;
+        const [found] = events.page(room, segment, count, first ? { before: first.position } : {});
+        if (found) {
+          oldest = found.event.event_id;
+          return;
+        }
+        const run = events.segment(room, segment);
+        if (run?.before === undefined || asked) return;
+        await source.page(roomId, run, "backwards", count);
+      }
+    },
+    async newer(count: number) {
+      for (let asked = false; newest !== undefined; asked = true) {
+        const last = events.placeOf(newest);
+        if (!last) return;
+        const found = events.page(room, last.segment, count, { after: last.position }).at(-1);
+        const run = events.segment(room, last.segment);
+        if (found) newest = found.event.event_id;
+        const rest = events.page(room, last.segment, 1, { after: events.placeOf(newest)?.position ?? last.position });
+        if (rest.length === 0 && run?.after === undefined) {
+          newest = undefined;
+          liveSegment = last.segment;
+        }
+        if (found || !run || asked) return;
+        await source.page(roomId, run, "forwards", count);
+      }
+    },
+  };
+  return history;
+}
+
+/** A thread: its root, and the replies from the newest back. */
+export async function threadHistory(
+  context: SessionContext,
+  source: EventSource,
+  view: RoomView,
+  rootId: string,
+): Promise<History> {
+  const { events } = context;
+  const { room, roomId } = view;
+  if (!(await source.single(roomId, rootId)) || events.placeOf(rootId)?.room !== room) {
+    throw new CoreError({ kind: "NotFound", message: "the thread's first message could not be loaded" });
+  }
+  const root = events.byId(rootId);
+  const known = events.threadIds(rootId, 0).length;
+  const counted = root ? (threadOf(root, context, view)?.replyCount ?? 0) : 0;
+  let isComplete = known > 0 && known >= counted;
+  let from: string | undefined;
+  /** Known replies from before this time may have unknown ones between them. */
+  let since = Number.POSITIVE_INFINITY;
+
+  const load = async (count: number): Promise<void> => {
+    const page = await source.thread(roomId, rootId, from, count);
+    from = page.next;
+    since = Math.min(since, page.since);
+    isComplete = from === undefined;
+  };
+  if (!isComplete) {
+    try {
+      await load(FIRST_EVENTS);
+    } catch (error) {
+      // Without a network the thread shows what is known of it.
+      if (!(error instanceof HomeserverError && error.mayPass)) throw error;
+      since = 0;
+    }
+  }
+
+  return {
+    isLive: true,
+    get isComplete() {
+      return isComplete;
+    },
+    ids: () => (isComplete ? [rootId, ...events.threadIds(rootId, 0)] : events.threadIds(rootId, since)),
+    async older(count) {
+      if (!isComplete) await load(count);
+    },
+    newer: () => Promise.resolve(),
+  };
+}

@@ -1,0 +1,192 @@
+import type { MessageItem, MessageItemKind, Reaction, Reply, Undecryptable } from "../../shared/core-port/messages.ts";
+import { present } from "../../shared/core-port/present.ts";
+import { mentionsPerson } from "../inbox/push-rules.ts";
+import { type Content, record, text } from "../matrix-event.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { StoredEvent } from "../storage/event-store.ts";
+import { firstLineOf } from "../text/runs.ts";
+import { answeredBy, isMessage, isRedacted, POLL_START, threadRootOf } from "./event-kinds.ts";
+import type { ItemIds } from "./item-ids.ts";
+import { mediaOf } from "./media-info.ts";
+import { type CurrentContent, currentContent, senderOf, textOf } from "./message-content.ts";
+import { pollCardOf } from "./polls.ts";
+import type { RoomView } from "./room-view.ts";
+import { systemChangeOf } from "./system-change.ts";
+import { threadOf } from "./thread-summary.ts";
+
+/** What an item takes from the rows around it; the layout adds it. */
+export type Surrounding = "continuesGroup" | "joinsMosaic" | "readBy" | "pollEndLines";
+
+/** A row by itself. */
+export type OwnItem = Omit<MessageItem, Surrounding>;
+
+/** What this device knows of a message beside its event: that it is on its way, or being changed. */
+export interface Underway {
+  readonly sendState: MessageItem["sendState"];
+  readonly uploadPercent?: number | undefined;
+}
+
+export interface ItemSources {
+  readonly context: SessionContext;
+  readonly view: RoomView;
+  readonly ids: ItemIds;
+  /** The text of an edit that the homeserver has not given back yet. */
+  readonly editOf: (eventId: string) => Content | undefined;
+  /** An answered message that is not in the store; asks for it. */
+  readonly missing: (eventId: string) => Reply["kind"];
+  readonly roomMadeAt: number;
+}
+
+const MESSAGE_TYPES = new Set(["m.text", "m.emote", "m.notice", "m.image", "m.video", "m.audio", "m.file"]);
+const TEXT_TYPES = new Set(["m.text", "m.emote", "m.notice"]);
+
+/** Builds the row of an event out of what the store knows of it; none for an event that shows nothing. */
+export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Underway): OwnItem | undefined {
+  const { event } = stored;
+  if (event.state_key !== undefined) return systemItem(stored, sources);
+  if (!isMessage(stored)) return undefined;
+  const { context, view, ids } = sources;
+  const isOwn = event.sender === view.userId;
+  const isSent = underway === undefined || underway.sendState === "Sent";
+  const eventId = event.event_id === "" ? undefined : event.event_id;
+  const shared = {
+    itemId: ids.of(stored),
+    eventId,
+    ...senderOf(view, event.sender),
+    timestampMs: event.origin_server_ts,
+    isOwn,
+    isLocalEcho: underway !== undefined,
+    sendState: underway?.sendState ?? "Sent",
+    uploadPercent: underway?.uploadPercent,
+    threadRootId: threadRootOf(stored),
+    canDelete: isSent && eventId !== undefined && (isOwn || view.mayModerate),
+  };
+  if (isRedacted(stored)) return present({ ...BARE, ...shared, kind: "Redacted" as const, canDelete: false });
+  if (stored.locked !== undefined) {
+    return present({ ...BARE, ...shared, kind: "UnableToDecrypt" as const, undecryptable: reasonOf(stored, view) });
+  }
+
+  const current = contentNow(stored, sources);
+  const { content } = current;
+  const msgtype = text(content.msgtype);
+  const isPoll = POLL_START.includes(event.type);
+  const kind: MessageItemKind =
+    isPoll || event.type === "m.sticker" || MESSAGE_TYPES.has(msgtype ?? "") ? "Message" : "Other";
+  const { body, blocks, link } = textOf(event.type, content, view.nameOf);
+  const answered = answeredBy(content);
+  return present({
+    ...shared,
+    kind,
+    isHighlighted: !isOwn && isHighlighted(stored, content, sources),
+    isEdited: current.isEdited,
+    isEmote: msgtype === "m.emote",
+    body: kind === "Other" ? body || "Unsupported message" : body,
+    rich: kind === "Other" ? [] : blocks,
+    link,
+    media: mediaOf(event.type, content),
+    contentRevision: current.revision,
+    poll: isPoll ? pollCardOf(stored, content, sources) : undefined,
+    reply: answered === undefined ? undefined : replyOf(answered, sources),
+    replyEventId: answered,
+    thread: eventId === undefined || shared.threadRootId !== undefined ? undefined : threadOf(stored, context, view),
+    reactions: eventId === undefined ? [] : reactionsOf(eventId, sources),
+    canReply: isSent && eventId !== undefined && kind === "Message" && view.maySend,
+    canEdit: isSent && eventId !== undefined && isOwn && view.maySend && isEditable(event.type, content),
+  });
+}
+
+/** The content of a message as the reader sees it, their own edit under way included. */
+export function contentNow(stored: StoredEvent, { context, editOf }: ItemSources): CurrentContent {
+  const current = currentContent(stored, context.events);
+  const edit = editOf(stored.event.event_id);
+  return edit ? { content: edit, isEdited: true, revision: current.revision + 1 } : current;
+}
+
+export function isEditable(type: string, content: Content): boolean {
+  return (
+    type === "m.room.message" && (TEXT_TYPES.has(text(content.msgtype) ?? "") || mediaOf(type, content) !== undefined)
+  );
+}
+
+const BARE = {
+  senderName: "",
+  isOwn: false,
+  isLocalEcho: false,
+  isHighlighted: false,
+  isEdited: false,
+  isEmote: false,
+  body: "",
+  rich: [],
+  contentRevision: 0,
+  sendState: "Sent",
+  reactions: [],
+  canReply: false,
+  canEdit: false,
+  canDelete: false,
+} as const satisfies Partial<OwnItem>;
+
+/** A row that stands for no event, such as the line between two days. */
+export function plainItem(kind: MessageItemKind, itemId: string, timestampMs?: number): OwnItem {
+  return present({ ...BARE, kind, itemId, timestampMs });
+}
+
+function systemItem(stored: StoredEvent, { view, ids, roomMadeAt }: ItemSources): OwnItem | undefined {
+  const { event } = stored;
+  const system = isRedacted(stored) ? undefined : systemChangeOf(event, view, roomMadeAt);
+  if (!system) return undefined;
+  return present({
+    ...BARE,
+    itemId: ids.of(stored),
+    kind: "System" as const,
+    eventId: event.event_id,
+    ...senderOf(view, event.sender),
+    timestampMs: event.origin_server_ts,
+    isOwn: event.sender === view.userId,
+    system,
+  });
+}
+
+function isHighlighted({ event }: StoredEvent, content: Content, { context }: ItemSources): boolean {
+  return (
+    mentionsPerson(content, context.userId) ||
+    context.database.get("SELECT 1 FROM mention WHERE event_id = ?", event.event_id) !== undefined
+  );
+}
+
+function reasonOf({ event, locked }: StoredEvent, view: RoomView): Undecryptable {
+  if (event.origin_server_ts < view.joinedAt) return "SentBeforeJoining";
+  return locked === "keys" ? "WaitingForKey" : "WithheldBySender";
+}
+
+function replyOf(eventId: string, sources: ItemSources): Reply {
+  const { context, view, missing } = sources;
+  const stored = context.events.byId(eventId);
+  if (!stored || stored.room !== view.room) return { kind: missing(eventId), firstLine: [] };
+  if (isRedacted(stored)) return { kind: "Unavailable", firstLine: [] };
+  const { content } = contentNow(stored, sources);
+  const { blocks } = textOf(stored.event.type, content, view.nameOf);
+  return present({
+    kind: "Ready" as const,
+    ...senderOf(view, stored.event.sender),
+    firstLine: firstLineOf(blocks),
+    media: mediaOf(stored.event.type, content),
+  });
+}
+
+/** The reactions in the order in which each was made first. */
+function reactionsOf(eventId: string, { context, view }: ItemSources): readonly Reaction[] {
+  const people = new Map<string, Set<string>>();
+  for (const reaction of context.events.related(eventId, "m.annotation")) {
+    const key = text(record(reaction.event.content["m.relates_to"])?.key);
+    if (reaction.event.type !== "m.reaction" || isRedacted(reaction) || !key) continue;
+    const known = people.get(key);
+    if (known) known.add(reaction.event.sender);
+    else people.set(key, new Set([reaction.event.sender]));
+  }
+  return [...people].map(([key, senders]) => ({
+    key,
+    count: senders.size,
+    reactedByMe: senders.has(view.userId),
+    senders: [...senders].map((userId) => ({ userId, name: view.face(userId).displayName })),
+  }));
+}

@@ -1,0 +1,141 @@
+import type { MessageItem, MessageItemKind, PollEndInfo } from "../../shared/core-port/messages.ts";
+import type { PersonFace } from "../../shared/core-port/people.ts";
+import { type OwnItem, plainItem } from "./item-builder.ts";
+
+/** An event of the open timeline in its place. Events that show nothing have no item, yet people read up to them. */
+export interface Entry {
+  readonly eventId: string;
+  readonly time: number;
+  readonly item: OwnItem | undefined;
+  readonly pollEnd?: PollEndInfo | undefined;
+}
+
+export interface Layout {
+  /** Oldest first. */
+  readonly entries: readonly Entry[];
+  /** The row that opens a room's history, when the entries reach back to it. */
+  readonly startId: string | undefined;
+  /** The line above the unread messages, and the event that was read last. */
+  readonly marker: { readonly itemId: string; readonly after: string } | undefined;
+  /** Who has read up to an event and no further. */
+  readonly readers: ReadonlyMap<string, readonly PersonFace[]>;
+}
+
+/** Messages that follow one another this closely stand as one group. */
+const GROUP_MS = 7 * 60_000;
+/** Pictures that follow one another this closely are drawn as one mosaic. */
+const MOSAIC_MS = 60_000;
+
+const completed = new WeakMap<OwnItem, MessageItem>();
+
+const BLANK = plainItem("Hidden", "");
+
+interface Row {
+  readonly item: OwnItem;
+  readonly readBy: PersonFace[];
+  readonly ends: PollEndInfo[];
+}
+
+/**
+ * The rows of a timeline. A row that is the same as at the last layout is the same record; the rows that stand for no
+ * event are kept in `plainRows` for that.
+ */
+export function rowsOf(
+  { entries, startId, marker, readers }: Layout,
+  plainRows: Map<string, OwnItem>,
+): readonly MessageItem[] {
+  const rows: Row[] = [];
+  const days = new Set<string>();
+  let day = "";
+  let markerDue = false;
+  /** What belongs to an event that shows nothing goes to the message before it, or to the first one. */
+  let message: Row | undefined;
+  let early: Row | undefined;
+  const addPlain = (kind: MessageItemKind, itemId: string, time?: number): void => {
+    const item = plainRows.get(itemId) ?? plainItem(kind, itemId, time);
+    plainRows.set(itemId, item);
+    rows.push({ item, readBy: [], ends: [] });
+  };
+
+  if (startId !== undefined) addPlain("TimelineStart", startId);
+  for (const { eventId, time, item, pollEnd } of entries) {
+    if (item) {
+      const entryDay = new Date(time).toDateString();
+      if (entryDay !== day) {
+        day = entryDay;
+        // The clocks of other servers may lead back to a day that was there before.
+        addPlain("DateDivider", days.has(day) ? `day ${day} ${eventId}` : `day ${day}`, time);
+        days.add(day);
+      }
+      if (markerDue && marker) addPlain("ReadMarker", marker.itemId);
+      markerDue = false;
+      const row: Row = { item, readBy: [], ends: [] };
+      rows.push(row);
+      if (item.kind !== "System") {
+        row.readBy.push(...(early?.readBy ?? []));
+        row.ends.push(...(early?.ends ?? []));
+        early = undefined;
+        message = row;
+      }
+    }
+    const readBy = readers.get(eventId) ?? [];
+    if (readBy.length > 0 || pollEnd) {
+      if (!message) early ??= { item: BLANK, readBy: [], ends: [] };
+      const place = message ?? early;
+      place?.readBy.push(...readBy);
+      if (pollEnd) place?.ends.push(pollEnd);
+    }
+    if (eventId === marker?.after) markerDue = true;
+  }
+
+  let before: OwnItem | undefined;
+  return rows.map(({ item, readBy, ends }) => {
+    const continuesGroup = before !== undefined && isOneGroup(before, item);
+    const joinsMosaic = continuesGroup && before !== undefined && isOneMosaic(before, item);
+    before = item;
+    return complete(item, { continuesGroup, joinsMosaic, readBy, pollEndLines: ends });
+  });
+}
+
+function isOneGroup(before: OwnItem, item: OwnItem): boolean {
+  return (
+    item.senderId !== undefined &&
+    before.senderId === item.senderId &&
+    before.kind !== "System" &&
+    item.kind !== "System" &&
+    item.reply === undefined &&
+    (item.timestampMs ?? 0) - (before.timestampMs ?? 0) < GROUP_MS
+  );
+}
+
+function isOneMosaic(before: OwnItem, item: OwnItem): boolean {
+  return (
+    before.media?.kind === "Image" &&
+    item.media?.kind === "Image" &&
+    item.body === "" &&
+    (item.timestampMs ?? 0) - (before.timestampMs ?? 0) < MOSAIC_MS
+  );
+}
+
+function complete(
+  item: OwnItem,
+  surrounding: Pick<MessageItem, "continuesGroup" | "joinsMosaic" | "readBy" | "pollEndLines">,
+): MessageItem {
+  const last = completed.get(item);
+  if (
+    last &&
+    last.continuesGroup === surrounding.continuesGroup &&
+    last.joinsMosaic === surrounding.joinsMosaic &&
+    sameList(last.readBy, surrounding.readBy) &&
+    sameList(last.pollEndLines, surrounding.pollEndLines)
+  ) {
+    return last;
+  }
+  const row = { ...item, ...surrounding };
+  completed.set(item, row);
+  return row;
+}
+
+function sameList<Value>(one: readonly Value[], other: readonly Value[]): boolean {
+  return one.length === other.length && one.every((value, index) => value === other[index]);
+}

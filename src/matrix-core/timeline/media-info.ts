@@ -1,0 +1,42 @@
+import type { MediaInfo } from "../../shared/core-port/messages.ts";
+import { present } from "../../shared/core-port/present.ts";
+import { type Content, number, record, text } from "../matrix-event.ts";
+
+const KINDS: Readonly<Record<string, MediaInfo["kind"]>> = {
+  "m.image": "Image",
+  "m.video": "Video",
+  "m.audio": "Audio",
+  "m.file": "File",
+};
+
+/** What a message carries beside its text. */
+export function mediaOf(type: string, content: Content): MediaInfo | undefined {
+  const kind = type === "m.sticker" ? "Sticker" : KINDS[text(content.msgtype) ?? ""];
+  if (kind === undefined) return undefined;
+  const info = record(content.info) ?? {};
+  const isVoice = kind === "Audio" && record(content["org.matrix.msc3245.voice"]) !== undefined;
+  const waveform = record(content["org.matrix.msc1767.audio"])?.waveform;
+  return present({
+    kind,
+    filename: text(content.filename) ?? text(content.body) ?? "",
+    mimetype: text(info.mimetype),
+    size: positive(info.size),
+    width: positive(info.w),
+    height: positive(info.h),
+    durationMs: positive(info.duration),
+    isVoice: isVoice || undefined,
+    waveform:
+      isVoice && Array.isArray(waveform) ? waveform.slice(0, 1024).flatMap((one) => number(one) ?? []) : undefined,
+  });
+}
+
+/** The text that goes with a file. A body that only repeats the file's name is none. */
+export function captionOf(content: Content): string {
+  const body = text(content.body) ?? "";
+  return content.filename === undefined || content.filename === body ? "" : body;
+}
+
+function positive(value: unknown): number | undefined {
+  const known = number(value);
+  return known !== undefined && known > 0 ? known : undefined;
+}

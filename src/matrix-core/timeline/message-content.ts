@@ -1,0 +1,76 @@
+import type { MessageLine } from "../../shared/core-port/messages.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { Content, MatrixEvent } from "../matrix-event.ts";
+import { record, text } from "../matrix-event.ts";
+import type { EventStore, StoredEvent } from "../storage/event-store.ts";
+import { type MessageText, messageText } from "../text/message-text.ts";
+import { previewOfBlocks } from "../text/runs.ts";
+import { isRedacted, POLL_START } from "./event-kinds.ts";
+import { captionOf, mediaOf } from "./media-info.ts";
+import { questionOf } from "./poll-content.ts";
+import type { RoomView } from "./room-view.ts";
+
+/** A message's content as it stands now, after its writer's last edit. */
+export interface CurrentContent {
+  readonly content: Content;
+  readonly isEdited: boolean;
+  /** Another number for another content. */
+  readonly revision: number;
+}
+
+export function currentContent(stored: StoredEvent, events: Pick<EventStore, "related">): CurrentContent {
+  const { event } = stored;
+  const edits = events
+    .related(event.event_id, "m.replace")
+    .filter((edit) => edit.event.sender === event.sender && !isRedacted(edit))
+    .map((edit) => edit.event);
+  // The homeserver sends the last edit along with an event that is asked for late.
+  const sentAlong = record(record(event.unsigned?.["m.relations"])?.["m.replace"]) as MatrixEvent | undefined;
+  const last = edits.at(-1) ?? (sentAlong?.sender === event.sender ? sentAlong : undefined);
+  const edited = last && record(last.content?.["m.new_content"]);
+  if (!last || !edited) return { content: event.content, isEdited: false, revision: 0 };
+  // What a message relates to is not for an edit to change.
+  const relation = event.content["m.relates_to"];
+  return {
+    content: relation === undefined ? edited : { ...edited, "m.relates_to": relation },
+    isEdited: true,
+    revision: last.origin_server_ts,
+  };
+}
+
+/** The text of a message, or the one that goes with its file. */
+export function textOf(type: string, content: Content, nameOf: RoomView["nameOf"]): MessageText {
+  if (type === "m.sticker" || POLL_START.includes(type)) {
+    return { body: questionOf(content) ?? text(content.body) ?? "", blocks: [], link: undefined };
+  }
+  const hasFile = mediaOf(type, content) !== undefined;
+  if (!hasFile) return messageText(content, nameOf);
+  const caption = captionOf(content);
+  return caption === "" ? { body: "", blocks: [], link: undefined } : messageText(content, nameOf, caption);
+}
+
+/** A message on one line, for the lists outside of its timeline. */
+export function messageLineOf(stored: StoredEvent, view: RoomView, events: Pick<EventStore, "related">): MessageLine {
+  const { event } = stored;
+  const { content } = currentContent(stored, events);
+  const { blocks, body } = textOf(event.type, content, view.nameOf);
+  return present({
+    ...senderOf(view, event.sender),
+    timestampMs: event.origin_server_ts,
+    preview: blocks.length > 0 ? previewOfBlocks(blocks) : body.replace(/\s+/g, " ").trim(),
+    isEmote: content.msgtype === "m.emote",
+    media: isRedacted(stored) ? undefined : mediaOf(event.type, content),
+  });
+}
+
+/** How a message shows its sender. */
+export function senderOf(view: RoomView, userId: string) {
+  const face = view.face(userId);
+  return {
+    senderId: userId,
+    senderName: face.displayName,
+    senderAvatarIndex: face.avatarIndex,
+    senderInitials: face.initials,
+    senderAvatarUrl: face.avatarUrl,
+  };
+}

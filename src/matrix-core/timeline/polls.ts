@@ -1,0 +1,113 @@
+import type { PollAnswer, PollCardInfo, PollEndInfo } from "../../shared/core-port/messages.ts";
+import { present } from "../../shared/core-port/present.ts";
+import { type Content, number, record, text, texts } from "../matrix-event.ts";
+import type { StoredEvent } from "../storage/event-store.ts";
+import { isRedacted, POLL_END, POLL_RESPONSE, POLL_START } from "./event-kinds.ts";
+import type { ItemSources } from "./item-builder.ts";
+import { pollOf, questionOf, wordsOf } from "./poll-content.ts";
+
+/** When a poll ends by itself. Matrix has no word for it, so other clients see the end that we send then. */
+export const POLL_ENDS_AT = "io.talvero.poll_ends_at";
+
+/** The standard's most answers; further ones are left out. */
+const MOST_ANSWERS = 20;
+
+interface Count {
+  readonly answers: readonly PollAnswer[];
+  readonly totalVotes: number;
+  readonly endedAt: number | undefined;
+  readonly winners: readonly PollAnswer[];
+}
+
+/** The poll as its card shows it. */
+export function pollCardOf(stored: StoredEvent, content: Content, sources: ItemSources): PollCardInfo | undefined {
+  const poll = pollOf(content);
+  if (!poll) return undefined;
+  const { answers, totalVotes, endedAt } = countOf(stored, content, sources);
+  const kind = text(poll.kind);
+  const isDisclosed = kind === "m.disclosed" || kind === "org.matrix.msc3381.poll.disclosed";
+  const hasEnded = endedAt !== undefined;
+  const { view } = sources;
+  return present({
+    question: questionOf(content) ?? "",
+    answers,
+    maxSelections: Math.min(Math.max(1, number(poll.max_selections) ?? 1), Math.max(1, answers.length)),
+    totalVotes,
+    hasEnded,
+    hasVoted: answers.some((answer) => answer.isChosen),
+    isDisclosed,
+    showsResults: isDisclosed || hasEnded,
+    endsAtMs: endsAtOf(content),
+    canEnd: !hasEnded && stored.event.event_id !== "" && (stored.event.sender === view.userId || view.mayModerate),
+  });
+}
+
+/** The line that tells how a poll ended; none for an end that does not count. */
+export function pollEndOf(end: StoredEvent, sources: ItemSources): PollEndInfo | undefined {
+  if (!POLL_END.includes(end.event.type) || isRedacted(end) || end.relation === undefined) return undefined;
+  const stored = sources.context.events.byId(end.relation.target);
+  if (!stored || !POLL_START.includes(stored.event.type) || isRedacted(stored)) return undefined;
+  if (endOf(stored, sources)?.event.event_id !== end.event.event_id) return undefined;
+  const { content, sender, event_id } = stored.event;
+  const { winners, totalVotes } = countOf(stored, content, sources);
+  const starter = sources.view.face(sender);
+  return {
+    pollEventId: event_id,
+    question: questionOf(content) ?? "",
+    senderId: sender,
+    senderName: starter.displayName,
+    senderAvatarIndex: starter.avatarIndex,
+    endedAtMs: end.event.origin_server_ts,
+    winners: winners.map((answer) => answer.text),
+    winnerPercent: totalVotes === 0 ? 0 : (winners[0]?.percent ?? 0),
+  };
+}
+
+export function endsAtOf(content: Content): number | undefined {
+  return number(content[POLL_ENDS_AT]);
+}
+
+function countOf(stored: StoredEvent, content: Content, sources: ItemSources): Count {
+  const poll = pollOf(content) ?? {};
+  const options = (Array.isArray(poll.answers) ? poll.answers : []).slice(0, MOST_ANSWERS).flatMap((one) => {
+    const answer = record(one);
+    const id = text(answer?.["m.id"]) ?? text(answer?.id);
+    return id === undefined ? [] : [{ id, text: wordsOf(answer) ?? "" }];
+  });
+  const most = Math.max(1, number(poll.max_selections) ?? 1);
+  const endsAt = endsAtOf(content);
+  const end = endOf(stored, sources)?.event.origin_server_ts;
+  const endedAt = end ?? (endsAt !== undefined && endsAt <= Date.now() ? endsAt : undefined);
+
+  const ballots = new Map<string, readonly string[]>();
+  for (const response of sources.context.events.related(stored.event.event_id, "m.reference")) {
+    const { type, sender, content, origin_server_ts: time } = response.event;
+    if (!POLL_RESPONSE.includes(type) || isRedacted(response) || time > (endedAt ?? Number.POSITIVE_INFINITY)) continue;
+    const chosen = texts(content["m.selections"] ?? record(content["org.matrix.msc3381.poll.response"])?.answers);
+    ballots.set(sender, [...new Set(chosen)].filter((id) => options.some((option) => option.id === id)).slice(0, most));
+  }
+  const votesOf = (id: string): number => [...ballots.values()].filter((chosen) => chosen.includes(id)).length;
+  const counted = options.map((option) => ({ ...option, votes: votesOf(option.id) }));
+  const totalVotes = counted.reduce((sum, { votes }) => sum + votes, 0);
+  const highest = Math.max(0, ...counted.map(({ votes }) => votes));
+  const own = ballots.get(sources.view.userId) ?? [];
+  const answers = counted.map((answer) => ({
+    ...answer,
+    percent: totalVotes === 0 ? 0 : Math.round((answer.votes / totalVotes) * 100),
+    isChosen: own.includes(answer.id),
+    isWinner: endedAt !== undefined && highest > 0 && answer.votes === highest,
+  }));
+  return { answers, totalVotes, endedAt, winners: answers.filter((answer) => answer.isWinner) };
+}
+
+/** The first end by somebody who may end the poll: its maker, or whoever may delete others' messages. */
+function endOf(stored: StoredEvent, { context, view }: ItemSources): StoredEvent | undefined {
+  return context.events
+    .related(stored.event.event_id, "m.reference")
+    .find(
+      (end) =>
+        POLL_END.includes(end.event.type) &&
+        !isRedacted(end) &&
+        (end.event.sender === stored.event.sender || view.mayModerateAs(end.event.sender)),
+    );
+}

@@ -1,0 +1,90 @@
+import type { PersonFace } from "../../shared/core-port/people.ts";
+import { text } from "../matrix-event.ts";
+import { personFace } from "../people/face.ts";
+import { actionLevel, eventLevel, levelOf, type Powers, powersOf } from "../rooms/power-levels.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { RoomChange } from "../sync/changes.ts";
+
+const POWER_LEVELS = "m.room.power_levels";
+const MEMBER = "m.room.member";
+
+/** What the rows of a room's timeline need to know of the room: how it shows people, and what the reader may do. */
+export interface RoomView {
+  readonly room: number;
+  readonly roomId: string;
+  readonly userId: string;
+  /** Somebody whom the room does not know goes by their id. */
+  face(userId: string): PersonFace;
+  /** None for somebody whom the room does not know. */
+  nameOf(userId: string): string | undefined;
+  readonly maySend: boolean;
+  /** Whether the reader may delete what others wrote. */
+  readonly mayModerate: boolean;
+  mayModerateAs(userId: string): boolean;
+  /** When the reader joined; 0 when that is not known. */
+  readonly joinedAt: number;
+  /** Takes a step's changes in; gives the people who look different now, "everybody" when the rights changed. */
+  take(change: RoomChange): ReadonlySet<string> | "everybody";
+}
+
+export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId: string): RoomView {
+  const faces = new Map<string, PersonFace>();
+  const names = new Map<string, string | undefined>();
+  let powers: Powers | undefined;
+
+  const look = (person: string): PersonFace => {
+    const content = rooms.member(room, person)?.event.content;
+    const face = personFace(person, text(content?.displayname), text(content?.avatar_url));
+    faces.set(person, face);
+    names.set(person, content && face.displayName);
+    return face;
+  };
+  const powersNow = (): Powers => {
+    powers ??= powersOf(rooms.stateContent(room, POWER_LEVELS), rooms.state(room, "m.room.create"));
+    return powers;
+  };
+  const mayModerateAs = (person: string): boolean =>
+    levelOf(powersNow(), person) >= actionLevel(powersNow().levels, "ManageMessages");
+
+  return {
+    room,
+    roomId,
+    userId,
+    face: (person) => faces.get(person) ?? look(person),
+    nameOf(person) {
+      if (!names.has(person)) look(person);
+      return names.get(person);
+    },
+    get maySend() {
+      const isMember = rooms.member(room, userId)?.membership === "join";
+      return isMember && levelOf(powersNow(), userId) >= eventLevel(powersNow().levels, "m.room.message", false);
+    },
+    get mayModerate() {
+      return mayModerateAs(userId);
+    },
+    mayModerateAs,
+    get joinedAt() {
+      return rooms.member(room, userId)?.event.origin_server_ts ?? 0;
+    },
+    take(change) {
+      const people = new Set<string>();
+      let rightsChanged = false;
+      for (const { type, state_key } of change.state) {
+        if (type === POWER_LEVELS) {
+          powers = undefined;
+          rightsChanged = true;
+        } else if (type === MEMBER) {
+          const before = faces.get(state_key);
+          if (state_key === userId) rightsChanged ||= change.summary;
+          if (!before) {
+            names.delete(state_key);
+            continue;
+          }
+          const after = look(state_key);
+          if (after.displayName !== before.displayName || after.avatarUrl !== before.avatarUrl) people.add(state_key);
+        }
+      }
+      return rightsChanged ? "everybody" : people;
+    },
+  };
+}

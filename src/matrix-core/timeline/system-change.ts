@@ -1,0 +1,56 @@
+import type { SystemChange } from "../../shared/core-port/messages.ts";
+import { present } from "../../shared/core-port/present.ts";
+import { type Content, type MatrixEvent, text, texts } from "../matrix-event.ts";
+import type { RoomView } from "./room-view.ts";
+
+/** Within this time of a room's making, its first settings are part of that, and no news. */
+const MAKING_MS = 10_000;
+
+/** The change of the room that a state event tells; none for what people need no word about. */
+export function systemChangeOf(event: MatrixEvent, view: RoomView, roomMadeAt: number): SystemChange | undefined {
+  const { content, state_key: key, sender } = event;
+  const before = event.unsigned?.prev_content ?? {};
+  const isMaking = event.origin_server_ts - roomMadeAt < MAKING_MS;
+  switch (event.type) {
+    case "m.room.member":
+      if (key === undefined || (isMaking && key === sender)) return undefined;
+      return memberChange(key, sender, content, before, view);
+    case "m.room.name":
+      return isMaking
+        ? undefined
+        : present({ kind: "Renamed" as const, name: text(content.name)?.trim() || undefined });
+    case "m.room.topic":
+      return isMaking
+        ? undefined
+        : present({ kind: "TopicChanged" as const, topic: text(content.topic)?.trim() || undefined });
+    case "m.room.pinned_events": {
+      const known = new Set(texts(before.pinned));
+      return texts(content.pinned).some((id) => !known.has(id)) ? { kind: "Pinned" } : undefined;
+    }
+    default:
+      return undefined;
+  }
+}
+
+function memberChange(
+  userId: string,
+  sender: string,
+  content: Content,
+  before: Content,
+  view: RoomView,
+): SystemChange | undefined {
+  const member = text(content.displayname) ?? text(before.displayname) ?? view.face(userId).displayName;
+  switch (content.membership) {
+    case "join":
+      return before.membership === "join" ? undefined : { kind: "Joined", member };
+    case "invite":
+      return before.membership === "invite" ? undefined : { kind: "Invited", member };
+    case "ban":
+      return { kind: "Banned", member };
+    case "leave":
+      if (userId !== sender) return before.membership === "ban" ? undefined : { kind: "Removed", member };
+      return before.membership === "join" || before.membership === undefined ? { kind: "Left", member } : undefined;
+    default:
+      return undefined;
+  }
+}

@@ -1,0 +1,45 @@
+import type { ThreadSummary } from "../../shared/core-port/messages.ts";
+import { present } from "../../shared/core-port/present.ts";
+import { type MatrixEvent, number, record } from "../matrix-event.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { StoredEvent } from "../storage/event-store.ts";
+import { isMessage, isRedacted } from "./event-kinds.ts";
+import { messageLineOf } from "./message-content.ts";
+import type { RoomView } from "./room-view.ts";
+
+/**
+ * The thread that hangs on a message, if any does. The homeserver counts the replies when it gives the message; those
+ * that came since are in the store, as are all of them once the thread was open.
+ */
+export function threadOf(root: StoredEvent, context: SessionContext, view: RoomView): ThreadSummary | undefined {
+  const { event } = root;
+  const known = context.events
+    .related(event.event_id, "m.thread")
+    .filter((reply) => isMessage(reply) && !isRedacted(reply));
+  const counted = record(record(event.unsigned?.["m.relations"])?.["m.thread"]);
+  const sentAlong = record(counted?.latest_event) as MatrixEvent | undefined;
+  const since = sentAlong?.origin_server_ts;
+  const newer =
+    since === undefined ? known.length : known.filter((reply) => reply.event.origin_server_ts > since).length;
+  const replyCount = Math.max(known.length, (number(counted?.count) ?? 0) + newer);
+  if (replyCount === 0) return undefined;
+  const latest = known.at(-1);
+  return present({
+    replyCount,
+    hasUnread: latest !== undefined && latest.event.sender !== view.userId && isUnread(latest, event.event_id, context),
+    latest: latest && messageLineOf(latest, view, context.events),
+  });
+}
+
+/** Whether a reply is newer than what the reader has read: in the thread itself, or anywhere if they never opened it. */
+function isUnread(reply: StoredEvent, rootId: string, { database, userId }: SessionContext): boolean {
+  const receipts = database.all<{ thread: string; time: number }>(
+    `SELECT thread, coalesce(event.time, receipt.time) AS time FROM receipt
+     LEFT JOIN event ON event.event_id = receipt.event_id WHERE receipt.room = ? AND user_id = ?`,
+    reply.room,
+    userId,
+  );
+  const own = receipts.filter((receipt) => receipt.thread === rootId);
+  const read = Math.max(...(own.length > 0 ? own : receipts).map((receipt) => receipt.time));
+  return receipts.length > 0 && reply.event.origin_server_ts > read;
+}

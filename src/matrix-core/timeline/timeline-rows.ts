@@ -1,0 +1,229 @@
+import type { MessageItem } from "../../shared/core-port/messages.ts";
+import type { PersonFace } from "../../shared/core-port/people.ts";
+import type { Outbox, OutgoingMessage } from "../composer/outbox.ts";
+import type { Follower, ListChanges } from "../interface.ts";
+import { text } from "../matrix-event.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { StoredEvent } from "../storage/event-store.ts";
+import type { RoomChange } from "../sync/changes.ts";
+import { threadRootOf } from "./event-kinds.ts";
+import type { History } from "./history.ts";
+import { type ItemSources, itemOf, type OwnItem } from "./item-builder.ts";
+import { type Entry, rowsOf } from "./layout.ts";
+import { pollEndOf } from "./polls.ts";
+import { rowChanges } from "./row-changes.ts";
+
+interface RowsFollower {
+  readonly onChanges: (changes: ListChanges<MessageItem>) => void;
+  /** What it was told last; none before the first time. */
+  rows: readonly MessageItem[] | undefined;
+}
+
+export interface TimelineRowsOptions {
+  readonly context: SessionContext;
+  readonly sources: ItemSources;
+  readonly history: History;
+  readonly outbox: Outbox;
+  /** The root of the thread that the timeline shows. */
+  readonly threadRootId: string | undefined;
+  /** The event that the reader has read last, by the room's own marker. */
+  readonly readUpTo: () => string | undefined;
+}
+
+const FULLY_READ = "m.fully_read";
+
+let markers = 0;
+
+/**
+ * The rows of an open timeline. Each event's row is built once and kept until something touches it, so a new message
+ * costs its own row and those that it changes.
+ */
+export class TimelineRows {
+  readonly #options: TimelineRowsOptions;
+  readonly #entries = new Map<string, Entry>();
+  readonly #plainRows = new Map<string, OwnItem>();
+  readonly #followers = new Set<RowsFollower>();
+  #rows: readonly MessageItem[] = [];
+  #readers: ReadonlyMap<string, readonly PersonFace[]> = new Map();
+  #marker: { readonly itemId: string; readonly after: string } | undefined;
+  /** The event whose marker still has to be placed, once it is loaded. */
+  #markerDue: string | undefined;
+
+  constructor(options: TimelineRowsOptions) {
+    this.#options = options;
+    this.#markerDue = options.readUpTo();
+    this.#readers = this.#readReaders();
+    this.refresh();
+  }
+
+  get rows(): readonly MessageItem[] {
+    return this.#rows;
+  }
+
+  follow(onChanges: RowsFollower["onChanges"]): Follower {
+    const follower: RowsFollower = { onChanges, rows: undefined };
+    this.#followers.add(follower);
+    // Nobody is called back before the call has returned.
+    queueMicrotask(() => this.#tell());
+    return { close: () => void this.#followers.delete(follower) };
+  }
+
+  /** Takes in what a step changed in the room. */
+  take(change: RoomChange): void {
+    const { context, sources, threadRootId } = this.#options;
+    const people = sources.view.take(change);
+    if (people === "everybody" || people.size > 0) this.#entries.clear();
+    for (const { event } of change.events) this.#touchRelated(context.events.byId(event.event_id));
+    for (const eventId of change.changedEvents) {
+      this.touch(eventId);
+      this.#touchRelated(context.events.byId(eventId));
+    }
+    if (change.receipts.length > 0) {
+      this.#readers = this.#readReaders();
+      if (threadRootId === undefined && change.receipts.includes(context.userId)) this.#touchThreads();
+    }
+    if (threadRootId === undefined && change.accountData.includes(FULLY_READ)) {
+      this.#marker = undefined;
+      this.#markerDue = this.#options.readUpTo();
+    }
+    this.refresh();
+  }
+
+  /** The row of an event, and those that quote it, have to be built anew. */
+  touch(eventId: string): void {
+    this.#entries.delete(eventId);
+    for (const [id, { item }] of this.#entries) if (item?.replyEventId === eventId) this.#entries.delete(id);
+  }
+
+  /** Brings the rows up to date and tells the followers what changed. */
+  refresh(): void {
+    const { history, sources, threadRootId } = this.#options;
+    const ids = history.ids();
+    const entries = ids.map((id) => this.#entry(id));
+    if (history.isLive) entries.push(...this.#outgoing(new Set(ids)));
+    this.#placeMarker(entries);
+    this.#rows = rowsOf(
+      {
+        entries,
+        startId: threadRootId === undefined && history.isComplete ? `start ${sources.view.roomId}` : undefined,
+        marker: this.#marker,
+        readers: this.#readers,
+      },
+      this.#plainRows,
+    );
+    this.#tell();
+  }
+
+  #tell(): void {
+    for (const follower of [...this.#followers]) {
+      const { rows } = follower;
+      if (rows === this.#rows) continue;
+      const changes = rows ? rowChanges(rows, this.#rows) : [{ kind: "Reset" as const, values: this.#rows }];
+      follower.rows = this.#rows;
+      if (changes.length > 0) follower.onChanges(changes);
+    }
+  }
+
+  #entry(eventId: string): Entry {
+    const known = this.#entries.get(eventId);
+    if (known) return known;
+    const { context, sources, threadRootId } = this.#options;
+    const stored = context.events.byId(eventId);
+    const isShown = stored !== undefined && (threadRootOf(stored) === threadRootId || eventId === threadRootId);
+    const entry: Entry = {
+      eventId,
+      time: stored?.event.origin_server_ts ?? 0,
+      item: isShown ? itemOf(stored, sources) : undefined,
+      pollEnd: stored && pollEndOf(stored, sources),
+    };
+    this.#entries.set(eventId, entry);
+    return entry;
+  }
+
+  /** What this device has sent and no sync has brought back yet. */
+  #outgoing(known: ReadonlySet<string>): readonly Entry[] {
+    const { outbox, sources, threadRootId } = this.#options;
+    return outbox
+      .of(sources.view.roomId)
+      .filter(({ thread, eventId }) => thread === threadRootId && !(eventId !== undefined && known.has(eventId)))
+      .map((message) => ({
+        eventId: message.eventId ?? message.transactionId,
+        time: message.time,
+        item: this.#outgoingItem(message),
+      }));
+  }
+
+  readonly #built = new WeakMap<OutgoingMessage, OwnItem>();
+
+  #outgoingItem(message: OutgoingMessage): OwnItem | undefined {
+    const built = this.#built.get(message);
+    if (built) return built;
+    const { sources } = this.#options;
+    const item = itemOf(eventOf(message, sources), sources, { sendState: message.state });
+    if (item) this.#built.set(message, item);
+    return item;
+  }
+
+  /** An event that belongs to another one changes that one's row. */
+  #touchRelated(stored: StoredEvent | undefined): void {
+    const target = stored?.relation?.target;
+    if (target !== undefined && stored?.relation?.type !== "m.in_reply_to") this.touch(target);
+  }
+
+  #touchThreads(): void {
+    for (const [id, { item }] of this.#entries) if (item?.thread) this.#entries.delete(id);
+  }
+
+  /** The line is drawn once, above the first message of others that was unread then. It moves only with the marker. */
+  #placeMarker(entries: readonly Entry[]): void {
+    const after = this.#markerDue;
+    if (after === undefined) return;
+    const index = entries.findIndex(({ eventId }) => eventId === after);
+    if (index === -1) return;
+    this.#markerDue = undefined;
+    const isUnread = entries.slice(index + 1).some(({ item }) => item && !item.isOwn && item.kind !== "System");
+    if (!isUnread) return;
+    markers += 1;
+    this.#marker = { itemId: `read marker ${markers}`, after };
+  }
+
+  /** Who has read up to which event, by everybody's newest receipt for this timeline. */
+  #readReaders(): ReadonlyMap<string, readonly PersonFace[]> {
+    const { context, sources, threadRootId } = this.#options;
+    const receipts = context.database.all<{ user_id: string; event_id: string }>(
+      `SELECT user_id, event_id, max(time) FROM receipt
+       WHERE room = ? AND type = 'm.read' AND thread IN (?, ?) AND user_id <> ? GROUP BY user_id ORDER BY time DESC`,
+      sources.view.room,
+      threadRootId ?? "main",
+      threadRootId ?? "",
+      context.userId,
+    );
+    const readers = new Map<string, PersonFace[]>();
+    for (const { user_id: userId, event_id: eventId } of receipts) {
+      const face = sources.view.face(userId);
+      const known = readers.get(eventId);
+      if (known) known.push(face);
+      else readers.set(eventId, [face]);
+    }
+    return readers;
+  }
+}
+
+function eventOf(message: OutgoingMessage, { view }: ItemSources): StoredEvent {
+  const { type, content, thread, time, eventId, transactionId } = message;
+  return {
+    room: view.room,
+    segment: 0,
+    position: 0,
+    event: { event_id: eventId ?? "", type, sender: view.userId, origin_server_ts: time, content },
+    encrypted: false,
+    locked: undefined,
+    transactionId,
+    relation: thread === undefined ? undefined : { type: "m.thread", target: thread },
+  };
+}
+
+/** The event up to which the reader has read a room, by the marker that their clients share. */
+export function fullyRead({ rooms }: SessionContext, room: number): string | undefined {
+  return text(rooms.accountData(room, FULLY_READ)?.event_id);
+}
