@@ -1,14 +1,18 @@
-import type { OnPage, RememberedPlaces } from "../../common/core/page-records.ts";
-import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
-import type { Place, RememberedPlaces as PortRememberedPlaces } from "../../shared/core-port/rooms.ts";
+import type { OnPage } from "../../common/core/page-records.ts";
 
 /**
- * A value of the core port as the page reads it: a field without a value is gone, and a room's `inviter` is its
- * `inviterName`. What needs no change is the same object.
+ * A value of the core port as the page reads it: a field without a value is gone, and the few fields of another form are
+ * turned. What needs no change is the same object.
  */
 export function pageRecord<Value>(value: Value): OnPage<Value> {
   return converted(value) as OnPage<Value>;
 }
+
+/** The fields that the page holds otherwise. Only rooms have an `inviter`, only remembered places `spaceRooms`. */
+const TURNED: Readonly<Record<string, (value: unknown) => [name: string, value: unknown]>> = {
+  inviter: (name) => ["inviterName", name],
+  spaceRooms: (rooms) => ["spaceRooms", new Map(Object.entries(rooms as object))],
+};
 
 const isEmpty = (value: unknown): boolean => value === undefined || value === null;
 
@@ -20,21 +24,11 @@ function converted(value: unknown): unknown {
     return elements.every((element, index) => element === value[index]) ? value : elements;
   }
   const fields = Object.entries(value);
-  const next = fields.flatMap(([name, field]): [string, unknown][] =>
-    isEmpty(field) ? [] : [[name === "inviter" ? "inviterName" : name, converted(field)]],
+  const next = fields.flatMap(([name, field]) =>
+    isEmpty(field) ? [] : [TURNED[name]?.(field) ?? [name, converted(field)]],
   );
   const isSame =
     next.length === fields.length &&
-    next.every(([name, field], at) => name === fields[at]?.[0] && field === fields[at][1]);
+    next.every(([name, field], at) => name === fields[at]?.[0] && field === fields[at]?.[1]);
   return isSame ? value : Object.fromEntries(next);
-}
-
-/** A place without anything but what names it, since places are compared and kept. */
-function barePlace(place: Place): Place {
-  return place.kind === "Space" ? { kind: "Space", spaceId: place.spaceId } : { kind: place.kind };
-}
-
-export function rememberedPlacesFrom({ shown, spaceRooms, ...rooms }: PortRememberedPlaces): RememberedPlaces {
-  const entries = Object.entries(spaceRooms) as [SpaceId, RoomId][];
-  return { ...rooms, shown: barePlace(shown), spaceRooms: new Map(entries) };
 }

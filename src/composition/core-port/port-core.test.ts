@@ -1,0 +1,194 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ChannelDeletionError } from "../../common/core/channel-deletion-error.ts";
+import type { Core } from "../../common/core/core.ts";
+import { type LogRecord, startLog } from "../../shared/log.ts";
+import { conversation, person, room, space } from "../../testing/records.ts";
+import { ScriptedCore } from "../../testing/scripted-core.ts";
+import { gifRegionOf } from "./gif-region.ts";
+import { openPortCore } from "./port-core.ts";
+
+let host: ScriptedCore;
+let core: Core;
+let channel: MessageChannel;
+let logged: LogRecord[];
+
+beforeEach(() => {
+  logged = [];
+  startLog((record) => logged.push(record));
+  host = new ScriptedCore();
+  channel = new MessageChannel();
+  channel.port1.onmessage = ({ data }) => host.receive(data);
+  host.connect((message) => channel.port1.postMessage(message));
+  core = openPortCore(channel.port2);
+});
+afterEach(() => channel.port1.close());
+
+const [general, random] = [room("General"), room("Random")];
+
+test("calls keep their own answers, the places of absent arguments, and work apart from the core", async () => {
+  const [first, second] = [host.holds("personCard"), host.holds("personCard")];
+  const { personCard, kick } = core;
+  const [ada, eve] = [personCard("@ada:home"), personCard("@eve:home", general.roomId)];
+  const card = { ...person("Ada"), verification: "Verified", isReader: false } as const;
+  expect((await first).args).toEqual(["@ada:home", undefined]);
+  (await second).refuse("NotFound", "who?");
+  (await first).answer({ ...card, avatarUrl: undefined as unknown as string });
+  await expect(eve).rejects.toMatchObject({ name: "CoreError", kind: "NotFound", message: "who?" });
+  expect(Object.keys(await ada)).toEqual(Object.keys(card));
+  host.answers("kick", undefined);
+  await kick(general.roomId, "@eve:home");
+  expect(host.sent("kick")).toEqual([[general.roomId, "@eve:home", undefined]]);
+});
+
+test("records come as the page reads them, however deep they lie", async () => {
+  const invited = conversation(person("Ada"), { inviter: "Ada", avatarUrl: undefined as unknown as string });
+  host.starts("rail", {
+    spaces: [space("Home")],
+    directMessages: [{ room: invited }],
+    rooms: { roomCount: 1, hasUnread: false, unreadMentions: 0 },
+  });
+  core.rail.subscribe(() => {});
+  await vi.waitFor(() => expect(core.rail.snapshot()).toBeDefined());
+  const shown = core.rail.snapshot()?.directMessages[0]?.room;
+  expect(shown).toMatchObject({ inviterName: "Ada", partnerId: "@ada:talvero.test" });
+  expect(Object.keys(shown ?? {})).not.toContain("inviter");
+  expect(Object.keys(shown ?? {})).not.toContain("avatarUrl");
+
+  host.answers("rememberedPlaces", { shown: { kind: "Home" }, spaceRooms: { "!s": "!a" } });
+  expect(await core.rememberedPlaces()).toEqual({ shown: { kind: "Home" }, spaceRooms: new Map([["!s", "!a"]]) });
+  host.answers("roomPlace", undefined);
+  expect(await core.roomPlace("!a")).toBeUndefined();
+});
+
+test("any number of readers make one subscription, which ends with the last", async () => {
+  host.starts("roomsByName", [{ kind: "Reset", values: [general, random] }]);
+  const changed = vi.fn();
+  const removers = Array.from({ length: 50 }, () => core.roomsByName.subscribe(changed));
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(50));
+  expect(host.follows("roomsByName")).toHaveLength(1);
+  expect(core.roomsByName.snapshot().map(({ displayName }) => displayName)).toEqual(["General", "Random"]);
+
+  // A batch that doesn't fit is logged, the rows stay, and the following goes on.
+  host.feeds("roomsByName", [{ kind: "Remove", index: 2 }]);
+  host.feeds("roomsByName", [{ kind: "PopFront" }]);
+  await vi.waitFor(() => expect(core.roomsByName.snapshot()).toEqual([random]));
+  expect(logged).toMatchObject([
+    { message: "an item of the core could not be taken", fields: { stream: "roomsByName" } },
+  ]);
+
+  for (const remove of removers) remove();
+  await vi.waitFor(() => expect(host.follows("roomsByName")).toHaveLength(0));
+  expect(core.roomsByName.snapshot()).toEqual([]);
+});
+
+test("a store of an id is the same at every ask; a session that ends with an error is logged once", async () => {
+  expect(core.spaceTree("!s")).toBe(core.spaceTree("!s"));
+  expect(core.roomPins("!a")).not.toBe(core.roomPins("!b"));
+  core.roomPins("!a").subscribe(() => {});
+  await host.followed("roomPins");
+  host.ends("roomPins", { kind: "Failed", message: "no session is signed in" });
+  await vi.waitFor(() => expect(logged).toHaveLength(1));
+  expect(logged[0]).toMatchObject({ message: "a stream of the session ended", fields: { stream: "roomPins" } });
+});
+
+test("the live timeline is followed with an absent event, and its end is told once, unless it was cancelled", async () => {
+  const follower = { rows: vi.fn(), ended: vi.fn() };
+  const cancel = core.followTimeline({ roomId: "!a" }, follower);
+  core.followTimeline({ roomId: "!b" }, follower, "$event");
+  await host.followed("timeline", { roomId: "!b" });
+  expect(host.follows("timeline")).toEqual([
+    [{ roomId: "!a" }, undefined],
+    [{ roomId: "!b" }, "$event"],
+  ]);
+  cancel();
+  cancel();
+  await vi.waitFor(() => expect(host.follows("timeline")).toHaveLength(1));
+  host.ends("timeline", { kind: "Failed", message: "gone" });
+  await vi.waitFor(() => expect(follower.ended).toHaveBeenCalledTimes(1));
+  expect(follower.ended.mock.calls[0]?.[0]).toMatchObject({ name: "CoreError", message: "gone" });
+});
+
+test("the channel list's width is read, set, and set back to the default", async () => {
+  const width = core.channelListWidth;
+  expect(width.snapshot()).toEqual({ kind: "Unknown" });
+  host.answers("channelListWidth", 240).answers("setChannelListWidth", undefined);
+  width.subscribe(() => {});
+  await vi.waitFor(() => expect(width.snapshot()).toEqual({ kind: "Stored", width: 240 }));
+  await core.setChannelListWidth(300);
+  expect(width.snapshot()).toEqual({ kind: "Stored", width: 300 });
+  await core.setChannelListWidth();
+  expect(width.snapshot()).toEqual({ kind: "Default" });
+  expect(host.sent("setChannelListWidth")).toEqual([[300], [undefined]]);
+});
+
+test("a closed or replaced listing refuses without a request", async () => {
+  host.answers("openRoomFiles", undefined).answers("closeRoomFiles", undefined);
+  const [first, second] = [core.openRoomFiles("!a"), core.openRoomFiles("!b")];
+  await expect(first.loadMore()).rejects.toThrow("the file listing is closed or replaced");
+  first.close();
+  second.close();
+  second.close();
+  await host.asked("closeRoomFiles");
+  expect(host.requests.map(({ method, args }) => [method, ...args])).toEqual([
+    ["openRoomFiles", "!a"],
+    ["openRoomFiles", "!b"],
+    ["closeRoomFiles", "!b"],
+  ]);
+
+  host.refuses("openRoomFiles", "NotFound");
+  const failed = core.openRoomFiles("!c");
+  for (let call = 0; call < 2; call += 1) await expect(failed.loadMore()).rejects.toMatchObject({ kind: "NotFound" });
+});
+
+test("a thread list tells its end once, whoever ended it", async () => {
+  const [older, newer] = [
+    { threads: vi.fn(), ended: vi.fn() },
+    { threads: vi.fn(), ended: vi.fn() },
+  ];
+  const first = core.openThreadList("!a", older);
+  const second = core.openThreadList("!b", newer);
+  await expect(first.loadMore()).rejects.toThrow("the thread list is closed or replaced");
+  await host.followed("threadList", "!b");
+  host.ends("threadList", undefined, "!a");
+  await vi.waitFor(() => expect(older.ended).toHaveBeenCalledTimes(1));
+  first.close();
+  second.close();
+  second.close();
+  expect([older.ended.mock.calls, newer.ended.mock.calls]).toEqual([[[undefined]], [[undefined]]]);
+});
+
+test.each([
+  ["DeleteChannelFailed: Space: it is: busy", "Space", "it is: busy"],
+  ["DeleteChannelFailed: Leave", "Leave", ""],
+  ["DeleteChannelFailed: leave: no", undefined, "DeleteChannelFailed: leave: no"],
+  ["Space: no", undefined, "Space: no"],
+])("the refused deletion %s", async (refusal, step, message) => {
+  host.refuses("deleteChannel", "Forbidden", refusal);
+  const error = await core.deleteChannel("!a").catch((failure: unknown) => failure);
+  expect(error).toMatchObject({ kind: "Forbidden", message });
+  expect(error instanceof ChannelDeletionError ? error.step : undefined).toBe(step);
+});
+
+test.each([
+  ["en-US", "US"],
+  ["en_gb", "gb"],
+  ["zh-Hant-TW", "TW"],
+  ["de", ""],
+  ["es-419", ""],
+  ["sl-Latn-rozaj-SI", ""],
+])("the region of %s", (tag, region) => {
+  expect(gifRegionOf(tag)).toBe(region);
+});
+
+test("the closing app gets the settings' writes before the word that they are finished", async () => {
+  const finished = vi.spyOn(host, "receive");
+  const write = host.holds("setSearchScope");
+  void core.setSearchScope("Place");
+  await write;
+  host.finishWrites();
+  const isFinished = (): boolean => finished.mock.calls.some(([message]) => message.type === "writesFinished");
+  await core.rememberedPlaces().catch(() => {});
+  expect(isFinished()).toBe(false);
+  (await write).answer(undefined);
+  await vi.waitFor(() => expect(isFinished()).toBe(true));
+});

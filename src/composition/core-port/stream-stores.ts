@@ -1,0 +1,56 @@
+import { ListStore } from "../../common/core/list-store.ts";
+import type { OnPage, RoomSummary } from "../../common/core/page-records.ts";
+import type { Source } from "../../common/core/readable-store.ts";
+import { StreamedStore } from "../../common/core/streamed-store.ts";
+import { CoreError, type Rejection } from "../../shared/core-error.ts";
+import type { StreamArgs, StreamItem, StreamName } from "../../shared/core-port/streams.ts";
+import { Logger } from "../../shared/log.ts";
+import { pageRecord } from "./page-record.ts";
+import type { PortClient } from "./port-client.ts";
+
+const logger = new Logger("composition/core-port/stream-end");
+
+/** The error of an ended stream; none for a plain end. */
+export function endErrorOf(rejection: Rejection | undefined): CoreError | undefined {
+  return rejection && new CoreError(rejection);
+}
+
+/** Follows a stream of the session. It ends plainly with the session; any other end is logged. */
+export function followSession<Name extends StreamName>(
+  client: PortClient,
+  stream: Name,
+  args: StreamArgs<Name>,
+  receive: (item: OnPage<StreamItem<Name>>) => void,
+): () => void {
+  return client.subscribe(
+    stream,
+    args,
+    (item) => receive(pageRecord(item)),
+    (rejection) => {
+      if (rejection) logger.warn("a stream of the session ended", { stream, error: endErrorOf(rejection) });
+    },
+  );
+}
+
+function sessionSource<Name extends StreamName>(
+  client: PortClient,
+  stream: Name,
+  args: StreamArgs<Name>,
+): Source<OnPage<StreamItem<Name>>> {
+  return (receive) => followSession(client, stream, args, receive);
+}
+
+/** The latest value of a stream of the session, followed while it is read. */
+export function sessionStore<Name extends StreamName>(
+  client: PortClient,
+  stream: Name,
+  ...args: StreamArgs<Name>
+): StreamedStore<OnPage<StreamItem<Name>>> {
+  return new StreamedStore(sessionSource(client, stream, args));
+}
+
+type RoomListStream = "roomsByName" | "directMessages" | "conversations" | "roomsByActivity" | "invitations";
+
+export function roomListStore(client: PortClient, stream: RoomListStream): ListStore<RoomSummary> {
+  return new ListStore(sessionSource(client, stream, []));
+}
