@@ -6,6 +6,9 @@ const logger = new Logger("common/controls/emoji/emoji-button");
 /** The side of a face on its button, in pixels. */
 const FACE_SIZE = 18;
 
+/** Emoji fonts first: a text font's own glyph for a face is a mere outline. */
+const FACE_FONTS = '"Apple Color Emoji", "Segoe UI Emoji", "Noto Color Emoji", sans-serif';
+
 /** From this lightness on a pixel belongs to the body of the face; eyes, mouth and outline are darker. */
 const BODY_LIGHTNESS = 128;
 
@@ -27,7 +30,7 @@ async function silhouetteOf(face: string): Promise<string | undefined> {
   const surface = new OffscreenCanvas(side, side);
   const drawing = surface.getContext("2d", { willReadFrequently: true });
   if (!drawing) return undefined;
-  drawing.font = `${Math.round(side * 0.85)}px sans-serif`;
+  drawing.font = `${Math.round(side * 0.85)}px ${FACE_FONTS}`;
   drawing.textAlign = "center";
   drawing.textBaseline = "middle";
   drawing.fillText(face, side / 2, side / 2);

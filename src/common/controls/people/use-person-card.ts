@@ -2,19 +2,16 @@ import { useEffect, useState } from "react";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonCard } from "../../../shared/core-port/people.ts";
 import { Logger } from "../../../shared/log.ts";
+import type { Core } from "../../core/core.ts";
 
 const logger = new Logger("common/controls/people/use-person-card");
-
-interface PersonCardSource {
-  readonly personCard: (userId: UserId, roomId?: RoomId) => Promise<PersonCard>;
-}
 
 /**
  * A person's card as seen from a room, or from no room. While it is read again the card read before stays; another
  * person's is never given. A change of `showing` reads the card again.
  */
 export function usePersonCard(
-  core: PersonCardSource,
+  core: Pick<Core, "personCard">,
   userId: UserId,
   roomId?: RoomId,
   showing?: unknown,

@@ -1,0 +1,140 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import type { EmojiEntry, EmojiSection, SkinTone } from "../../../shared/core-port/emoji.ts";
+import { Logger } from "../../../shared/log.ts";
+import type { Core } from "../../core/core.ts";
+import { useToast } from "../toasts/use-toast.ts";
+import { EMPTY_GRID, type EmojiGrid, resultsGrid, sectionsGrid } from "./emoji-grid.ts";
+
+const logger = new Logger("common/controls/emoji/use-emoji-picker");
+
+/** What the picker asks of the core, which keeps the emoji, their search and the reader's skin tone. */
+export type EmojiRequests = Pick<Core, "emojiSections" | "searchEmoji" | "emojiSkinTone" | "setEmojiSkinTone">;
+
+export interface EmojiPickerState {
+  readonly tone: SkinTone | undefined;
+  readonly sections: readonly EmojiSection[] | undefined;
+  readonly search: string;
+  readonly isSearching: boolean;
+  readonly grid: EmojiGrid;
+  /** The place of the selected emoji in the grid. */
+  readonly selected: number;
+  readonly selectedEmoji: EmojiEntry | undefined;
+  readonly select: (index: number) => void;
+  readonly changeSearch: (text: string) => void;
+  readonly chooseTone: (tone: SkinTone) => void;
+}
+
+interface KeptEmoji {
+  readonly tone: SkinTone;
+  readonly sections: readonly EmojiSection[];
+}
+
+/** Numbers the askings of one kind: an answer counts only while its asking is the newest. */
+function useNewest(): { readonly next: () => () => boolean; readonly end: () => void } {
+  const newest = useRef(0);
+  return useMemo(
+    () => ({
+      next: () => {
+        newest.current += 1;
+        const own = newest.current;
+        return () => own === newest.current;
+      },
+      end: () => {
+        newest.current += 1;
+      },
+    }),
+    [],
+  );
+}
+
+/** The state of an open emoji picker. It starts afresh with every opening. */
+export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
+  const toast = useToast();
+  const [kept, setKept] = useState<KeptEmoji>();
+  const [search, setSearch] = useState("");
+  const [results, setResults] = useState<readonly EmojiEntry[]>([]);
+  const [selected, setSelected] = useState(0);
+  const asked = useRef("");
+  const readings = useNewest();
+  const searches = useNewest();
+  const choices = useNewest();
+
+  const read = async (): Promise<void> => {
+    const isNewest = readings.next();
+    const [tone, sections] = await Promise.all([core.emojiSkinTone(), core.emojiSections()]);
+    if (isNewest()) setKept({ tone, sections });
+  };
+
+  const runSearch = (text: string): void => {
+    const isNewest = searches.next();
+    core.searchEmoji(text).then(
+      (found) => {
+        if (!isNewest()) return;
+        setResults(found);
+        setSelected(0);
+      },
+      (error: unknown) => {
+        logger.warn("the emoji search could not be run", { error });
+        if (isNewest()) toast({ kind: "Failure", text: "The emoji could not be searched." });
+      },
+    );
+  };
+
+  useEffect(() => {
+    const isOpen = choices.next();
+    read().catch((error: unknown) => {
+      logger.warn("the emoji picker's emoji could not be read", { error });
+      if (isOpen()) toast({ kind: "Failure", text: "The emoji could not be loaded." });
+    });
+    return () => {
+      readings.end();
+      searches.end();
+      choices.end();
+    };
+  }, [core]);
+
+  const changeSearch = (text: string): void => {
+    setSearch(text);
+    setSelected(0);
+    asked.current = text.trim() ? text : "";
+    if (asked.current) {
+      runSearch(text);
+    } else {
+      searches.end();
+      setResults([]);
+    }
+  };
+
+  const chooseTone = (tone: SkinTone): void => {
+    const isNewest = choices.next();
+    const change = async (): Promise<void> => {
+      await core.setEmojiSkinTone(tone);
+      if (!isNewest()) return;
+      await read();
+      if (isNewest() && asked.current) runSearch(asked.current);
+    };
+    change().catch((error: unknown) => {
+      logger.warn("the skin tone could not be changed", { error, tone });
+      if (isNewest()) toast({ kind: "Failure", text: "The skin tone could not be changed." });
+    });
+  };
+
+  const isSearching = search.trim() !== "";
+  const grid = useMemo(() => {
+    if (isSearching) return resultsGrid(results);
+    return kept ? sectionsGrid(kept.sections) : EMPTY_GRID;
+  }, [isSearching, results, kept]);
+
+  return {
+    tone: kept?.tone,
+    sections: kept?.sections,
+    search,
+    isSearching,
+    grid,
+    selected,
+    selectedEmoji: grid.emoji[selected],
+    select: setSelected,
+    changeSearch,
+    chooseTone,
+  };
+}

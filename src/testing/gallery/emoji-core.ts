@@ -1,0 +1,58 @@
+import emojiData from "emojibase-data/en/compact.json";
+import shortcodes from "emojibase-data/en/shortcodes/github.json";
+import type { EmojiRequests } from "../../common/controls/emoji/use-emoji-picker.ts";
+import type { EmojiCategory, EmojiEntry, EmojiSection, SkinTone } from "../../shared/core-port/emoji.ts";
+
+const TONES: readonly SkinTone[] = ["Default", "Light", "MediumLight", "Medium", "MediumDark", "Dark"];
+
+const GROUPS: readonly (readonly [EmojiCategory, readonly number[]])[] = [
+  ["People", [0, 1]],
+  ["Nature", [3]],
+  ["Food", [4]],
+  ["Activities", [6]],
+  ["Travel", [5]],
+  ["Objects", [7]],
+  ["Symbols", [8]],
+  ["Flags", [9]],
+];
+
+const codes: Readonly<Record<string, string | readonly string[]>> = shortcodes;
+
+const wait = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));
+
+/**
+ * Answers an emoji picker from the real emoji. A search that begins with "slow" takes its time, one that begins with
+ * "fail" fails, and so does the tone "Dark".
+ */
+export function galleryEmoji(): EmojiRequests {
+  let tone: SkinTone = "Default";
+  const sections = (): readonly EmojiSection[] => {
+    const listed = GROUPS.map(([category, groups]) => ({
+      category,
+      emoji: emojiData.filter(({ group }) => group !== undefined && groups.includes(group)).map(entryOf),
+    }));
+    return [{ category: "FrequentlyUsed", emoji: listed.flatMap(({ emoji }) => emoji.slice(3, 5)) }, ...listed];
+  };
+  const entryOf = ({ unicode, label, hexcode, skins }: (typeof emojiData)[number]): EmojiEntry => {
+    const shortcode = [codes[hexcode] ?? []].flat()[0];
+    const toned = skins?.[TONES.indexOf(tone) - 1]?.unicode ?? unicode;
+    return { emoji: toned, name: label, ...(shortcode && { shortcode }) };
+  };
+  return {
+    emojiSections: async () => sections(),
+    searchEmoji: async (text) => {
+      const words = text.trim().toLowerCase();
+      if (words.startsWith("slow")) await wait(400);
+      if (words.startsWith("fail")) throw new Error("no search");
+      return sections()
+        .slice(1)
+        .flatMap(({ emoji }) => emoji)
+        .filter(({ name }) => name.includes(words.replace("slow", "dog")));
+    },
+    emojiSkinTone: async () => tone,
+    setEmojiSkinTone: async (next) => {
+      if (next === "Dark") throw new Error("no such tone");
+      tone = next;
+    },
+  };
+}
