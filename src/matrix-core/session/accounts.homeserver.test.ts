@@ -1,0 +1,175 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, inject, test } from "vitest";
+import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { until } from "../../testing/plain-session.ts";
+import type { CoreSession, SessionState } from "../interface.ts";
+
+let ada: TestAccount;
+let proxy: HomeserverProxy;
+let folder: CoreFolder;
+
+beforeEach(async () => {
+  [ada, proxy] = await Promise.all([
+    newAccount(inject("homeserver"), "ada"),
+    openHomeserverProxy(inject("homeserver")),
+  ]);
+  folder = coreFolder();
+});
+afterEach(async () => {
+  await folder.remove();
+  await proxy.close();
+});
+
+const signIn = async () => {
+  const app = await folder.open();
+  const session = await app.loginWithPassword(proxy.address, ada.userName, ada.password);
+  return { app, session };
+};
+
+const syncOf = (session: CoreSession) => {
+  const seen: string[] = [];
+  session.followSync((state) => seen.push(state));
+  return {
+    seen,
+    reach: (state: string) =>
+      until(
+        () => seen.at(-1),
+        (last) => last === state,
+      ),
+  };
+};
+
+test("signs in with a password, syncs, and is there again after a restart without a network", async () => {
+  const room = await ada.createRoom({ name: "Garden" });
+  const { app, session } = await signIn();
+  expect(session.userId()).toBe(ada.userId);
+  await syncOf(session).reach("Running");
+  await session.close();
+  await app.close();
+
+  proxy.disconnect();
+  const again = await (await folder.open()).restore();
+  expect(again?.userId()).toBe(ada.userId);
+  const names: (string | undefined)[] = [];
+  again?.followRoomList("Rooms", (changes) => {
+    names.push(...changes.flatMap(({ values = [] }) => values.map((row) => `${row.roomId} ${row.displayName}`)));
+  });
+  expect(names).toEqual([`${room} Garden`]);
+
+  const sync = syncOf(again as CoreSession);
+  await sync.reach("Offline");
+  proxy.connect();
+  await sync.reach("Running");
+});
+
+test("keeps no token, password or key in the clear", async () => {
+  const { session } = await signIn();
+  await syncOf(session).reach("Running");
+  const sent = proxy.requests.length;
+  expect(sent).toBeGreaterThan(0);
+  const files = readdirSync(folder.path, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const whole = files.map((file) => readFileSync(join(file.parentPath, file.name)).toString("latin1")).join("\n");
+  expect(whole).toContain(ada.userId);
+  expect(whole).not.toContain("syt_");
+  expect(whole).not.toContain(ada.password);
+});
+
+test.each([
+  ["a wrong password", () => [proxy.address, ada.userName, "wrong"] as const, "WrongPassword"],
+  ["no server's name", () => ["not a server", "a", "b"] as const, "InvalidServerName"],
+  ["a site that is no homeserver", () => [`${proxy.address}/elsewhere`, "a", "b"] as const, "Discovery"],
+  ["nobody there", () => ["http://127.0.0.1:9", "a", "b"] as const, "Network"],
+])("refuses %s by its kind", async (_, attempt, kind) => {
+  const app = await folder.open();
+  const [homeserver, user, password] = attempt();
+  const error = await app.loginWithPassword(homeserver, user, password).catch((error: Error) => error);
+  expect(JSON.parse((error as Error).message)).toMatchObject({ kind });
+  expect(await app.restore()).toBeUndefined();
+});
+
+test("tells how the homeserver signs people in", async () => {
+  const app = await folder.open();
+  expect(await app.signInWay(proxy.address)).toBe("Password");
+});
+
+test("goes on after a soft log-out with the same device and what was stored", async () => {
+  await ada.createRoom({ name: "Garden" });
+  const { app, session } = await signIn();
+  await syncOf(session).reach("Running");
+  const states: SessionState[] = [];
+  session.followState((state) => states.push(state));
+
+  proxy.intercept((_, path) =>
+    path.endsWith("/login")
+      ? undefined
+      : { status: 401, body: { errcode: "M_UNKNOWN_TOKEN", error: "expired", soft_logout: true } },
+  );
+  proxy.disconnect();
+  proxy.connect();
+  await until(
+    () => states,
+    ([state]) => state?.kind === "SoftLoggedOut",
+  );
+  expect(session.resumeWay()).toBe("Password");
+  await session.close();
+
+  await expect(app.resumeWithPassword("wrong")).rejects.toThrow("WrongPassword");
+  const resumed = await app.resumeWithPassword(ada.password);
+  proxy.intercept(undefined);
+  await syncOf(resumed).reach("Running");
+  const { devices } = await ada.call<{ devices: object[] }>("GET", "/devices");
+  expect(devices).toHaveLength(2);
+});
+
+test("a session that the homeserver ended leaves nothing behind", async () => {
+  const { app, session } = await signIn();
+  await syncOf(session).reach("Running");
+  const states: SessionState[] = [];
+  session.followState((state) => states.push(state));
+  await ada.call("POST", "/logout/all", {});
+  await until(
+    () => states,
+    ([state]) => state?.kind === "Ended",
+  );
+  await session.close();
+  expect(await app.restore()).toBeUndefined();
+  expect(readFileSync(join(folder.path, "test-secrets.json"), "utf8")).toBe("{}");
+});
+
+test("signs out on the server and here, and says when the server did not hear of it", async () => {
+  const { app, session } = await signIn();
+  await syncOf(session).reach("Running");
+  expect(await app.signOut(session)).toBe(true);
+  await session.close();
+  expect(await app.restore()).toBeUndefined();
+
+  const next = await app.loginWithPassword(proxy.address, ada.userName, ada.password);
+  proxy.disconnect();
+  expect(await app.signOut(next)).toBe(false);
+  await next.close();
+  expect(await app.restore()).toBeUndefined();
+});
+
+test("waits as the homeserver asks and recovers from its failures", async () => {
+  const { session } = await signIn();
+  const sync = syncOf(session);
+  await sync.reach("Running");
+  let left = 2;
+  proxy.intercept((_, path) => {
+    if (!path.endsWith("/sync") || left === 0) return undefined;
+    left -= 1;
+    return left === 1
+      ? { status: 502, body: {} }
+      : { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 300 } };
+  });
+  await ada.createRoom({ name: "Garden" });
+  await until(
+    () => left,
+    (count) => count === 0,
+  );
+  await sync.reach("Running");
+  expect(sync.seen).toContain("Error");
+});
