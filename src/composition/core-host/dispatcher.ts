@@ -133,7 +133,7 @@ export class PortDispatcher {
   async #answer(attached: Attached, { id, method, args }: Extract<PageMessage, { type: "request" }>): Promise<void> {
     let value: unknown;
     try {
-      value = exact(await this.#answerRequest(method, args));
+      value = forPort(await this.#answerRequest(method, args));
     } catch (error) {
       return this.#post(attached, { type: "answer", id, error: decodeRejection(error) });
     }
@@ -175,7 +175,11 @@ export class PortDispatcher {
   }
 }
 
-/** Bytes that are a piece of a larger buffer would take the whole buffer with them across the port. */
-function exact(value: unknown): unknown {
-  return value instanceof Uint8Array && value.byteLength < value.buffer.byteLength ? new Uint8Array(value) : value;
+/**
+ * The core's answer as it crosses the port: none is no value at all, and bytes that are a piece of a larger buffer don't
+ * take the whole buffer with them.
+ */
+function forPort(value: unknown): unknown {
+  const isPiece = value instanceof Uint8Array && value.byteLength < value.buffer.byteLength;
+  return isPiece ? new Uint8Array(value) : (value ?? undefined);
 }

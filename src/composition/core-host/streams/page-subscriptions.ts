@@ -3,6 +3,7 @@ import type { Rejection } from "../../../shared/core-error.ts";
 import type { ClosingKind } from "../../../shared/core-port/account.ts";
 import type { CoreHostMessage, PageMessage } from "../../../shared/core-port/port-messages.ts";
 import { present } from "../../../shared/core-port/present.ts";
+import { STREAMS } from "../../../shared/core-port/streams.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { SessionHolder } from "../account/session-holder.ts";
 import type { PendingWork } from "../pending-work.ts";
@@ -19,7 +20,7 @@ interface Subscription {
 }
 
 const NOT_SIGNED_IN: Rejection = { kind: "Failed", message: "no session is signed in" };
-const isOfPort = (stream: string): boolean => stream === "account" || stream === "closing";
+const isOfPort = (stream: string): boolean => (STREAMS as Readonly<Record<string, string>>)[stream] === "port";
 
 /** What one page follows. A subscription ends once: by the page's cancel, by an "end" to the page, or with its port. */
 export class PageSubscriptions {
