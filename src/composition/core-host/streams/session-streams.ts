@@ -37,8 +37,8 @@ type Opening<Name extends StreamName> = (
   ...args: StreamArgs<Name>
 ) => Follower | Promise<Follower>;
 
-/** Takes each value of the core and sends what it converts to, whole or not at all. */
-function converted<Value, Item>(sink: StreamSink<Item>, convert: (value: Value) => Item): (value: Value) => void {
+/** Hands each value of the core on as what it converts to, whole or not at all. */
+function handOn<Value, Item>(sink: StreamSink<Item>, convert: (value: Value) => Item): (value: Value) => void {
   return (value) => {
     let item: Item;
     try {
@@ -53,10 +53,7 @@ function converted<Value, Item>(sink: StreamSink<Item>, convert: (value: Value) 
 const roomList =
   (list: RoomListName) =>
   (session: CoreSession, sink: StreamSink<StreamItem<"roomsByName">>): Follower =>
-    session.followRoomList(
-      list,
-      converted<ListChanges<RoomSummary>, StreamItem<"roomsByName">>(sink, fromBindingDiffs),
-    );
+    session.followRoomList(list, handOn<ListChanges<RoomSummary>, StreamItem<"roomsByName">>(sink, fromBindingDiffs));
 
 /** How each stream is followed in the Matrix core. */
 const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
@@ -68,10 +65,10 @@ const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
   rail: (session, sink, { rails }) => rails.follow(session, { rail: sink.item, end: sink.end }),
   spaceTree: (session, sink, _, spaceId) => session.followSpace(spaceId, sink.item),
   ownProfile: (session, sink) => session.followOwnProfile(sink.item),
-  ownStatus: (session, sink) => session.followOwnStatus(converted(sink, fromOwnStatus)),
+  ownStatus: (session, sink) => session.followOwnStatus(handOn(sink, fromOwnStatus)),
   presence: (session, sink) => session.followPresence(sink.item),
   timeline: (session, sink, { timelines }, key, aroundEventId) =>
-    timelines.follow(session, key, aroundEventId, { rows: converted(sink, fromBindingDiffs), end: sink.end }),
+    timelines.follow(session, key, aroundEventId, { rows: handOn(sink, fromBindingDiffs), end: sink.end }),
   typing: (session, sink, _, roomId) => session.followTyping(roomId, sink.item),
   inboxUnread: (session, sink) => session.followInboxUnread(sink.item),
   unreadTotal: (session, sink) => session.followUnreadTotal(sink.item),
@@ -82,12 +79,12 @@ const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
   pinned: (session, sink, _, roomId) => session.followPinned(roomId, sink.item),
   threadList: (session, sink, { listings }, roomId) =>
     listings.followThreads(session, roomId, { threads: sink.item, end: sink.end }),
-  encryptionNotice: (session, sink) => session.followNotice(converted(sink, fromEncryptionNotice)),
+  encryptionNotice: (session, sink) => session.followNotice(handOn(sink, fromEncryptionNotice)),
   recoveryStatus: (session, sink) => session.followRecovery(sink.item),
-  recoveryStep: (session, sink) => session.followRecoveryStep(converted(sink, fromRecoveryStep)),
+  recoveryStep: (session, sink) => session.followRecoveryStep(handOn(sink, fromRecoveryStep)),
   incomingRequests: (session, sink) => session.followIncoming(sink.item),
   verification: (session, sink, { verifications }, start) =>
-    verifications.follow(session, start, { stage: converted(sink, fromVerificationStage), end: sink.end }),
+    verifications.follow(session, start, { stage: handOn(sink, fromVerificationStage), end: sink.end }),
 };
 
 export function isSessionStream(stream: string): stream is SessionStreamName {
