@@ -62,9 +62,9 @@ import type { ColourRules } from "../shared/look/look-sheet.ts";
  * The Matrix core as the core host uses it: the module, and the objects that it opens.
  *
  * An operation that gives a promise fails by rejecting, every other one by throwing, with an error whose message is the
- * JSON text of a `Rejection`. A follow operation calls back once per value, the first perhaps before it has returned, and
- * never once its follower is closed. Every object ends with its `close`; a composer ends with its timeline, a browser login with
- * `finish` or `cancel`.
+ * JSON text of a `Rejection`. A follow operation calls back once per value, the first perhaps before it has returned,
+ * and never once its follower is closed. Every object ends with its `close`; but a composer ends with its timeline, and
+ * a browser login with `finish` or `cancel`.
  *
  * The operations that the core host only hands on are not written here: they derive from the table of the core port.
  */
