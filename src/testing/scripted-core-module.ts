@@ -93,7 +93,9 @@ export const SCRIPTED_READER = "@ada:example.org";
  * ```
  */
 export class ScriptedCoreModule {
-  /** Every operation called, as "session.kick", oldest first, and each follower's close, as "session.followSync closed". */
+  /**
+   * Every operation called, as "session.kick", oldest first, and each follower's close, as "session.followSync closed".
+   */
   readonly calls: string[] = [];
   /** The arguments of each call, in the order of `calls`. */
   readonly args: (readonly unknown[])[] = [];

@@ -176,8 +176,8 @@ export class PortDispatcher {
 }
 
 /**
- * The core's answer as it crosses the port: none is no value at all, and bytes that are a piece of a larger buffer don't
- * take the whole buffer with them.
+ * The core's answer as it crosses the port: none is no value at all, and bytes that are a piece of a larger buffer
+ * don't take the whole buffer with them.
  */
 function forPort(value: unknown): unknown {
   const isPiece = value instanceof Uint8Array && value.byteLength < value.buffer.byteLength;

@@ -1,6 +1,6 @@
 /**
- * The identifiers of Matrix and of our own rows. Each is its text, unchanged, and any text may be given for one; but one
- * kind of identifier can't be given where another is asked for.
+ * The identifiers of Matrix and of our own rows. Each is its text, unchanged, and any text may be given for one; but
+ * one kind of identifier can't be given where another is asked for.
  */
 type Identifier<Kind extends string> = string & { readonly identifies?: Kind };
 

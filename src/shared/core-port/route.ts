@@ -1,10 +1,12 @@
-/** The objects of the Matrix core that a request can be handed on to. A timeline's key is the request's first argument. */
+/**
+ * The objects of the Matrix core that a request can be handed on to. A timeline's key is the request's first argument.
+ */
 export type Receiver = "session" | "app" | "timeline" | "composer";
 
 /**
- * How the core host answers a request. It hands most of them on: it calls the receiver's operation of the same name with
- * the same arguments (a timeline's and a composer's without the key) and answers what that gives, or "nothing". "at once"
- * marks an operation that has done its work when it returns. The core host has code of its own for the rest.
+ * How the core host answers a request. It hands most of them on: it calls the receiver's operation of the same name
+ * with the same arguments (a timeline's and a composer's without the key) and answers what that gives, or "nothing".
+ * "at once" marks an operation that has done its work when it returns. The core host has code of its own for the rest.
  */
 export type Route =
   | Receiver
