@@ -31,6 +31,8 @@ interface FloatingCardProps {
   readonly opener?: RefObject<Element | null> | undefined;
   /** The lit one of the card's items, while the focus stays on the card. */
   readonly activeDescendant?: string | undefined;
+  /** Of a list of options: whether several can be chosen. */
+  readonly multiselectable?: boolean | undefined;
   readonly children?: ReactNode;
 }
 
@@ -51,6 +53,7 @@ export function FloatingCard({
   width,
   opener,
   activeDescendant,
+  multiselectable,
   children,
 }: FloatingCardProps) {
   const card = useRef<HTMLDivElement>(null);
@@ -95,8 +98,9 @@ export function FloatingCard({
       role={role}
       aria-label={label}
       aria-activedescendant={activeDescendant}
+      aria-multiselectable={multiselectable || undefined}
       tabIndex={-1}
-      className={classNames(styles.floating, className)}
+      className={classNames(styles.face, styles.floating, className)}
       style={{ width }}
       onKeyDown={onKeyDown}
       {...{ [CARD_ATTRIBUTE]: "" }}

@@ -1,0 +1,100 @@
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { classNames } from "../class-names.ts";
+import { heirOfFocus } from "../focus/focus-memory.ts";
+import { ConfirmationDialog, type ConfirmationQuestion } from "./confirmation-dialog.tsx";
+import styles from "./dialog-layer.module.css";
+import { type DialogStack, withDialog, withoutDialog } from "./dialog-stack.ts";
+import { HandleContext, SlotsContext } from "./use-dialog-layer.ts";
+
+interface AskedQuestion {
+  readonly number: number;
+  readonly question: ConfirmationQuestion;
+  readonly answer: (answer: boolean) => void;
+}
+
+interface DialogLayerProps {
+  /** The window's content; it can't be reached while a dialogue is open. */
+  readonly children?: ReactNode;
+  readonly className?: string | undefined;
+}
+
+/** Holds the page's dialogues: their order, the focus that each of them gives back, and the questions being asked. */
+export function DialogLayer({ children, className }: DialogLayerProps) {
+  const [host, setHost] = useState<Element | null>(null);
+  const { stack, open, close } = useDialogStack();
+  const { questions, handle } = useQuestions();
+  const slots = useMemo(() => ({ stack, host, open, close }), [stack, host, open, close]);
+  return (
+    <HandleContext value={handle}>
+      <SlotsContext value={slots}>
+        <div className={classNames(styles.content, className)} inert={stack.length > 0}>
+          {children}
+        </div>
+        <div ref={setHost} className={styles.host} />
+        {questions.map(({ number, question, answer }) => (
+          <ConfirmationDialog key={number} question={question} onAnswer={answer} />
+        ))}
+      </SlotsContext>
+    </HandleContext>
+  );
+}
+
+function useDialogStack() {
+  const [stack, setStack] = useState<DialogStack>([]);
+  const focusedBefore = useRef(new Map<string, Element | null>());
+  const toGiveBack = useRef(new Map<string, Element | null>());
+
+  const open = useCallback((id: string, focused: Element | null) => {
+    // Closed and opened again before the focus went back: the dialogue keeps what it had.
+    focusedBefore.current.set(id, toGiveBack.current.get(id) ?? focused);
+    toGiveBack.current.delete(id);
+    setStack((held) => withDialog(held, id));
+  }, []);
+  const close = useCallback((id: string) => {
+    const focused = focusedBefore.current.get(id);
+    focusedBefore.current.delete(id);
+    if (focused) toGiveBack.current.set(id, focused);
+    setStack((held) => withoutDialog(held, id));
+  }, []);
+
+  // Only now, with the new stack drawn, can what a dialogue covered take the focus again.
+  useLayoutEffect(() => {
+    const elements = [...toGiveBack.current.values()];
+    toGiveBack.current.clear();
+    for (const element of elements) heirOfFocus(element)?.focus();
+  }, [stack]);
+
+  return { stack, open, close };
+}
+
+function useQuestions() {
+  const [questions, setQuestions] = useState<readonly AskedQuestion[]>([]);
+  const count = useRef(0);
+  const openAnswers = useRef(new Set<(answer: boolean) => void>());
+
+  const confirm = useCallback(
+    (question: ConfirmationQuestion) =>
+      new Promise<boolean>((resolve) => {
+        count.current += 1;
+        const number = count.current;
+        openAnswers.current.add(resolve);
+        const answer = (given: boolean): void => {
+          openAnswers.current.delete(resolve);
+          resolve(given);
+          setQuestions((asked) => asked.filter((other) => other.number !== number));
+        };
+        setQuestions((asked) => [...asked, { number, question, answer }]);
+      }),
+    [],
+  );
+
+  useEffect(() => {
+    const answers = openAnswers.current;
+    return () => {
+      for (const answer of answers) answer(false);
+      answers.clear();
+    };
+  }, []);
+
+  return { questions, handle: useMemo(() => ({ confirm }), [confirm]) };
+}

@@ -1,0 +1,141 @@
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { createPortal } from "react-dom";
+import { classNames } from "../class-names.ts";
+import { rememberFocusBefore } from "../focus/focus-memory.ts";
+import styles from "./dialog-overlay.module.css";
+import { isCoveredDialog, isTopDialog } from "./dialog-stack.ts";
+import { cycledFocusIndex, tabStopsOf } from "./tab-stops.ts";
+import { useDialogSlots } from "./use-dialog-layer.ts";
+
+interface DialogOverlayProps {
+  /** The dialogue's card; it places itself by its margins. */
+  readonly children?: ReactNode;
+  readonly label: string;
+  /** Runs on Escape. */
+  readonly onClose?: (() => void) | undefined;
+  /** Runs on a press beside the card. */
+  readonly onBackdrop?: (() => void) | undefined;
+  /** Takes the first focus; without one the overlay itself does. */
+  readonly initialFocus?: RefObject<HTMLElement | null> | undefined;
+  /** In a field that takes the first focus: all its text selected, or the caret after it. */
+  readonly initialCaret?: "All" | "End" | undefined;
+  /** Leaves the dimming to the dialogue above. */
+  readonly hiddenWhileCovered?: boolean | undefined;
+}
+
+/** One open dialogue: it covers the window, keeps Tab inside and gives the focus back when it goes. */
+export function DialogOverlay({
+  children,
+  label,
+  onClose,
+  onBackdrop,
+  initialFocus,
+  initialCaret = "All",
+  hiddenWhileCovered = false,
+}: DialogOverlayProps) {
+  const id = useId();
+  const { stack, host, open, close } = useDialogSlots();
+  const overlay = useRef<HTMLDivElement>(null);
+  const pressedBackdrop = useRef(false);
+  // Read while drawing: a menu whose item opened the dialogue is gone once this is in the page.
+  const [focusedBefore] = useState(() => document.activeElement);
+  const isTop = isTopDialog(stack, id);
+  const isCovered = isCoveredDialog(stack, id);
+  const listensToEscape = isTop && onClose !== undefined;
+  const closeByKey = useEffectEvent(() => onClose?.());
+
+  useLayoutEffect(() => {
+    open(id, focusedBefore);
+    return () => close(id);
+  }, [id, open, close, focusedBefore]);
+
+  useEffect(() => {
+    if (!host || !overlay.current) return;
+    rememberFocusBefore(overlay.current, focusedBefore);
+    giveFirstFocus(initialFocus?.current ?? overlay.current, initialCaret);
+  }, [host, initialFocus, initialCaret, focusedBefore]);
+
+  // On top again, but what had the focus in here is gone, or two dialogues opened at once and it never came here.
+  const takeFocusBack = useEffectEvent(() => {
+    if (!overlay.current || overlay.current.contains(document.activeElement)) return;
+    giveFirstFocus(initialFocus?.current ?? overlay.current, initialCaret);
+  });
+  useEffect(() => {
+    if (isTop) takeFocusBack();
+  }, [isTop]);
+
+  useEffect(() => {
+    if (!listensToEscape) return;
+    const pressed = (event: globalThis.KeyboardEvent): void => {
+      if (event.key !== "Escape" || event.isComposing) return;
+      event.preventDefault();
+      closeByKey();
+    };
+    document.addEventListener("keydown", pressed);
+    return () => document.removeEventListener("keydown", pressed);
+  }, [listensToEscape]);
+
+  if (!host) return null;
+
+  const press = (event: MouseEvent): void => {
+    pressedBackdrop.current = isPrimaryOnItself(event);
+  };
+  const release = (event: MouseEvent): void => {
+    const pressed = pressedBackdrop.current;
+    pressedBackdrop.current = false;
+    if (!pressed || !onBackdrop || !isPrimaryOnItself(event)) return;
+    event.preventDefault();
+    onBackdrop();
+  };
+  return createPortal(
+    <div
+      ref={overlay}
+      role="dialog"
+      aria-modal="true"
+      aria-label={label}
+      tabIndex={-1}
+      inert={isCovered}
+      className={classNames(styles.overlay, isCovered && hiddenWhileCovered && styles.hidden)}
+      onMouseDown={press}
+      onMouseUp={release}
+      onKeyDown={cycleTab}
+    >
+      <div className={styles.dragStrip} />
+      {children}
+    </div>,
+    host,
+  );
+}
+
+const isPrimaryOnItself = ({ button, target, currentTarget }: MouseEvent): boolean =>
+  button === 0 && target === currentTarget;
+
+function giveFirstFocus(target: HTMLElement, caret: "All" | "End"): void {
+  target.focus();
+  if (!(target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement)) return;
+  if (caret === "All") target.select();
+  else target.setSelectionRange(target.value.length, target.value.length);
+}
+
+function cycleTab(event: KeyboardEvent): void {
+  const { currentTarget, target } = event;
+  // Keys of a card that floats over the dialogue come here too; Tab takes its own way there.
+  if (event.key !== "Tab" || !(target instanceof Node && currentTarget.contains(target))) return;
+  const stops = tabStopsOf(currentTarget);
+  const index = stops.indexOf(document.activeElement as HTMLElement);
+  const next = cycledFocusIndex(stops.length, index, event.shiftKey);
+  if (next === undefined) return;
+  event.preventDefault();
+  stops[next]?.focus();
+}

@@ -1,0 +1,27 @@
+const FOCUSABLE = ["button:enabled", "input:enabled", "select:enabled", "textarea:enabled", "a[href]", "[tabindex]"]
+  .map((selector) => `${selector}:not([tabindex="-1"])`)
+  .join(",");
+
+/** Of a group of radio buttons Tab reaches only the checked one. */
+function isLeftOut(element: Element): boolean {
+  if (!(element instanceof HTMLInputElement) || element.type !== "radio" || element.checked || !element.name)
+    return false;
+  const group = element.getRootNode() as ParentNode;
+  return group.querySelector(`input[type="radio"][name="${CSS.escape(element.name)}"]:checked`) !== null;
+}
+
+/** The elements inside `root` that Tab reaches, in the document's order. */
+export const tabStopsOf = (root: Element): readonly HTMLElement[] =>
+  [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (element) => element.checkVisibility({ visibilityProperty: true }) && !isLeftOut(element),
+  );
+
+/**
+ * Where Tab goes from the stop at `index` (-1: from none of them) when it must wrap round within `count` stops; none
+ * where its ordinary way stays inside.
+ */
+export function cycledFocusIndex(count: number, index: number, backwards: boolean): number | undefined {
+  if (count === 0) return undefined;
+  if (backwards) return index <= 0 ? count - 1 : undefined;
+  return index === count - 1 ? 0 : undefined;
+}

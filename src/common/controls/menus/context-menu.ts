@@ -1,0 +1,32 @@
+import type { MouseEvent } from "react";
+
+/** Where a right-click menu opens, and the box of the element that it is about. */
+export type OpenContextMenu = (point: { readonly x: number; readonly y: number }, target: DOMRect) => void;
+
+/**
+ * The handler that opens a view's own menu in place of the system's, on a right click at the pointer, on the menu key
+ * or Shift+F10 at the lower left corner of what has the focus. None without a menu.
+ */
+export function contextMenuOf(onMenu: OpenContextMenu | undefined): ((event: MouseEvent) => void) | undefined {
+  return onMenu && ((event) => openContextMenu(event, onMenu));
+}
+
+function openContextMenu(event: MouseEvent, onMenu: OpenContextMenu): void {
+  const { currentTarget, target } = event;
+  // A right click in a card that was opened from the element comes up here as well.
+  if (!(target instanceof Node && currentTarget.contains(target))) return;
+  event.preventDefault();
+  onMenu(
+    isFromKeyboard(event) ? cornerOfFocus(currentTarget) : { x: event.clientX, y: event.clientY },
+    currentTarget.getBoundingClientRect(),
+  );
+}
+
+/** The engine names no pointer for a menu that the keyboard asked for. */
+const isFromKeyboard = ({ nativeEvent }: MouseEvent): boolean => (nativeEvent as PointerEvent).pointerType === "";
+
+function cornerOfFocus(element: Element): { readonly x: number; readonly y: number } {
+  const focused = document.activeElement;
+  const { left, bottom } = (focused && element.contains(focused) ? focused : element).getBoundingClientRect();
+  return { x: left, y: bottom };
+}

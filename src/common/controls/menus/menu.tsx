@@ -1,0 +1,186 @@
+import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, useRef, useState } from "react";
+import { FloatingCard } from "../cards/floating-card.tsx";
+import type { CardAnchor } from "../cards/placing.ts";
+import { classNames } from "../class-names.ts";
+import styles from "./menu.module.css";
+import { type MenuEntry, type MenuModifiers, type MenuSpot, spotsOf, type TrailingAction } from "./menu-entries.ts";
+import { MenuEntryView, type SpotProps } from "./menu-entry-view.tsx";
+import { answerKey, type MenuLevel, menuKeyAction } from "./menu-keys.ts";
+
+export type MenuWidth = "Menu" | "Message" | "SpaceMenu" | "Card" | "Choices" | "Field";
+
+interface MenuProps {
+  readonly entries: readonly MenuEntry[];
+  readonly anchor: CardAnchor;
+  readonly label: string;
+  /** Asks the owner to close the menu; it is asked before a chosen item runs. */
+  readonly onClose: () => void;
+  readonly width: MenuWidth;
+  readonly opener?: RefObject<Element | null> | undefined;
+  /** Drawn above the items. */
+  readonly head?: ReactNode;
+}
+
+/** A menu over the page. Arrow keys and the pointer move a highlight; the focus stays on the menu. */
+export function Menu(props: MenuProps) {
+  return <MenuCard {...props} level="Top" onBack={props.onClose} />;
+}
+
+interface MenuCardProps extends MenuProps {
+  readonly level: MenuLevel;
+  /** Closes this level only. */
+  readonly onBack: () => void;
+}
+
+interface OpenSubmenu {
+  readonly key: string;
+  readonly entries: readonly MenuEntry[];
+  readonly anchor: CardAnchor;
+}
+
+const SUBMENU_GAP = 2;
+
+function MenuCard({ entries, anchor, label, onClose, width, opener, head, level, onBack }: MenuCardProps) {
+  const id = useId();
+  const elements = useRef(new Map<string, HTMLElement>());
+  const [highlighted, setHighlighted] = useState<string>();
+  const [submenu, setSubmenu] = useState<OpenSubmenu>();
+  const spots = spotsOf(entries);
+  const index = spots.findIndex(({ key }) => key === highlighted);
+  const isLit = index >= 0;
+
+  useEffect(() => {
+    if (highlighted !== undefined) elements.current.get(highlighted)?.scrollIntoView({ block: "nearest" });
+  }, [highlighted]);
+
+  const openSubmenu = (key: string): void => {
+    const entry = entries.find((other) => other.kind === "Item" && other.key === key);
+    const target = elements.current.get(key)?.getBoundingClientRect();
+    if (entry?.kind !== "Item" || entry.action.kind !== "Submenu" || !target) return;
+    if (submenu?.key === key) return;
+    setSubmenu({
+      key,
+      entries: entry.action.entries,
+      anchor: { kind: "Beside", side: "Right", gap: SUBMENU_GAP, target },
+    });
+  };
+  const closeSubmenu = (): void => setSubmenu(undefined);
+  const run = (spot: MenuSpot, modifiers: MenuModifiers): void => {
+    if (spot.kind === "Parent") return;
+    onClose();
+    spot.run(modifiers);
+  };
+  const runTrailing = (trailing: TrailingAction): void => {
+    onClose();
+    trailing.run();
+  };
+
+  const keyPressed = (event: KeyboardEvent): void => {
+    // While a submenu is open the keys are its own; they pass here on their way up.
+    const isOwn = event.target instanceof Node && event.currentTarget.contains(event.target);
+    if (event.defaultPrevented || submenu || !isOwn || event.nativeEvent.isComposing) return;
+    const kinds = spots.map(({ kind }) => kind);
+    const action = menuKeyAction(event.key, isLit ? index : undefined, kinds, level);
+    if (action.kind === "None") return;
+    event.preventDefault();
+    event.stopPropagation();
+    answerKey(action, spots, event.shiftKey, {
+      highlight: setHighlighted,
+      run,
+      openSubmenu,
+      back: onBack,
+      close: onClose,
+    });
+  };
+
+  const spotProps = (key: string): SpotProps => {
+    const spot = spots.find((other) => other.key === key);
+    return {
+      id: `${id}${key}`,
+      ref: (element) => {
+        if (element) elements.current.set(key, element);
+        return () => {
+          elements.current.delete(key);
+        };
+      },
+      "data-highlighted": spot !== undefined && key === highlighted,
+      onPointerEnter: () => {
+        setHighlighted(spot?.key);
+        if (spot?.kind === "Parent") openSubmenu(key);
+        else closeSubmenu();
+      },
+      // The press must not take the focus from the card, which names the highlighted item.
+      onMouseDown: (event) => event.preventDefault(),
+      onClick: (event) => {
+        if (spot?.kind === "Parent") openSubmenu(key);
+        else if (spot) run(spot, { shift: event.shiftKey });
+      },
+    };
+  };
+
+  return (
+    <FloatingCard
+      anchor={anchor}
+      role="menu"
+      label={label}
+      activeDescendant={isLit ? `${id}${highlighted}` : undefined}
+      onClose={onClose}
+      onKeyDown={keyPressed}
+      className={menuClassOf(width, entries)}
+      width={faceWidth(width, anchor)}
+      opener={opener}
+    >
+      <MenuItems entries={entries} spotProps={spotProps} runTrailing={runTrailing} head={head} />
+      {submenu && (
+        <MenuCard
+          key={submenu.key}
+          entries={submenu.entries}
+          anchor={submenu.anchor}
+          label={label}
+          width="Menu"
+          level="Submenu"
+          onClose={onClose}
+          onBack={closeSubmenu}
+        />
+      )}
+    </FloatingCard>
+  );
+}
+
+interface MenuItemsProps {
+  readonly entries: readonly MenuEntry[];
+  readonly spotProps: (key: string) => SpotProps;
+  readonly runTrailing: (trailing: TrailingAction) => void;
+  readonly head?: ReactNode;
+}
+
+function MenuItems({ entries, spotProps, runTrailing, head }: MenuItemsProps) {
+  const views = entries.map((entry) => (
+    <MenuEntryView key={entry.key} entry={entry} spotProps={spotProps} runTrailing={runTrailing} />
+  ));
+  if (!head) return views;
+  return (
+    <>
+      {head}
+      <div className={styles.itemBox}>{views}</div>
+    </>
+  );
+}
+
+const WIDTH_CLASSES: Record<MenuWidth, string | undefined> = {
+  Menu: styles.wide,
+  Message: styles.message,
+  SpaceMenu: styles.space,
+  Card: styles.card,
+  Choices: undefined,
+  Field: undefined,
+};
+
+function menuClassOf(width: MenuWidth, entries: readonly MenuEntry[]): string | undefined {
+  const hasRadios = entries.some((entry) => entry.kind === "Item" && entry.radio);
+  return classNames(styles.menu, WIDTH_CLASSES[width], hasRadios && styles.withRadios);
+}
+
+/** A field's menu is as wide as the field; the others take their width from their look. */
+const faceWidth = (width: MenuWidth, anchor: CardAnchor): number | undefined =>
+  width === "Field" && anchor.kind !== "Point" ? anchor.target.width : undefined;

@@ -1,0 +1,23 @@
+import type { TimelineKey } from "../../../shared/timeline-key.ts";
+import { useToast } from "../toasts/use-toast.ts";
+
+/** How the start of an edit ended; only a failure is worth a word to the reader. */
+export type EditStartOutcome = "Started" | "Dropped" | "NothingToEdit" | "Failed";
+
+/** What starting an edit needs of the page's edit store. */
+export interface EditStarter {
+  readonly start: (key: TimelineKey, itemId: string) => Promise<EditStartOutcome>;
+  readonly startLast: (key: TimelineKey) => Promise<EditStartOutcome>;
+}
+
+/** Starts editing a message, or the reader's last one, and says when it could not be. */
+export function useEditStart(edits: EditStarter) {
+  const toast = useToast();
+  const report = async (outcome: Promise<EditStartOutcome>): Promise<void> => {
+    if ((await outcome) === "Failed") toast({ kind: "Failure", text: "The message could not be edited." });
+  };
+  return {
+    start: (key: TimelineKey, itemId: string) => report(edits.start(key, itemId)),
+    startLast: (key: TimelineKey) => report(edits.startLast(key)),
+  };
+}

@@ -1,0 +1,40 @@
+import { type ReactNode, useCallback, useEffect, useState } from "react";
+import { classNames } from "../class-names.ts";
+import styles from "./toast-host.module.css";
+import { type Toast, ToastContext } from "./use-toast.ts";
+
+/** How long a toast stays unless a newer one takes its place. */
+export const TOAST_DURATION_MS = 4000;
+
+interface ShownToast extends Toast {
+  readonly id: number;
+}
+
+/** Shows the toasts of the views under it, one at a time, over everything else. */
+export function ToastHost({ children }: { readonly children?: ReactNode }) {
+  const [shown, setShown] = useState<ShownToast>();
+  const show = useCallback((toast: Toast) => setShown((before) => ({ ...toast, id: (before?.id ?? 0) + 1 })), []);
+
+  useEffect(() => {
+    if (!shown) return;
+    const timer = setTimeout(() => setShown((now) => (now === shown ? undefined : now)), TOAST_DURATION_MS);
+    return () => clearTimeout(timer);
+  }, [shown]);
+
+  return (
+    <ToastContext value={show}>
+      {children}
+      <div className={styles.layer} aria-live="polite">
+        {shown && (
+          <p
+            key={shown.id}
+            role="status"
+            className={classNames(styles.toast, shown.kind === "Failure" && styles.failure)}
+          >
+            {shown.text}
+          </p>
+        )}
+      </div>
+    </ToastContext>
+  );
+}

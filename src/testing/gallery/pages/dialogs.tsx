@@ -1,0 +1,170 @@
+import { useRef, useState } from "react";
+import { useSignOut } from "../../../common/controls/account/use-sign-out.ts";
+import { Button } from "../../../common/controls/buttons/button.tsx";
+import type { ConfirmationQuestion } from "../../../common/controls/dialogs/confirmation-dialog.tsx";
+import { DialogHead } from "../../../common/controls/dialogs/dialog-head.tsx";
+import { DialogLayer } from "../../../common/controls/dialogs/dialog-layer.tsx";
+import { DialogOverlay } from "../../../common/controls/dialogs/dialog-overlay.tsx";
+import { FieldDialog } from "../../../common/controls/dialogs/field-dialog.tsx";
+import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
+import { TextField } from "../../../common/controls/fields/text-field.tsx";
+import { Menu } from "../../../common/controls/menus/menu.tsx";
+import { Stand } from "../stand.tsx";
+import styles from "./dialogs.module.css";
+
+const LEAVE: ConfirmationQuestion = {
+  title: "Leave group",
+  text: [
+    { text: "Are you sure you want to leave " },
+    { text: "Weekend walkers", bold: true },
+    { text: "?\nYou need a new invite to come back." },
+  ],
+  confirmLabel: "Leave group",
+  danger: true,
+};
+
+const PIN: ConfirmationQuestion = {
+  title: "Pin it. Pin it good.",
+  text: "Pin this message to the current room?",
+  tone: "Body",
+  preview: (
+    <div data-size="Small">
+      <strong>Ada</strong> The boat leaves at nine, from the northern pier. Bring something warm.
+    </div>
+  ),
+  protip: "Hold down shift when pinning to skip this question.",
+  confirmLabel: "Pin it",
+  danger: false,
+};
+
+export function Page() {
+  return (
+    <DialogLayer>
+      <Contents />
+    </DialogLayer>
+  );
+}
+
+type Open = "Plain" | "Inner" | "Field" | "Both";
+
+function Contents() {
+  const { confirm } = useDialogLayer();
+  const [answers, setAnswers] = useState<readonly string[]>([]);
+  const [open, setOpen] = useState<readonly Open[]>([]);
+  const [menu, setMenu] = useState(false);
+  const menuButton = useRef<HTMLButtonElement>(null);
+  const show = (which: Open): void => setOpen((shown) => [...shown, which]);
+  const hide = (which: Open): void => setOpen((shown) => shown.filter((other) => other !== which));
+  const ask = async (question: ConfirmationQuestion): Promise<void> => {
+    const answer = await confirm(question);
+    setAnswers((given) => [...given, `${question.title}: ${answer}`]);
+  };
+  return (
+    <>
+      <Stand title="Questions">
+        <Button kind="Secondary" type="button" onClick={() => ask(LEAVE)}>
+          Leave
+        </Button>
+        <Button kind="Secondary" type="button" onClick={() => ask(PIN)}>
+          Pin
+        </Button>
+        <Button
+          kind="Secondary"
+          type="button"
+          onClick={() => {
+            void ask(LEAVE);
+            void ask(PIN);
+          }}
+        >
+          Both at once
+        </Button>
+        <SignOutButton />
+        <output aria-label="Answers">{answers.join(", ")}</output>
+      </Stand>
+      <Stand title="Dialogues">
+        <Button kind="Secondary" type="button" onClick={() => show("Plain")}>
+          Plain dialogue
+        </Button>
+        <Button kind="Secondary" type="button" onClick={() => show("Field")}>
+          Rename
+        </Button>
+        <Button ref={menuButton} kind="Secondary" type="button" expanded={menu} onClick={() => setMenu(!menu)}>
+          Menu
+        </Button>
+        {menu && menuButton.current && (
+          <Menu
+            label="Menu"
+            width="Menu"
+            anchor={{ kind: "UnderLeftEdge", target: menuButton.current.getBoundingClientRect() }}
+            opener={menuButton}
+            onClose={() => setMenu(false)}
+            entries={[
+              { kind: "Item", key: "ask", label: "Leave group", action: { kind: "Run", run: () => void ask(LEAVE) } },
+            ]}
+          />
+        )}
+      </Stand>
+      {open.includes("Plain") && (
+        <DialogOverlay label="Plain dialogue" onClose={() => hide("Plain")} onBackdrop={() => hide("Plain")}>
+          <div className={styles.card}>
+            <DialogHead title="Plain dialogue" onClose={() => hide("Plain")} />
+            <p>Its first focus is the overlay itself.</p>
+            <Button kind="Primary" type="button" onClick={() => show("Inner")}>
+              Open another
+            </Button>
+          </div>
+        </DialogOverlay>
+      )}
+      {open.includes("Inner") && (
+        <DialogOverlay label="Inner dialogue" onClose={() => hide("Inner")}>
+          <div className={styles.card}>
+            <DialogHead
+              title="An inner dialogue with a title that is too long for one line of its card"
+              onClose={() => hide("Inner")}
+            />
+          </div>
+        </DialogOverlay>
+      )}
+      {open.includes("Field") && <RenameDialog onClose={() => hide("Field")} />}
+    </>
+  );
+}
+
+function SignOutButton() {
+  const { problem, signOut } = useSignOut({ signOut: () => Promise.reject(new Error("no answer")) });
+  return (
+    <>
+      <Button kind="Danger" type="button" onClick={signOut}>
+        Sign out
+      </Button>
+      {problem && <p role="alert">{problem}</p>}
+    </>
+  );
+}
+
+function RenameDialog({ onClose }: { readonly onClose: () => void }) {
+  const field = useRef<HTMLInputElement>(null);
+  const [name, setName] = useState("Laptop");
+  const [problem, setProblem] = useState<string>();
+  return (
+    <FieldDialog
+      title="Rename device"
+      text="People you write with can see this name."
+      width="Narrow"
+      shape="Form"
+      label={{ fieldId: "device-name", text: "Device name" }}
+      field={field}
+      problem={problem}
+      secondary={{ label: "Cancel", kind: "Secondary", onClick: onClose }}
+      primary={{
+        label: "Save",
+        kind: "Primary",
+        disabled: name === "",
+        onClick: () => setProblem("The name could not be saved. The log holds the details."),
+      }}
+      onClose={onClose}
+    >
+      <TextField id="device-name" ref={field} kind="Text" value={name} onChange={setName} />
+    </FieldDialog>
+  );
+}
