@@ -33,6 +33,11 @@ export class Subscribers<Item = never> {
     };
   };
 
+  /** Whether anybody listens. */
+  get isRead(): boolean {
+    return this.#listeners.size > 0;
+  }
+
   /** Calls those that listen now. One removed meanwhile is still called, one added meanwhile is not. */
   notify(): void {
     for (const { call } of [...this.#listeners]) call();

@@ -1,0 +1,65 @@
+import { Logger } from "../../../shared/log.ts";
+import type { Core } from "../core.ts";
+import { type ObjectUrls, PAGE_OBJECT_URLS } from "../object-urls.ts";
+import { followUser, signedInUser } from "../signed-in-user.ts";
+import { PictureStore } from "./picture-store.ts";
+
+const logger = new Logger("common/core/avatar-images");
+
+interface AvatarRequest {
+  readonly url: string;
+  readonly drawnSize: number;
+}
+
+/** The pictures of people, rooms and spaces. They belong to the session in which they were fetched. */
+export class AvatarImages {
+  readonly #core: Core;
+  readonly #urls: ObjectUrls;
+  readonly #pictures = new Map<string, PictureStore<AvatarRequest>>();
+  readonly #unfollow: () => void;
+  /** Moved on when a session's pictures end, so that what is still on its way for it is dropped. */
+  #generation = 0;
+
+  constructor(core: Core, urls: ObjectUrls = PAGE_OBJECT_URLS) {
+    this.#core = core;
+    this.#urls = urls;
+    this.#unfollow = followUser(core.account, () => {
+      this.#forget();
+      for (const picture of this.#pictures.values()) if (picture.isRead()) this.#load(picture);
+    });
+  }
+
+  /** The picture at a content address for a face of that many pixels: the same store at every ask. */
+  picture(url: string, drawnSize: number): PictureStore<AvatarRequest> {
+    const key = `${drawnSize} ${url}`;
+    let picture = this.#pictures.get(key);
+    if (!picture) {
+      picture = new PictureStore({ url, drawnSize }, (wanted) => this.#load(wanted));
+      this.#pictures.set(key, picture);
+    }
+    return picture;
+  }
+
+  close(): void {
+    this.#unfollow();
+    this.#forget();
+    this.#pictures.clear();
+  }
+
+  #load(picture: PictureStore<AvatarRequest>): void {
+    if (signedInUser(this.#core.account.snapshot()) === undefined) return;
+    const generation = this.#generation;
+    const { url, drawnSize } = picture.request;
+    picture.load(
+      () => this.#core.avatar(url, 2 * drawnSize), // Sharp on screens of twice the density.
+      this.#urls,
+      () => generation === this.#generation,
+      (error) => logger.warn("an avatar could not be loaded", { url, drawnSize, error }),
+    );
+  }
+
+  #forget(): void {
+    this.#generation += 1;
+    for (const picture of this.#pictures.values()) picture.forget(this.#urls);
+  }
+}

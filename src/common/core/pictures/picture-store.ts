@@ -1,0 +1,84 @@
+import type { ObjectUrls } from "../object-urls.ts";
+import type { Listener, ReadableStore, Remover } from "../readable-store.ts";
+import { Subscribers } from "../subscribers.ts";
+
+export type PictureState =
+  { readonly kind: "Unasked" | "Loading" | "Failed" } | { readonly kind: "Loaded"; readonly objectUrl: string };
+
+const UNASKED: PictureState = { kind: "Unasked" };
+
+/**
+ * One picture or played file, shared by all its readers. It holds the bytes under an object URL from `load` until
+ * `forget`; what to ask for, and how long to hold it, is its owner's business.
+ */
+export class PictureStore<Request> implements ReadableStore<string | undefined> {
+  readonly request: Request;
+  readonly #wanted: (store: PictureStore<Request>) => void;
+  readonly #mimeType: string | undefined;
+  readonly #subscribers = new Subscribers();
+  #state = UNASKED;
+
+  /** `wanted` is called whenever a reader comes. Bytes that a media element plays need their `mimeType`. */
+  constructor(request: Request, wanted: (store: PictureStore<Request>) => void, mimeType?: string) {
+    this.request = request;
+    this.#wanted = wanted;
+    this.#mimeType = mimeType;
+  }
+
+  readonly subscribe = (listener: Listener): Remover => {
+    const remove = this.#subscribers.add(listener);
+    this.#wanted(this);
+    return remove;
+  };
+
+  /** The object URL while the bytes are there. */
+  readonly snapshot = (): string | undefined => (this.#state.kind === "Loaded" ? this.#state.objectUrl : undefined);
+
+  get state(): PictureState {
+    return this.#state;
+  }
+
+  isRead(): boolean {
+    return this.#subscribers.isRead;
+  }
+
+  /**
+   * Asks for the bytes, unless they were asked for since the store was last forgotten. What arrives counts only while
+   * the owner still holds the store.
+   */
+  load(
+    bytes: () => Promise<Uint8Array>,
+    urls: ObjectUrls,
+    held: () => boolean,
+    failed: (error: unknown) => void,
+  ): void {
+    if (this.#state.kind !== "Unasked") return;
+    this.#set({ kind: "Loading" });
+    bytes().then(
+      (content) => {
+        if (!held()) return;
+        const options = this.#mimeType === undefined ? {} : { type: this.#mimeType };
+        const objectUrl = urls.create(new Blob([content as Uint8Array<ArrayBuffer>], options));
+        this.#set({ kind: "Loaded", objectUrl });
+      },
+      (error) => {
+        if (!held()) return;
+        failed(error);
+        this.#set({ kind: "Failed" });
+      },
+    );
+  }
+
+  /** Lets go of the bytes and of a failure, so that the next reader asks anew. */
+  forget(urls: ObjectUrls): void {
+    const { state } = this;
+    if (state.kind === "Unasked") return;
+    if (state.kind === "Loaded") urls.revoke(state.objectUrl);
+    this.#set(UNASKED);
+  }
+
+  #set(state: PictureState): void {
+    this.#state = state;
+    this.#subscribers.notify();
+  }
+}

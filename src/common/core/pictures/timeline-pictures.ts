@@ -1,0 +1,101 @@
+import type { ItemId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import { Logger } from "../../../shared/log.ts";
+import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
+import type { Core } from "../core.ts";
+import { type ObjectUrls, PAGE_OBJECT_URLS } from "../object-urls.ts";
+import { followUser, signedInUser } from "../signed-in-user.ts";
+import { ROOMS_KEPT, withLatest } from "../timeline/recent-rooms.ts";
+import { timelineRoomOf } from "../timeline/timeline-state.ts";
+import type { TimelineStore } from "../timeline/timeline-store.ts";
+import { PictureStore } from "./picture-store.ts";
+
+const logger = new Logger("common/core/timeline/timeline-pictures");
+
+interface TimelinePictureRequest {
+  /** A row's own picture, or the picture of the link in it. */
+  readonly kind: "Row" | "LinkPreview";
+  readonly key: TimelineKey;
+  readonly itemId: ItemId;
+  /** In pixels of the device. */
+  readonly width: number;
+  readonly height: number;
+}
+
+type Pictures = Map<string, PictureStore<TimelinePictureRequest>>;
+
+function pictureKey({ kind, key, itemId, width, height }: TimelinePictureRequest): string {
+  return `${kind} ${width}x${height} ${itemId} ${timelineKeyText(key)}`;
+}
+
+/** The pictures of messages, kept for the open room and the rooms left last before it. */
+export class TimelinePictures {
+  readonly #core: Core;
+  readonly #urls: ObjectUrls;
+  readonly #rooms = new Map<RoomId, Pictures>();
+  /** The open room first. */
+  #recent: readonly RoomId[] = [];
+  readonly #stops: readonly (() => void)[];
+
+  constructor(core: Core, timeline: TimelineStore, urls: ObjectUrls = PAGE_OBJECT_URLS) {
+    this.#core = core;
+    this.#urls = urls;
+    const follow = (): void => this.#open(timelineRoomOf(timeline.snapshot()));
+    this.#stops = [followUser(core.account, () => this.#dropAll()), timeline.subscribe(follow)];
+    follow();
+  }
+
+  /** A row's picture, fitted into a size: the same store at every ask while its room is kept. */
+  picture(key: TimelineKey, itemId: ItemId, width: number, height: number): PictureStore<TimelinePictureRequest> {
+    return this.#store({ kind: "Row", key, itemId, width, height });
+  }
+
+  /** The same for the picture of the row's link preview. */
+  linkPicture(key: TimelineKey, itemId: ItemId, width: number, height: number): PictureStore<TimelinePictureRequest> {
+    return this.#store({ kind: "LinkPreview", key, itemId, width, height });
+  }
+
+  close(): void {
+    for (const stop of this.#stops) stop();
+    this.#dropAll();
+  }
+
+  #store(request: TimelinePictureRequest): PictureStore<TimelinePictureRequest> {
+    const { roomId } = request.key;
+    const pictures = this.#rooms.get(roomId) ?? (new Map() as Pictures);
+    this.#rooms.set(roomId, pictures);
+    const name = pictureKey(request);
+    const store = pictures.get(name) ?? new PictureStore(request, (wanted) => this.#load(wanted));
+    pictures.set(name, store);
+    return store;
+  }
+
+  #load(store: PictureStore<TimelinePictureRequest>): void {
+    if (signedInUser(this.#core.account.snapshot()) === undefined) return;
+    const { kind, key, itemId, width, height } = store.request;
+    const ask = kind === "Row" ? this.#core.timelinePicture : this.#core.linkPicture;
+    store.load(
+      () => ask(key, itemId, width, height),
+      this.#urls,
+      () => this.#rooms.get(key.roomId)?.get(pictureKey(store.request)) === store,
+      (error) => logger.warn("a picture of the timeline could not be loaded", { ...key, itemId, kind, error }),
+    );
+  }
+
+  #open(roomId: RoomId | undefined): void {
+    if (roomId === undefined || roomId === this.#recent[0]) return;
+    const { kept, dropped } = withLatest(this.#recent, roomId, ROOMS_KEPT + 1);
+    this.#recent = kept;
+    for (const room of dropped) this.#drop(room);
+  }
+
+  #drop(roomId: RoomId): void {
+    const pictures = this.#rooms.get(roomId);
+    this.#rooms.delete(roomId);
+    for (const picture of pictures?.values() ?? []) picture.forget(this.#urls);
+  }
+
+  #dropAll(): void {
+    this.#recent = [];
+    for (const roomId of [...this.#rooms.keys()]) this.#drop(roomId);
+  }
+}

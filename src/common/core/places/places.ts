@@ -1,0 +1,102 @@
+import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
+import type { Place, Rail, RoomListing, SpaceTree } from "../../../shared/core-port/rooms.ts";
+import type { RoomsPlacement } from "../../../shared/core-port/settings.ts";
+import type { Core } from "../core.ts";
+import type { RememberedPlaces } from "../page-records.ts";
+import { DEFAULT_ROOMS_PLACEMENT } from "../settings/setting-defaults.ts";
+
+export const HOME: Place = { kind: "Home" };
+export const ROOMS: Place = { kind: "Rooms" };
+export const HOME_TITLE = "Home";
+export const ROOMS_SERVER_NAME = "Rooms";
+
+type RoomListName = "directMessages" | "conversations" | "roomsByName" | "roomsByActivity";
+
+/** The core's room lists that Home and the Rooms place show. */
+export interface PlacementLists {
+  readonly homeDirect: RoomListName;
+  /** A second list on Home. */
+  readonly homeRooms?: RoomListName;
+  /** The list of the Rooms place, which exists only where this is. */
+  readonly roomsServer?: RoomListName;
+}
+
+export const PLACEMENT_LISTS: Readonly<Record<RoomsPlacement, PlacementLists>> = {
+  Server: { homeDirect: "directMessages", roomsServer: "roomsByName" },
+  DirectMessages: { homeDirect: "conversations" },
+  HomeSection: { homeDirect: "directMessages", homeRooms: "roomsByActivity" },
+};
+
+/** The lists under the reader's placement; one that isn't read yet counts as the default. */
+export function placementListsOf(placement: RoomsPlacement | undefined): PlacementLists {
+  return PLACEMENT_LISTS[placement ?? DEFAULT_ROOMS_PLACEMENT];
+}
+
+export function homeListsOf({ homeDirect, homeRooms }: PlacementLists): readonly RoomListName[] {
+  return homeRooms === undefined ? [homeDirect] : [homeDirect, homeRooms];
+}
+
+export function placeOfRoomsInNoSpace(placement: RoomsPlacement | undefined): Place {
+  return placementListsOf(placement).roomsServer === undefined ? HOME : ROOMS;
+}
+
+/** Whether Home shows a room, given where the lists show it. */
+export function isOnHome(listing: RoomListing | undefined, placement: RoomsPlacement | undefined): boolean {
+  if (!listing) return false;
+  return listing.isDirect || (!listing.place && placeOfRoomsInNoSpace(placement).kind === "Home");
+}
+
+/** The rooms of a space in the order of its list. */
+export function treeRoomIds({ rooms, categories }: SpaceTree): readonly RoomId[] {
+  return [rooms, ...categories.map((category) => category.rooms)].flat().map(({ roomId }) => roomId);
+}
+
+/** The rooms of a place in the order of its lists, as far as they are followed now. */
+export function placeRoomIds(core: Core, place: Place): readonly RoomId[] {
+  if (place.kind === "Space") {
+    const tree = core.spaceTree(place.spaceId).snapshot();
+    return tree ? treeRoomIds(tree) : [];
+  }
+  const lists =
+    place.kind === "Home" ? homeListsOf(placementListsOf(core.roomsPlacement.snapshot())) : (["roomsByName"] as const);
+  return lists.flatMap((list) => core[list].snapshot().map(({ roomId }) => roomId));
+}
+
+export function roomAfterLeaving(roomIds: readonly RoomId[], left: RoomId): RoomId | undefined {
+  return roomIds.find((roomId) => roomId !== left);
+}
+
+/** The remembered places with the room as the one last open in the place. */
+export function withRoom(places: RememberedPlaces, place: Place, roomId: RoomId): RememberedPlaces {
+  if (place.kind === "Space") return { ...places, spaceRooms: new Map(places.spaceRooms).set(place.spaceId, roomId) };
+  return place.kind === "Home" ? { ...places, homeRoomId: roomId } : { ...places, roomsRoomId: roomId };
+}
+
+export function withoutRoom(places: RememberedPlaces, place: Place): RememberedPlaces {
+  if (place.kind === "Space") {
+    const spaceRooms = new Map(places.spaceRooms);
+    spaceRooms.delete(place.spaceId);
+    return { ...places, spaceRooms };
+  }
+  const { [place.kind === "Home" ? "homeRoomId" : "roomsRoomId"]: _, ...others } = places;
+  return others;
+}
+
+/** The room last open in the place. */
+export function roomOf(places: RememberedPlaces, place: Place): RoomId | undefined {
+  if (place.kind === "Space") return places.spaceRooms.get(place.spaceId);
+  return place.kind === "Home" ? places.homeRoomId : places.roomsRoomId;
+}
+
+export function isSamePlace(a: Place, b: Place): boolean {
+  return a.kind === "Space" ? b.kind === "Space" && a.spaceId === b.spaceId : a.kind === b.kind;
+}
+
+export function spaceNameOf(rail: Pick<Rail, "spaces"> | undefined, spaceId: SpaceId): string {
+  return rail?.spaces.find((space) => space.spaceId === spaceId)?.displayName ?? "";
+}
+
+export function listTitleOf(place: Place, rail: Pick<Rail, "spaces"> | undefined): string {
+  if (place.kind === "Space") return spaceNameOf(rail, place.spaceId);
+  return place.kind === "Home" ? HOME_TITLE : ROOMS_SERVER_NAME;
+}

@@ -1,0 +1,84 @@
+import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { Place, RoomListing } from "../../../shared/core-port/rooms.ts";
+import type { RoomsPlacement } from "../../../shared/core-port/settings.ts";
+import { Logger } from "../../../shared/log.ts";
+import type { Core } from "../core.ts";
+import type { OpeningRequests } from "../opening-requests.ts";
+import type { ChosenPlaceStore } from "./chosen-place-store.ts";
+import { HOME, placeOfRoomsInNoSpace } from "./places.ts";
+
+const logger = new Logger("common/core/places/room-opener");
+
+/** A message for an opened room's list to go to. */
+export interface Jump {
+  readonly roomId: RoomId;
+  readonly eventId: EventId;
+}
+
+/** A thread to open beside its room. */
+export interface ThreadToOpen {
+  readonly roomId: RoomId;
+  readonly threadRootId: EventId;
+}
+
+/** The place that shows a listed room. */
+export function placeOfListing({ place, isDirect }: RoomListing, placement: RoomsPlacement | undefined): Place {
+  if (place) return { kind: "Space", spaceId: place.spaceId };
+  return isDirect ? HOME : placeOfRoomsInNoSpace(placement);
+}
+
+/** Opens rooms from anywhere but the channel lists, each in the place where the lists show it. The latest wins. */
+export class RoomOpener {
+  readonly #core: Core;
+  readonly #chosen: ChosenPlaceStore;
+  readonly #jumps: OpeningRequests<Jump>;
+  readonly #threads: OpeningRequests<ThreadToOpen>;
+  #opening = 0;
+
+  constructor(
+    core: Core,
+    chosen: ChosenPlaceStore,
+    jumps: OpeningRequests<Jump>,
+    threads: OpeningRequests<ThreadToOpen>,
+  ) {
+    this.#core = core;
+    this.#chosen = chosen;
+    this.#jumps = jumps;
+    this.#threads = threads;
+  }
+
+  /** Opens a room, at an event where one is given. Never fails; gives whether the room was chosen. */
+  open(roomId: RoomId, eventId?: EventId): Promise<boolean> {
+    return this.#open(roomId, eventId === undefined ? undefined : { roomId, eventId }, undefined);
+  }
+
+  /** The same for a thread beside its room. */
+  openThread(thread: ThreadToOpen): Promise<boolean> {
+    return this.#open(thread.roomId, undefined, thread);
+  }
+
+  async #open(roomId: RoomId, jump: Jump | undefined, thread: ThreadToOpen | undefined): Promise<boolean> {
+    this.#opening += 1;
+    const opening = this.#opening;
+    const listing = await this.#listingOf(roomId);
+    if (opening !== this.#opening || !listing) return false;
+    this.#jumps.ask(jump);
+    this.#threads.ask(thread);
+    const place = placeOfListing(listing, this.#core.roomsPlacement.snapshot());
+    this.#chosen
+      .chooseRoomIn(place, roomId)
+      .catch((error) => logger.warn("the opened room could not be remembered", { roomId, error }));
+    return true;
+  }
+
+  async #listingOf(roomId: RoomId): Promise<RoomListing | undefined> {
+    try {
+      const listing = await this.#core.roomPlace(roomId);
+      if (!listing) logger.info("a room the lists hold nowhere stays closed", { roomId });
+      return listing;
+    } catch (error) {
+      logger.warn("where the lists show a room could not be read", { roomId, error });
+      return undefined;
+    }
+  }
+}

@@ -1,0 +1,114 @@
+import type { ItemId } from "../../../shared/core-port/identifiers.ts";
+import { Logger } from "../../../shared/log.ts";
+import { sameTimeline, type TimelineKey, timelineKeyOf } from "../../../shared/timeline-key.ts";
+import type { Core } from "../core.ts";
+import type { ReadableStore } from "../readable-store.ts";
+import { Subscribers } from "../subscribers.ts";
+
+const logger = new Logger("common/core/timeline/edit-store");
+
+export interface EditingState extends TimelineKey {
+  readonly kind: "Editing";
+  readonly itemId: ItemId;
+  /** The text that the box opens with, as markdown. */
+  readonly text: string;
+  /** The message's text as it was read. */
+  readonly original: string;
+  readonly saveFailed: boolean;
+  /** Tells one opening of the box from the next. */
+  readonly opened: number;
+}
+
+export type EditState =
+  { readonly kind: "None" } | (TimelineKey & { readonly kind: "Starting"; readonly itemId: ItemId }) | EditingState;
+
+/** "Dropped": another edit was started, saved or ended before the answer came. */
+export type EditStart = "Started" | "Failed" | "Dropped";
+
+const NONE: EditState = { kind: "None" };
+
+/** The one message that the reader edits in its place. */
+export class EditStore implements ReadableStore<EditState> {
+  readonly #core: Core;
+  readonly #subscribers = new Subscribers();
+  #state = NONE;
+  /** Moved on by every start, save and end, so that a late answer changes nothing. */
+  #asked = 0;
+  readonly subscribe = this.#subscribers.add;
+
+  constructor(core: Core) {
+    this.#core = core;
+  }
+
+  readonly snapshot = (): EditState => this.#state;
+
+  /** Opens the edit of a row; one that is open ends without being saved. */
+  async start({ roomId, threadRootId }: TimelineKey, itemId: ItemId): Promise<EditStart> {
+    const asked = this.#ask();
+    const key = timelineKeyOf(roomId, threadRootId);
+    this.#set({ kind: "Starting", ...key, itemId });
+    try {
+      const text = await this.#core.editTextOf(key, itemId);
+      if (asked !== this.#asked) return "Dropped";
+      this.#set({ kind: "Editing", ...key, itemId, text, original: text, saveFailed: false, opened: asked });
+      return "Started";
+    } catch (error) {
+      if (asked !== this.#asked) return "Dropped";
+      logger.warn("the text of a message to edit could not be read", { ...key, itemId, error });
+      this.#set(NONE);
+      return "Failed";
+    }
+  }
+
+  /** Opens the edit of the reader's last message that can be edited. */
+  async startLast(key: TimelineKey): Promise<EditStart | "NothingToEdit"> {
+    const asked = this.#ask();
+    try {
+      const itemId = await this.#core.lastEditable(key);
+      if (asked !== this.#asked) return "Dropped";
+      return itemId === undefined ? "NothingToEdit" : await this.start(key, itemId);
+    } catch (error) {
+      logger.warn("the last editable message could not be read", { ...key, error });
+      return asked === this.#asked ? "Failed" : "Dropped";
+    }
+  }
+
+  /** Saves the open edit, whose box closes at once; it opens again when the core refuses. */
+  async save(markdown: string): Promise<boolean> {
+    const edit = this.#state;
+    if (edit.kind !== "Editing") return false;
+    this.end();
+    const asked = this.#asked;
+    const { itemId } = edit;
+    const key = timelineKeyOf(edit.roomId, edit.threadRootId);
+    try {
+      await this.#core.editMessage(key, itemId, markdown);
+      return true;
+    } catch (error) {
+      logger.warn("an edit could not be saved", { ...key, itemId, error });
+      if (asked === this.#asked) this.#set({ ...edit, text: markdown, saveFailed: true, opened: asked });
+      return false;
+    }
+  }
+
+  /** Ends the edit without saving it. */
+  end(): void {
+    this.#ask();
+    if (this.#state.kind !== "None") this.#set(NONE);
+  }
+
+  /** The same, for an edit in that timeline only. */
+  endIn(key: TimelineKey): void {
+    if (this.#state.kind !== "None" && sameTimeline(this.#state, key)) this.end();
+  }
+
+  #ask(): number {
+    this.#asked += 1;
+    return this.#asked;
+  }
+
+  #set(state: EditState): void {
+    this.#state = state;
+    this.#subscribers.notify();
+  }
+}

@@ -1,0 +1,112 @@
+import type { Account } from "../../../shared/core-port/account.ts";
+import type { ComposerFile } from "../../../shared/core-port/composing.ts";
+import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
+import type { ObjectUrls } from "../object-urls.ts";
+import type { ReadableStore } from "../readable-store.ts";
+import { followUser } from "../signed-in-user.ts";
+import { Subscribers } from "../subscribers.ts";
+
+/** Why a file can't be sent as it is. Sizes are in bytes. */
+export type FileRefusal =
+  { readonly kind: "TooLarge"; readonly size: number; readonly limit: number } | { readonly kind: "NotSent" };
+
+/** A file that waits in a composer's box. */
+export interface StagedTile {
+  /** Unique for the page's life, in the order of staging. */
+  readonly id: number;
+  readonly file: ComposerFile;
+  /** The object URL of the file's picture. */
+  readonly preview?: string;
+  readonly refusal?: FileRefusal;
+}
+
+export interface StagedEntry {
+  readonly file: ComposerFile;
+  /** The bytes of a picture to preview. */
+  readonly picture?: Blob;
+}
+
+/** The tile with the refusal, or without any; a tile that had none stays the same. */
+export function withRefusal(tile: StagedTile, refusal: FileRefusal | undefined): StagedTile {
+  if (refusal !== undefined) return { ...tile, refusal };
+  if (tile.refusal === undefined) return tile;
+  const { refusal: _, ...rest } = tile;
+  return rest;
+}
+
+type Boxes = ReadonlyMap<string, readonly StagedTile[]>;
+
+/** The files that wait in the composer boxes, by the text of their timeline's key. */
+export class StagedFilesStore implements ReadableStore<Boxes> {
+  readonly #urls: ObjectUrls;
+  readonly #subscribers = new Subscribers();
+  #boxes: Boxes = new Map();
+  #nextId = 1;
+  readonly #unfollow: () => void;
+  readonly subscribe = this.#subscribers.add;
+
+  constructor(account: ReadableStore<Account>, urls: ObjectUrls) {
+    this.#urls = urls;
+    this.#unfollow = followUser(account, () => this.#dropAll());
+  }
+
+  readonly snapshot = (): Boxes => this.#boxes;
+
+  tilesOf(key: TimelineKey): readonly StagedTile[] {
+    return this.#boxes.get(timelineKeyText(key)) ?? [];
+  }
+
+  /** Adds files behind those that wait in the timeline's box. */
+  stage(key: TimelineKey, files: readonly StagedEntry[]): void {
+    if (files.length === 0) return;
+    const added = files.map(({ file, picture }): StagedTile => {
+      const id = this.#nextId++;
+      return picture ? { id, file, preview: this.#urls.create(picture) } : { id, file };
+    });
+    this.#put(key, [...this.tilesOf(key), ...added]);
+  }
+
+  /** Takes a deleted or sent file out of the box. */
+  remove(key: TimelineKey, id: number): void {
+    const tiles = this.tilesOf(key);
+    const removed = tiles.filter((tile) => tile.id === id);
+    if (removed.length === 0) return;
+    this.#release(removed);
+    this.#put(
+      key,
+      tiles.filter((tile) => tile.id !== id),
+    );
+  }
+
+  /** Marks the waiting files with their refusals, by tile id. A file that is not among them loses its own. */
+  refuse(key: TimelineKey, refusals: ReadonlyMap<number, FileRefusal>): void {
+    this.#put(
+      key,
+      this.tilesOf(key).map((tile) => withRefusal(tile, refusals.get(tile.id))),
+    );
+  }
+
+  close(): void {
+    this.#unfollow();
+    this.#dropAll();
+  }
+
+  #release(tiles: readonly StagedTile[]): void {
+    for (const { preview } of tiles) if (preview !== undefined) this.#urls.revoke(preview);
+  }
+
+  #put(key: TimelineKey, tiles: readonly StagedTile[]): void {
+    const boxes = new Map(this.#boxes);
+    if (tiles.length > 0) boxes.set(timelineKeyText(key), tiles);
+    else if (!boxes.delete(timelineKeyText(key))) return;
+    this.#boxes = boxes;
+    this.#subscribers.notify();
+  }
+
+  #dropAll(): void {
+    if (this.#boxes.size === 0) return;
+    for (const tiles of this.#boxes.values()) this.#release(tiles);
+    this.#boxes = new Map();
+    this.#subscribers.notify();
+  }
+}

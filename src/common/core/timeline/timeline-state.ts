@@ -1,0 +1,44 @@
+import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
+import { type TimelineKey, timelineKeyOf } from "../../../shared/timeline-key.ts";
+
+/** Where the paging of one end of a timeline stands. */
+export interface Paging {
+  readonly kind: "Idle" | "Loading" | "StartReached" | "NewestReached" | "Failed";
+}
+
+export const IDLE: Paging = { kind: "Idle" };
+
+/** Why a page is asked: the reader scrolled, or the list was laid out anew. */
+export type PageTrigger = "Scroll" | "Layout";
+
+/** Whether an ask for a page goes out. A failed one is tried again only when the reader scrolls. */
+export function asksPage({ kind }: Paging, trigger: PageTrigger): boolean {
+  return kind === "Idle" || (kind === "Failed" && trigger === "Scroll");
+}
+
+export interface OpenTimeline extends TimelineKey {
+  readonly kind: "Open";
+  /** Oldest first. */
+  readonly rows: readonly MessageItem[];
+  /** Towards older rows. */
+  readonly paging: Paging;
+  /** Where the room's unread messages start. */
+  readonly unread?: UnreadStart;
+  /** The event that the timeline was opened around, and the paging towards newer rows; absent while it is live. */
+  readonly around?: { readonly eventId: EventId; readonly newer: Paging };
+}
+
+export type TimelineState =
+  { readonly kind: "Closed" } | (TimelineKey & { readonly kind: "Opening" | "Failed" }) | OpenTimeline;
+
+export const CLOSED: TimelineState = { kind: "Closed" };
+
+export function timelineRoomOf(state: TimelineState): RoomId | undefined {
+  return state.kind === "Closed" ? undefined : state.roomId;
+}
+
+export function timelineKeyOfState(state: TimelineState): TimelineKey | undefined {
+  return state.kind === "Closed" ? undefined : timelineKeyOf(state.roomId, state.threadRootId);
+}

@@ -1,0 +1,277 @@
+import type { CoreError } from "../../../shared/core-error.ts";
+import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
+import { apply, type ListDiff } from "../../../shared/list-diff.ts";
+import { Logger } from "../../../shared/log.ts";
+import { isThread, type TimelineKey, timelineKeyOf } from "../../../shared/timeline-key.ts";
+import type { Core } from "../core.ts";
+import type { ReadableStore } from "../readable-store.ts";
+import { Subscribers } from "../subscribers.ts";
+import {
+  asksPage,
+  CLOSED,
+  IDLE,
+  type OpenTimeline,
+  type PageTrigger,
+  type Paging,
+  type TimelineState,
+  timelineKeyOfState,
+} from "./timeline-state.ts";
+
+const logger = new Logger("common/core/timeline/timeline-store");
+
+const OLDER_PAGE_EVENTS = 20;
+const NEWER_PAGE_EVENTS = 20;
+
+/**
+ * What a jump to an event came to: its rows are there; they could not be loaded; or the reader went elsewhere before
+ * they came.
+ */
+export type JumpOutcome = "Shown" | "NotLoaded" | "Dropped";
+
+/** The timeline to go back to when new rows never come: around an event, or live. */
+interface Fallback {
+  readonly around: EventId | undefined;
+}
+
+/**
+ * The one timeline that a view shows, a room's or a thread's. Its owner opens and closes it; reading the store opens
+ * nothing.
+ */
+export class TimelineStore implements ReadableStore<TimelineState> {
+  readonly #core: Core;
+  readonly #subscribers = new Subscribers();
+  #state = CLOSED;
+  /** Moved on by everything that starts the rows anew. A callback counts only under the number it was started under. */
+  #opening = 0;
+  #stop: (() => void) | undefined;
+  #unread: UnreadStart | undefined;
+  /** Tells what came of new rows that are to replace those on show, while they have not come. */
+  #replacing: ((outcome: JumpOutcome) => void) | undefined;
+  readonly subscribe = this.#subscribers.add;
+
+  constructor(core: Core) {
+    this.#core = core;
+  }
+
+  readonly snapshot = (): TimelineState => this.#state;
+
+  /** Opens a timeline in place of the one open before. The rows start anew, also for the same timeline. */
+  open({ roomId, threadRootId }: TimelineKey): void {
+    this.#leave();
+    const opening = this.#opening;
+    const key = timelineKeyOf(roomId, threadRootId);
+    this.#set({ kind: "Opening", ...key });
+    this.#follow(key, undefined, undefined);
+    if (opening === this.#opening && this.#state.kind !== "Failed" && !isThread(key)) {
+      void this.#askUnreadStart(roomId, opening);
+    }
+  }
+
+  /** Opens the room's timeline around an event. The rows on show stay until the new ones come, or come back. */
+  async jumpTo(eventId: EventId): Promise<JumpOutcome> {
+    const open = this.#openState();
+    if (!open) return "Dropped";
+    const key = timelineKeyOf(open.roomId, open.threadRootId);
+    if (isThread(key)) return "NotLoaded";
+    return this.#replace(key, eventId, { around: open.around?.eventId });
+  }
+
+  /** Goes back to the live timeline from one that was opened around an event. */
+  jumpToPresent(): void {
+    const open = this.#openState();
+    if (open?.around) void this.#replace(timelineKeyOf(open.roomId, open.threadRootId), undefined, undefined);
+  }
+
+  /** Marks the open room read up to its newest message; gives whether the core took it. */
+  async markRead(): Promise<boolean> {
+    const open = this.#openState();
+    if (!open || isThread(open)) return false;
+    const { roomId } = open;
+    try {
+      await this.#core.markRead(roomId);
+      return true;
+    } catch (error) {
+      logger.warn("the room could not be marked as read", { roomId, error });
+      return false;
+    }
+  }
+
+  /** Opens a failed timeline again. */
+  openAgain(): void {
+    if (this.#state.kind === "Failed") this.open(this.#state);
+  }
+
+  close(): void {
+    this.#leave();
+    if (this.#state.kind !== "Closed") this.#set(CLOSED);
+  }
+
+  /** Asks for older rows, where the paging allows it. They come with the timeline's rows. */
+  askOlderPage(trigger: PageTrigger): void {
+    const open = this.#openState();
+    if (!open || !asksPage(open.paging, trigger)) return;
+    void this.#page(
+      (paging) => this.#changeOpen(() => ({ paging })),
+      async (key) => ((await this.#core.paginateBackwards(key, OLDER_PAGE_EVENTS)) ? "StartReached" : "Idle"),
+      "an older page could not be loaded",
+    );
+  }
+
+  /** The same for newer rows; a live timeline has them all. */
+  askNewerPage(trigger: PageTrigger): void {
+    const around = this.#openState()?.around;
+    if (!around || !asksPage(around.newer, trigger)) return;
+    void this.#page(
+      (newer) => this.#changeOpen((open) => open.around && { around: { ...open.around, newer } }),
+      async (key) => ((await this.#core.paginateForwards(key, NEWER_PAGE_EVENTS)) ? "NewestReached" : "Idle"),
+      "a newer page could not be loaded",
+    );
+  }
+
+  /** Tells the core that the reader sees the newest row. */
+  newestSeen(): void {
+    if (!this.#openState()) return;
+    const key = timelineKeyOfState(this.#state) as TimelineKey;
+    this.#core
+      .newestSeen(key)
+      .catch((error) => logger.warn("the newest row could not be reported seen", { ...key, error }));
+  }
+
+  #openState(): OpenTimeline | undefined {
+    return this.#state.kind === "Open" ? this.#state : undefined;
+  }
+
+  #replace(key: TimelineKey, eventId: EventId | undefined, fallback: Fallback | undefined): Promise<JumpOutcome> {
+    this.#leave();
+    return new Promise((settled) => {
+      this.#replacing = settled;
+      this.#follow(key, eventId, fallback);
+    });
+  }
+
+  #follow(key: TimelineKey, eventId: EventId | undefined, fallback: Fallback | undefined): void {
+    const opening = this.#opening;
+    const isCurrent = (): boolean => opening === this.#opening;
+    let isFirst = true;
+    const ended = (error: CoreError | undefined): void => {
+      this.#stop = undefined;
+      if (isFirst && fallback) {
+        logger.warn("the timeline around an event could not be opened", { ...key, error });
+        this.#settleReplacing("NotLoaded");
+        this.#opening += 1;
+        this.#follow(key, fallback.around, undefined);
+      } else if (!error && !isFirst && isThread(key)) {
+        this.#followThreadAgain(key, opening);
+      } else {
+        logger.warn("the rows of a timeline ended", { ...key, error });
+        this.#settleReplacing("Dropped");
+        this.#set({ kind: "Failed", ...key });
+      }
+    };
+    const stop = this.#core.followTimeline(
+      key,
+      {
+        rows: (batch) => {
+          if (!isCurrent()) return;
+          this.#received(key, batch, isFirst, eventId);
+          // A reader of the rows may have gone elsewhere already.
+          if (isFirst && isCurrent()) this.#settleReplacing("Shown");
+          isFirst = false;
+        },
+        ended: (error) => {
+          if (isCurrent()) ended(error);
+        },
+      },
+      eventId,
+    );
+    // The rows may have ended already.
+    if (isCurrent() && this.#state.kind !== "Failed") this.#stop = stop;
+  }
+
+  /**
+   * A thread's rows end when its room's are followed anew, for the thread opens only beside them. By the end of the
+   * present port message the core host has the room's new timeline, so the thread is followed again then.
+   */
+  #followThreadAgain(key: TimelineKey, opening: number): void {
+    queueMicrotask(() => {
+      if (opening === this.#opening) void this.#replace(key, undefined, undefined);
+    });
+  }
+
+  #settleReplacing(outcome: JumpOutcome): void {
+    const settled = this.#replacing;
+    this.#replacing = undefined;
+    settled?.(outcome);
+  }
+
+  #leave(): void {
+    this.#opening += 1;
+    this.#unread = undefined;
+    this.#settleReplacing("Dropped");
+    const stop = this.#stop;
+    this.#stop = undefined;
+    stop?.();
+  }
+
+  /** Takes a batch of rows. The first of a following starts them from nothing, whatever is on show. */
+  #received(
+    key: TimelineKey,
+    batch: readonly ListDiff<MessageItem>[],
+    isFirst: boolean,
+    eventId: EventId | undefined,
+  ): void {
+    const kept = isFirst ? undefined : this.#openState();
+    const around = kept?.around ?? (eventId === undefined ? undefined : { eventId, newer: IDLE });
+    this.#set({
+      kind: "Open",
+      ...key,
+      rows: apply(kept?.rows ?? [], batch),
+      paging: kept?.paging ?? IDLE,
+      ...(this.#unread && { unread: this.#unread }),
+      ...(around && { around }),
+    });
+  }
+
+  async #askUnreadStart(roomId: RoomId, opening: number): Promise<void> {
+    try {
+      const unread = await this.#core.unreadStart(roomId);
+      if (!unread || opening !== this.#opening) return;
+      this.#unread = unread;
+      this.#changeOpen(() => ({ unread }));
+    } catch (error) {
+      logger.warn("where the unread messages start could not be read", { roomId, error });
+    }
+  }
+
+  /** Asks for a page at one end and shows how the paging goes, unless the timeline is left meanwhile. */
+  async #page(
+    show: (paging: Paging) => void,
+    ask: (key: TimelineKey) => Promise<Paging["kind"]>,
+    failure: string,
+  ): Promise<void> {
+    const opening = this.#opening;
+    const key = timelineKeyOfState(this.#state) as TimelineKey;
+    show({ kind: "Loading" });
+    try {
+      const kind = await ask(key);
+      if (opening === this.#opening) show(kind === "Idle" ? IDLE : { kind });
+    } catch (error) {
+      if (opening !== this.#opening) return;
+      logger.warn(failure, { ...key, error });
+      show({ kind: "Failed" });
+    }
+  }
+
+  #changeOpen(change: (open: OpenTimeline) => Partial<OpenTimeline> | undefined): void {
+    const open = this.#openState();
+    const changed = open && change(open);
+    if (changed) this.#set({ ...open, ...changed });
+  }
+
+  #set(state: TimelineState): void {
+    this.#state = state;
+    this.#subscribers.notify();
+  }
+}
