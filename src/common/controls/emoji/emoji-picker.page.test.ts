@@ -1,0 +1,105 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { startGallery } from "../../../testing/gallery-page.ts";
+
+const openGallery = startGallery();
+
+const openButton = (page: Page, index: number) => page.getByRole("button", { name: "Select emoji" }).nth(index);
+const picker = (page: Page) => page.getByRole("dialog", { name: "Emoji", exact: true });
+const search = (page: Page) => page.getByRole("combobox", { name: "Find the perfect emoji" });
+
+/** The name of the emoji that the focused field tells assistive technology about. */
+const litName = (page: Page) =>
+  page.evaluate(() => {
+    const id = document.activeElement?.getAttribute("aria-activedescendant");
+    return id ? document.getElementById(id)?.getAttribute("aria-label") : undefined;
+  });
+
+test("the arrow keys move the selection while the search field keeps the focus, and Enter picks", async () => {
+  const page = await openGallery("emoji");
+  await openButton(page, 0).click();
+  await page.getByRole("tab", { name: "Flags" }).waitFor();
+  expect(await litName(page)).toBe("beaming face with smiling eyes");
+
+  // Far down: the selected emoji is always drawn and in view.
+  for (let press = 0; press < 30; press++) await page.keyboard.press("ArrowDown");
+  const lit = page.getByRole("option", { selected: true });
+  expect(await litName(page)).toBe(await lit.getAttribute("aria-label"));
+  const [list, box] = [await page.getByRole("tablist").boundingBox(), await lit.boundingBox()];
+  expect(box && list && box.y >= list.y && box.y + box.height <= list.y + list.height).toBe(true);
+  expect(await page.getByRole("option").count()).toBeLessThan(9 * 28);
+
+  await page.keyboard.type("waffle");
+  await page.getByText(":waffle:").waitFor();
+  expect(await litName(page)).toBe("waffle");
+  await page.keyboard.press("Enter");
+  expect(await page.getByLabel("Picked").textContent()).toBe("🧇");
+  expect(await picker(page).count()).toBe(0);
+  expect(await openButton(page, 0).evaluate((button) => button === document.activeElement)).toBe(true);
+});
+
+test("a late answer of an older search never wins, and a failed search says so", async () => {
+  const page = await openGallery("emoji");
+  await openButton(page, 0).click();
+  await search(page).fill("slow");
+  await search(page).fill("waffle");
+  await page.waitForTimeout(700);
+  expect(await page.getByRole("option").count()).toBe(1);
+  await search(page).fill("fail");
+  await page.getByText("The emoji could not be searched.").waitFor();
+  expect(await page.getByRole("option").count()).toBe(1);
+
+  await page.getByRole("tab", { name: "Food" }).click();
+  expect(await search(page).inputValue()).toBe("");
+  await page.getByRole("tab", { name: "Food", selected: true }).waitFor();
+});
+
+test("Escape closes the skin tones, then the picker, and leaves the dialogue under it open", async () => {
+  const page = await openGallery("emoji");
+  await page.getByRole("button", { name: "Open" }).click();
+  await page.getByRole("dialog", { name: "Status" }).getByRole("button", { name: "Select emoji" }).click();
+  await page.getByRole("button", { name: "Skin tone" }).click();
+  await page.getByRole("group", { name: "Skin tones" }).waitFor();
+  await page.keyboard.press("Escape");
+  expect([await page.getByRole("group", { name: "Skin tones" }).count(), await picker(page).count()]).toEqual([0, 1]);
+  await page.keyboard.press("Escape");
+  expect([await picker(page).count(), await page.getByRole("dialog", { name: "Status" }).count()]).toEqual([0, 1]);
+  await page.keyboard.press("Escape");
+  expect(await page.getByRole("dialog").count()).toBe(0);
+});
+
+test("another skin tone is kept and redraws what was searched; one that can't be kept says so", async () => {
+  const page = await openGallery("emoji");
+  await openButton(page, 0).click();
+  await search(page).fill("thumbs up");
+  await page.getByRole("option", { name: "thumbs up" }).getByText("👍").waitFor();
+  await page.getByRole("button", { name: "Skin tone" }).click();
+  await page.getByRole("button", { name: "Medium skin tone", exact: true }).click();
+  await page.getByRole("option", { name: "thumbs up" }).getByText("👍🏽").waitFor();
+  await page.getByRole("button", { name: "Skin tone" }).click();
+  await page.getByRole("button", { name: "Dark skin tone", exact: true }).click();
+  await page.getByText("The skin tone could not be changed.").waitFor();
+  await page.getByRole("option", { name: "thumbs up" }).getByText("👍🏽").waitFor();
+});
+
+test("an emoji picked beside a name goes in at the caret, which stays behind it", async () => {
+  const page = await openGallery("emoji");
+  const name = page.getByRole("textbox", { name: "Name" });
+  await name.focus();
+  await name.evaluate((field: HTMLInputElement) => field.setSelectionRange(1, 3));
+  await openButton(page, 4).click();
+  await search(page).fill("waffle");
+  await page.getByRole("option", { name: "waffle" }).click();
+  await page.keyboard.type("!");
+  expect(await name.inputValue()).toBe("h🧇!bour");
+});
+
+test("a button that has shown a face under the pointer keeps its silhouette", async () => {
+  const page = await openGallery("emoji");
+  const button = openButton(page, 0);
+  expect(await button.locator("svg").count()).toBe(1);
+  await button.hover();
+  await button.getByText(/\p{Emoji_Presentation}/u).waitFor();
+  await page.mouse.move(700, 20);
+  await button.locator("[style*=mask-image]").waitFor();
+});
