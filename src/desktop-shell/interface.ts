@@ -1,4 +1,5 @@
 import type { BridgeObject } from "../shared/bridge/bridge-object.ts";
+import type { Gesture } from "../shared/shortcuts/shortcut-catalogue.ts";
 
 /**
  * The desktop shell as the main process uses it: windows that show the app's pages, the ports between a page and a
@@ -44,16 +45,15 @@ export interface Picture extends Size {
   readonly pixels: Uint8Array;
 }
 
-/** A key press that the main process takes before the page sees it, told by the action's name. */
+/** Key presses that the main process takes before the page sees them, told by the action's name. */
 export interface CaughtKey {
   readonly action: string;
-  readonly key: string;
+  readonly gestures: readonly Gesture[];
 }
 
 export interface PageOptions {
   /** The object that the page finds under a global name. */
   readonly bridge: BridgeObject;
-  /** Key presses with Ctrl (or the command key) and one typed character that don't reach the page. */
   readonly caughtKeys: readonly CaughtKey[];
   /** The type of the window message that hands a page its port. */
   readonly portMessage: string;
@@ -99,7 +99,7 @@ export interface AppWindow {
   readonly focused: boolean;
   readonly maximised: boolean;
   readonly minimised: boolean;
-  readonly bounds: Bounds;
+  readBounds(): Promise<Bounds>;
   show(): void;
   /** Takes the window off the screen and out of the task bar; its page runs on as hidden. */
   hide(): void;
@@ -108,6 +108,7 @@ export interface AppWindow {
   maximise(): void;
   /** Back to the size before it was minimised or maximised. */
   restore(): void;
+  /** Moves and sizes the window; a maximised one stays as it is. */
   setBounds(bounds: Bounds): void;
   setLeastSize(size: Size): void;
   setZoomFactor(factor: number): void;

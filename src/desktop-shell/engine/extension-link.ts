@@ -1,0 +1,79 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { ProtocolLink, ProtocolRecord, ProtocolSession } from "./protocol-link.ts";
+
+/** How long the extension may take to come up, in steps of 20 ms. */
+const TRIES = 250;
+
+/** Calls the engine's window functions in the worker of the shell's own extension, the only place that has them. */
+export class ExtensionLink {
+  readonly #link: ProtocolLink;
+  readonly #id: string;
+  #worker: Promise<ProtocolSession> | undefined;
+
+  private constructor(link: ProtocolLink, id: string) {
+    this.#link = link;
+    this.#id = id;
+  }
+
+  /** Loads the extension from its folder; fails when the engine takes none, as an administrator may decide. */
+  static async load(link: ProtocolLink, folder: string): Promise<ExtensionLink> {
+    const { id } = await link.browser.call("Extensions.loadUnpacked", { path: folder });
+    const extension = new ExtensionLink(link, id);
+    await extension.#ready();
+    return extension;
+  }
+
+  /** Runs a function's text in the worker with the arguments, and gives what it answers. */
+  async call(functionText: string, ...args: readonly unknown[]): Promise<ProtocolRecord> {
+    const worker = await this.#ready();
+    const { result, exceptionDetails } = await worker.call("Runtime.evaluate", {
+      expression: `(${functionText})(${args.map((arg) => JSON.stringify(arg)).join(",")})`,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails === undefined) return result.value;
+    throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  }
+
+  /** The worker's session; a worker that the engine has ended is found again once it has started it anew. */
+  #ready(): Promise<ProtocolSession> {
+    this.#worker ??= this.#attach();
+    this.#worker.catch(() => {
+      this.#worker = undefined;
+    });
+    return this.#worker;
+  }
+
+  async #attach(): Promise<ProtocolSession> {
+    const { browser } = this.#link;
+    const isOurs = (target: ProtocolRecord): boolean =>
+      target.type === "service_worker" && target.url.startsWith(`chrome-extension://${this.#id}/`);
+    for (let tries = 0; tries < TRIES; tries += 1) {
+      const { targetInfos } = await browser.call("Target.getTargets");
+      const target = targetInfos.find(isOurs);
+      if (target !== undefined) {
+        const { sessionId } = await browser.call("Target.attachToTarget", { targetId: target.targetId, flatten: true });
+        const session = this.#link.session(sessionId);
+        const stop = browser.on("Target.detachedFromTarget", (gone) => {
+          if (gone.sessionId !== sessionId) return;
+          stop();
+          this.#worker = undefined;
+        });
+        await this.#waitForFunctions(session);
+        return session;
+      }
+      await sleep(20);
+    }
+    throw new Error("the engine didn't start the window extension");
+  }
+
+  async #waitForFunctions(session: ProtocolSession): Promise<void> {
+    for (let tries = 0; tries < TRIES; tries += 1) {
+      const expression = 'typeof chrome === "object" && !!chrome.windows';
+      const { result } = await session.call("Runtime.evaluate", { expression, returnByValue: true });
+      if (result.value === true) return;
+      await sleep(5);
+    }
+    throw new Error("the window extension has no window functions");
+  }
+}

@@ -1,0 +1,158 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
+import { Logger } from "../../shared/log.ts";
+import { ProtocolLink } from "./protocol-link.ts";
+
+const log = new Logger("desktop-shell/engine/launch-engine");
+
+export interface EngineOptions {
+  readonly program: string;
+  /** The engine's own profile; nobody else's is touched. */
+  readonly profile: string;
+  readonly crashFolder: string;
+  readonly hardwareAcceleration: boolean;
+  /** The only hosts that the engine itself may reach, such as "*.example.org". */
+  readonly reachableHosts: readonly string[];
+  /** Whether texts are checked for spelling; the engine then fetches its dictionaries. */
+  readonly spelling: boolean;
+  /** Opens the engine's debugging port, for a test that drives the app. Never on in a real run. */
+  readonly testPort: boolean;
+  /** Further switches of a fallback. */
+  readonly switches: readonly string[];
+}
+
+export interface Engine {
+  readonly link: ProtocolLink;
+  readonly processId: number;
+  /** Completes with the exit code once the process has ended; 1 stands for an end by a signal. */
+  readonly ended: Promise<number>;
+  kill(): void;
+}
+
+/** Where the engine's spelling dictionaries come from. */
+const DICTIONARY_HOSTS = ["redirector.gvt1.com", "*.gvt1.com"];
+
+/** A port of this machine that nobody listens on: the proxy for every host that the engine shall not reach. */
+const NOWHERE = "127.0.0.1:9";
+
+const FEATURES_OFF = [
+  "Translate",
+  "MediaRouter",
+  "DialMediaRouteProvider",
+  "OptimizationHints",
+  "AutofillServerCommunication",
+  "CertificateTransparencyComponentUpdater",
+  "GlobalMediaControls",
+];
+
+function switchesOf(options: EngineOptions): readonly string[] {
+  const hosts = [...options.reachableHosts, ...(options.spelling ? DICTIONARY_HOSTS : [])];
+  return [
+    "--remote-debugging-pipe=cbor",
+    `--user-data-dir=${options.profile}`,
+    "--enable-unsafe-extension-debugging",
+    "--class=Talvero",
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--password-store=basic",
+    "--block-new-web-contents",
+    "--deny-permission-prompts",
+    "--autoplay-policy=no-user-gesture-required",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-sync",
+    "--disable-default-apps",
+    "--no-pings",
+    `--disable-features=${FEATURES_OFF.join(",")}`,
+    `--proxy-server=${NOWHERE}`,
+    `--proxy-bypass-list=${hosts.join(";")}`,
+    ...(process.env.DISPLAY ? ["--ozone-platform=x11"] : []),
+    ...(options.hardwareAcceleration ? [] : ["--disable-gpu"]),
+    // The engine refuses its sandbox to the superuser, as whom only tests and containers run.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+    ...(options.testPort ? ["--remote-debugging-port=0"] : []),
+    ...options.switches,
+  ];
+}
+
+/** The profile's first preferences: no suggestions, sign-in, passwords, addresses, nor look-ups ahead of a need. */
+function writeFirstPreferences(profile: string, spelling: boolean): void {
+  const folder = join(profile, "Default");
+  const file = join(folder, "Preferences");
+  if (existsSync(file)) return;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const preferences = {
+    net: { network_prediction_options: 2 },
+    signin: { allowed: false },
+    credentials_enable_service: false,
+    search: { suggest_enabled: false },
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+    safebrowsing: { enabled: false },
+    browser: { enable_spellchecking: spelling },
+  };
+  writeFileSync(file, JSON.stringify(preferences));
+}
+
+/**
+ * An engine that lost its main process ends within a second. One that still runs would take the new one's place on the
+ * profile, so it is waited for and then ended; what it left of its claim is cleared. The caller holds the data folder,
+ * so no other Talvero can be using the profile.
+ */
+async function clearLeftClaim(profile: string): Promise<void> {
+  const claim = join(profile, "SingletonLock");
+  let owner: number;
+  try {
+    owner = Number(readlinkSync(claim).split("-").at(-1));
+  } catch {
+    return;
+  }
+  const isLeftEngine = (): boolean => {
+    try {
+      return readFileSync(`/proc/${owner}/cmdline`, "utf8").includes(`--user-data-dir=${profile}`);
+    } catch {
+      return false;
+    }
+  };
+  for (let tries = 0; isLeftEngine() && tries < 30; tries += 1) await sleep(100);
+  if (isLeftEngine()) process.kill(owner, "SIGKILL");
+  for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"])
+    rmSync(join(profile, name), { force: true });
+}
+
+/** Starts the engine with a link to it. The engine ends when the link breaks, so it never outlives this process. */
+export async function launchEngine(options: EngineOptions): Promise<Engine> {
+  await clearLeftClaim(options.profile);
+  writeFirstPreferences(options.profile, options.spelling);
+  mkdirSync(options.crashFolder, { recursive: true });
+  const child = spawn(options.program, switchesOf(options), {
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashFolder },
+  });
+  const lastWords = followLastWords(child);
+  const ended = new Promise<number>((resolve) => {
+    child.on("error", (error) => {
+      log.error("the engine could not be started", { program: options.program, error });
+      resolve(1);
+    });
+    child.on("exit", (code, signal) => {
+      log.info("the engine has ended", { code, signal, ...(code === 0 ? {} : { lastWords: lastWords() }) });
+      resolve(code ?? 1);
+    });
+  });
+  const [, , , toEngine, fromEngine] = child.stdio;
+  const link = new ProtocolLink(toEngine as Writable, fromEngine as Readable);
+  link.onFailedPost((method, error) => log.debug("the engine refused a call", { method, error }));
+  return { link, processId: child.pid ?? 0, ended, kill: () => child.kill("SIGKILL") };
+}
+
+/** Reads the engine's error stream, which would block it when full, and keeps its end for the log. */
+function followLastWords(child: ChildProcess): () => string {
+  let words = "";
+  child.stderr?.on("data", (text: Buffer) => {
+    words = (words + text.toString("utf8")).slice(-500);
+  });
+  return () => words.replaceAll(/\s+/g, " ").trim();
+}

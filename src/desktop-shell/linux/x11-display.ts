@@ -1,0 +1,136 @@
+import x11, { type X11Client, type X11Event, type X11ScreenSaver } from "x11";
+import type { Bounds, Stop } from "../interface.ts";
+import { Listeners } from "../listeners.ts";
+
+/** Everything of a property: no value of ours comes near it. */
+const WHOLE = 0x0fff_ffff;
+
+/** A request holds 65,535 words, its head included; longer values are written in pieces. */
+const PIECE_WORDS = 60_000;
+
+/** The connection to the X display, for what the engine can't do with its windows. */
+export class X11Display {
+  readonly root: number;
+  readonly #client: X11Client;
+  readonly #atoms = new Map<string, Promise<number>>();
+  readonly #events = new Listeners<[event: X11Event]>();
+  #screenSaver: Promise<X11ScreenSaver> | undefined;
+
+  private constructor(client: X11Client, root: number) {
+    this.#client = client;
+    this.root = root;
+    client.on("event", (event) => this.#events.tell(event));
+    // Requests on a window that has gone meanwhile are answered with errors that concern nobody.
+    client.on("error", () => undefined);
+  }
+
+  /** Connects to the display that the environment names; fails when there is none. */
+  static open(): Promise<X11Display> {
+    return new Promise((resolve, reject) => {
+      x11.createClient({}, (error, display) => {
+        const root = display?.screen[0]?.root;
+        if (error || root === undefined) reject(error ?? new Error("the display has no screen"));
+        else resolve(new X11Display(display.client, root));
+      });
+    });
+  }
+
+  close(): void {
+    this.#client.terminate();
+  }
+
+  onEvent(listener: (event: X11Event) => void): Stop {
+    return this.#events.add(listener);
+  }
+
+  /** Tells of windows that come, go or change on the whole display. */
+  watchRoot(): void {
+    const { SubstructureNotify, PropertyChange } = x11.eventMask;
+    this.#client.ChangeWindowAttributes(this.root, { eventMask: SubstructureNotify | PropertyChange });
+  }
+
+  /** Tells of the window's changed properties and of its place. */
+  watch(window: number): void {
+    const { PropertyChange, StructureNotify } = x11.eventMask;
+    this.#client.ChangeWindowAttributes(window, { eventMask: PropertyChange | StructureNotify });
+  }
+
+  atom(name: string): Promise<number> {
+    const known = this.#atoms.get(name);
+    if (known !== undefined) return known;
+    const asked = new Promise<number>((resolve, reject) => {
+      this.#client.InternAtom(false, name, (error, atom) => (error ? reject(error) : resolve(atom)));
+    });
+    this.#atoms.set(name, asked);
+    return asked;
+  }
+
+  /** The property's bytes, none when the window lacks it or has gone. */
+  async property(window: number, name: string): Promise<Buffer> {
+    const atom = await this.atom(name);
+    return new Promise((resolve) => {
+      this.#client.GetProperty(0, window, atom, 0, 0, WHOLE, (error, property) => {
+        resolve(error ? Buffer.alloc(0) : Buffer.from(property.data));
+      });
+    });
+  }
+
+  /** The property as a list of whole numbers. */
+  async numbers(window: number, name: string): Promise<readonly number[]> {
+    const bytes = await this.property(window, name);
+    return Array.from({ length: bytes.length >> 2 }, (_, at) => bytes.readUInt32LE(at * 4));
+  }
+
+  async setNumbers(window: number, name: string, type: string, bytes: Buffer): Promise<void> {
+    const [atom, typeAtom] = await Promise.all([this.atom(name), this.atom(type)]);
+    for (let at = 0; at === 0 || at < bytes.length; at += PIECE_WORDS * 4) {
+      const piece = bytes.subarray(at, at + PIECE_WORDS * 4);
+      this.#client.ChangeProperty(at === 0 ? 0 : 2, window, atom, typeAtom, 32, piece);
+    }
+  }
+
+  map(window: number): void {
+    this.#client.MapWindow(window);
+  }
+
+  place(window: number, { left, top, width, height }: Bounds): void {
+    this.#client.MoveResizeWindow(window, left, top, width, height);
+  }
+
+  /** Takes a window out of the window manager's hands: off the screen and out of the task bar. */
+  withdraw(window: number): void {
+    this.#client.UnmapWindow(window);
+    const event = Buffer.alloc(32);
+    event[0] = 18;
+    event.writeUInt32LE(this.root, 4);
+    event.writeUInt32LE(window, 8);
+    this.#sendToManager(event);
+  }
+
+  /** Asks the window manager for something by a message of five numbers. */
+  async ask(window: number, type: string, numbers: readonly number[]): Promise<void> {
+    const event = Buffer.alloc(32);
+    event[0] = 33;
+    event[1] = 32;
+    event.writeUInt32LE(window, 4);
+    event.writeUInt32LE(await this.atom(type), 8);
+    numbers.forEach((number, at) => void event.writeInt32LE(number, 12 + at * 4));
+    this.#sendToManager(event);
+  }
+
+  /** The milliseconds since the last input to any program. */
+  async idleTime(): Promise<number> {
+    this.#screenSaver ??= new Promise((resolve, reject) => {
+      this.#client.require("screen-saver", (error, extension) => (error ? reject(error) : resolve(extension)));
+    });
+    const screenSaver = await this.#screenSaver;
+    return new Promise((resolve, reject) => {
+      screenSaver.QueryInfo(this.root, (error, info) => (error ? reject(error) : resolve(info.idle)));
+    });
+  }
+
+  #sendToManager(event: Buffer): void {
+    const { SubstructureNotify, SubstructureRedirect } = x11.eventMask;
+    this.#client.SendEvent(this.root, false, SubstructureNotify | SubstructureRedirect, event);
+  }
+}

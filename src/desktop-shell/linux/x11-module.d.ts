@@ -1,0 +1,64 @@
+/** What the shell uses of the package `x11`, which brings no types. */
+declare module "x11" {
+  export interface X11Event {
+    readonly name: string;
+    readonly wid: number;
+    readonly atom?: number;
+    readonly overrideRedirect?: boolean;
+    readonly x?: number;
+    readonly y?: number;
+    readonly width?: number;
+    readonly height?: number;
+  }
+
+  export interface X11Property {
+    readonly type: number;
+    readonly bytesAfter: number;
+    readonly data: Buffer;
+  }
+
+  type Answer<Result> = (error: Error | null, result: Result) => void;
+
+  export interface X11Client {
+    on(event: "event", listener: (event: X11Event) => void): void;
+    on(event: "error", listener: (error: Error) => void): void;
+    on(event: "end", listener: () => void): void;
+    require(extension: "screen-saver", answer: Answer<X11ScreenSaver>): void;
+    terminate(): void;
+    InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
+    GetAtomName(atom: number, answer: Answer<string>): void;
+    GetProperty(
+      remove: number,
+      window: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
+      answer: Answer<X11Property>,
+    ): void;
+    ChangeProperty(mode: number, window: number, name: number, type: number, units: number, data: Buffer): void;
+    ChangeWindowAttributes(window: number, values: { readonly eventMask: number }): void;
+    MoveResizeWindow(window: number, x: number, y: number, width: number, height: number): void;
+    MapWindow(window: number): void;
+    UnmapWindow(window: number): void;
+    SendEvent(destination: number, propagate: boolean, eventMask: number, event: Buffer): void;
+  }
+
+  export interface X11ScreenSaver {
+    QueryInfo(drawable: number, answer: Answer<{ readonly idle: number }>): void;
+  }
+
+  export interface X11Display {
+    readonly client: X11Client;
+    readonly screen: readonly { readonly root: number }[];
+  }
+
+  const x11: {
+    createClient(options: { readonly display?: string }, answer: Answer<X11Display>): X11Client;
+    readonly eventMask: Readonly<
+      Record<"PropertyChange" | "StructureNotify" | "SubstructureNotify" | "SubstructureRedirect", number>
+    >;
+  };
+  // biome-ignore lint/style/noDefaultExport: the package is what it is.
+  export default x11;
+}

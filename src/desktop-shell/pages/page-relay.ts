@@ -1,0 +1,77 @@
+import { isGesturePressed } from "../../shared/shortcuts/shortcut-catalogue.ts";
+import { followWindowFrame } from "./page-frame.ts";
+import { PagePort } from "./page-ports.ts";
+import {
+  BINDING,
+  BRIDGE_MESSAGE,
+  CHANNELS_PORT,
+  EVENT,
+  type PageEvent,
+  type PageSettings,
+  RELAY,
+  type RelayCalls,
+} from "./page-wire.ts";
+
+declare const SHELL_PAGE: PageSettings;
+
+const world = globalThis as unknown as { [BINDING]?: (text: string) => void; [RELAY]?: RelayCalls };
+
+/** Joins the page to the main process: its bridge object's channels, its ports, its keys and its window's frame. */
+function startRelay(up: (text: string) => void): void {
+  const tell = (event: PageEvent): void => up(`${EVENT}${JSON.stringify(event)}`);
+  const ports = new Map<number, PagePort>();
+  let channels: PagePort | undefined;
+  const early: [port: number, text: string][] = [];
+
+  const takeBridge = (event: MessageEvent): void => {
+    const [end] = event.ports;
+    if (event.data?.type !== BRIDGE_MESSAGE || end === undefined) return;
+    window.removeEventListener("message", takeBridge, true);
+    event.stopImmediatePropagation();
+    channels = new PagePort(CHANNELS_PORT, end, up);
+    for (const [port, text] of early.splice(0)) channels.take(port, text);
+  };
+  window.addEventListener("message", takeBridge, true);
+
+  world[RELAY] = {
+    openPort(port) {
+      const { port1, port2 } = new MessageChannel();
+      ports.set(port, new PagePort(port, port1, up));
+      window.postMessage({ type: SHELL_PAGE.portMessage }, "*", [port2]);
+    },
+    text(port, text, isChannels) {
+      if (!isChannels) ports.get(port)?.take(port, text);
+      else if (channels === undefined) early.push([port, text]);
+      else channels.take(port, text);
+    },
+    closePort(port) {
+      ports.get(port)?.close();
+      ports.delete(port);
+    },
+  };
+
+  window.addEventListener(
+    "keydown",
+    (event) => {
+      const caught = SHELL_PAGE.caughtKeys.find(({ gestures }) =>
+        gestures.some((gesture) => isGesturePressed(event, gesture)),
+      );
+      if (caught === undefined) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      tell({ kind: "CaughtKey", action: caught.action });
+    },
+    true,
+  );
+  window.addEventListener("focus", () => tell({ kind: "Focus", focused: true }));
+  window.addEventListener("blur", () => tell({ kind: "Focus", focused: false }));
+  window.addEventListener("resize", () => tell({ kind: "Resized", pixelRatio: devicePixelRatio }));
+  // The question that this raises never shows: the main process answers it, and so decides about a close.
+  window.addEventListener("beforeunload", (event) => event.preventDefault());
+  if (SHELL_PAGE.frame === "Own") followWindowFrame(SHELL_PAGE.resizable, tell);
+  tell({ kind: "Started", pixelRatio: devicePixelRatio });
+}
+
+// Frames inside the page, and documents that the engine makes in passing, have no binding or aren't the top.
+const binding = world[BINDING];
+if (binding !== undefined && window === window.top) startRelay(binding);

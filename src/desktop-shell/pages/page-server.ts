@@ -1,0 +1,132 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { Logger } from "../../shared/log.ts";
+import type { ProtocolLink, ProtocolRecord, ProtocolSession } from "../engine/protocol-link.ts";
+import type { PortRelay } from "../ports/port-relay.ts";
+import type { PageFile, PageFiles } from "./page-files.ts";
+import { PART_LENGTH, PORT_PATH, WORKER_PATH } from "./page-wire.ts";
+
+const log = new Logger("desktop-shell/pages/page-server");
+
+/**
+ * The host of the pages. Nobody can register a name below "invalid", so even if the engine ever asked the network for
+ * it, no stranger could answer in our place.
+ */
+const HOST = "talvero.invalid";
+
+/** The worker may fetch the bytes of the ports, which the page's own policy doesn't let the page do. */
+const WORKER_POLICY = "default-src 'none'; connect-src 'self'";
+
+/** Frames inside the page that show somebody else's player. */
+export interface PlayerFrames {
+  readonly origins: readonly string[];
+  /** Requests for addresses that begin so carry `referer` as where they come from. */
+  readonly embedPath: string;
+  readonly referer: string;
+}
+
+export interface PageServerOptions {
+  readonly files: PageFiles;
+  /** The folder of the shell's own page scripts. */
+  readonly scriptFolder: string;
+  readonly players: PlayerFrames;
+}
+
+/** The address of an entry's page. Each entry has a host of its own: the engine keeps the zoom by host. */
+export const pageAddress = (entry: string): string => `https://${entry}.${HOST}/${entry}/index.html`;
+
+/** Answers the pages' requests and decides which documents the engine may load at all. */
+export class PageServer {
+  readonly #engine: ProtocolSession;
+  readonly #options: PageServerOptions;
+  readonly #relay: PortRelay;
+  /** The windows' main frames: the address of each, and who hears of addresses that it was about to go to. */
+  readonly #frames = new Map<string, { readonly address: string; readonly leaves: (url: string) => void }>();
+  readonly #worker: PageFile;
+
+  constructor(link: ProtocolLink, relay: PortRelay, options: PageServerOptions) {
+    this.#engine = link.browser;
+    this.#relay = relay;
+    this.#options = options;
+    const bytes = readFileSync(join(options.scriptFolder, "port-worker.js"));
+    this.#worker = { bytes, type: "text/javascript; charset=utf-8" };
+  }
+
+  async start(): Promise<void> {
+    this.#engine.on("Fetch.requestPaused", (request) => {
+      this.#answer(request).catch((error) => {
+        log.warn("a page's request could not be answered", { url: request.request.url, error });
+        this.#refuse(request);
+      });
+    });
+    const patterns = [
+      { urlPattern: `https://*.${HOST}/*` },
+      { urlPattern: "http://*", resourceType: "Document" },
+      { urlPattern: "https://*", resourceType: "Document" },
+    ];
+    await this.#engine.call("Fetch.enable", { patterns });
+  }
+
+  /** Lets the main frame load its one address; answers what forgets the frame. */
+  allow(frame: string, address: string, leaves: (url: string) => void): () => void {
+    this.#frames.set(frame, { address, leaves });
+    return () => this.#frames.delete(frame);
+  }
+
+  async #answer(request: ProtocolRecord): Promise<void> {
+    const url = new URL(request.request.url);
+    const isDocument = request.resourceType === "Document";
+    const main = isDocument ? this.#frames.get(request.frameId) : undefined;
+    if (url.hostname === HOST || url.hostname.endsWith(`.${HOST}`)) {
+      if (isDocument && main?.address !== url.href) return this.#refuse(request);
+      return this.#serve(request, url.pathname);
+    }
+    if (isDocument && main === undefined && this.#options.players.origins.includes(url.origin))
+      return this.#loadPlayer(request, url);
+    this.#refuse(request);
+    main?.leaves(url.href);
+  }
+
+  async #serve(request: ProtocolRecord, path: string): Promise<void> {
+    if (path.startsWith(PORT_PATH)) {
+      const [port = 0, id = 0, offset = 0] = path.slice(PORT_PATH.length).split("/").map(Number);
+      const bytes = this.#relay.part(port, id, offset, PART_LENGTH);
+      return this.#fulfil(request, bytes && { bytes, type: "application/octet-stream" });
+    }
+    if (path === WORKER_PATH) return this.#fulfil(request, this.#worker, WORKER_POLICY);
+    this.#fulfil(request, await this.#options.files(path));
+  }
+
+  #loadPlayer(request: ProtocolRecord, url: URL): void {
+    const { embedPath, referer } = this.#options.players;
+    if (!url.pathname.startsWith(embedPath)) {
+      this.#engine.post("Fetch.continueRequest", { requestId: request.requestId });
+      return;
+    }
+    const kept = Object.entries(request.request.headers as Record<string, string>)
+      .filter(([name]) => name.toLowerCase() !== "referer")
+      .map(([name, value]) => ({ name, value }));
+    const headers = [...kept, { name: "Referer", value: referer }];
+    this.#engine.post("Fetch.continueRequest", { requestId: request.requestId, headers });
+  }
+
+  /** The old document stays, as if nothing had been asked. */
+  #refuse({ requestId }: ProtocolRecord): void {
+    this.#engine.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+  }
+
+  #fulfil({ requestId }: ProtocolRecord, file: PageFile | undefined, policy?: string): void {
+    const headers = [
+      { name: "content-type", value: file?.type ?? "text/plain" },
+      { name: "cache-control", value: "no-store" },
+      { name: "x-content-type-options", value: "nosniff" },
+      ...(policy === undefined ? [] : [{ name: "content-security-policy", value: policy }]),
+    ];
+    this.#engine.post("Fetch.fulfillRequest", {
+      requestId,
+      responseCode: file === undefined ? 404 : 200,
+      responseHeaders: headers,
+      body: file?.bytes ?? new Uint8Array(),
+    });
+  }
+}

@@ -1,0 +1,375 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { MessageBus } from "dbus-native";
+import { Logger } from "../shared/log.ts";
+import { ExtensionLink } from "./engine/extension-link.ts";
+import { findEngine } from "./engine/find-engine.ts";
+import { type Engine, type EngineOptions, launchEngine } from "./engine/launch-engine.ts";
+import type { ProtocolLink } from "./engine/protocol-link.ts";
+import type {
+  AppWindow,
+  Bounds,
+  DesktopShell,
+  FileFilter,
+  NotificationContent,
+  NotificationEvents,
+  Picture,
+  ProcessEnd,
+  ShownNotification,
+  Stop,
+  ThemeSource,
+  TrayIcon,
+  WindowOptions,
+} from "./interface.ts";
+import { BusNotifications } from "./linux/bus-notifications.ts";
+import { askForFile } from "./linux/file-dialogues.ts";
+import { showLauncherBadge } from "./linux/launcher-badge.ts";
+import { openSessionBus } from "./linux/session-bus.ts";
+import { openTray } from "./linux/tray.ts";
+import { X11Display } from "./linux/x11-display.ts";
+import { Listeners } from "./listeners.ts";
+import type { PageScripts } from "./pages/app-page.ts";
+import type { PageFiles } from "./pages/page-files.ts";
+import { PageServer, type PlayerFrames, pageAddress } from "./pages/page-server.ts";
+import { PortRelay } from "./ports/port-relay.ts";
+import { startChildProgram } from "./processes/child-program.ts";
+import { openWithSystem } from "./processes/open-with-system.ts";
+import { ShellWindow } from "./windows/app-window.ts";
+import { EngineFrameWindows } from "./windows/engine-frame-window.ts";
+import type { NativeWindows } from "./windows/native-window.ts";
+import { X11Windows } from "./windows/x11-window.ts";
+
+const log = new Logger("desktop-shell/start-shell");
+
+export interface ShellOptions {
+  /** The folder for the engine's own profile. */
+  readonly profile: string;
+  readonly crashFolder: string;
+  /** The folder of the shell's page scripts and its window extension. */
+  readonly scriptFolder: string;
+  readonly files: PageFiles;
+  readonly players: PlayerFrames;
+  /** The hosts that the players' frames load from. */
+  readonly playerHosts: readonly string[];
+  readonly hardwareAcceleration: boolean;
+  readonly spelling: boolean;
+  /** Opens the engine's debugging port for a test that drives the app. */
+  readonly testPort: boolean;
+}
+
+/** How long an engine may take to answer at all. */
+const ANSWER_MS = 20_000;
+
+/** Opens the engine with a window of its own, for an engine that lets nobody else open one. */
+const ONE_WINDOW = "--app=data:text/html,<title>Talvero</title>";
+
+/** Idle in the engine's eyes after this long, where no display tells the time itself. */
+const ENGINE_IDLE_S = 600;
+
+const CREATE_WINDOW = `async (address, size, shown) => {
+  const displays = await chrome.system.display.getInfo();
+  const area = (displays.find((display) => display.isPrimary) ?? displays[0]).workArea;
+  const width = Math.min(size.width, area.width);
+  const height = Math.min(size.height, area.height);
+  const left = Math.round(area.left + (area.width - width) / 2);
+  const top = Math.round(area.top + (area.height - height) / 2);
+  const window = await chrome.windows.create({ url: address, type: "popup", left, top, width, height, focused: shown });
+  return { window: window.id, tab: window.tabs[0].id };
+}`;
+
+/**
+ * Starts the engine and everything around it. Fails only when no engine is installed, or when it doesn't come up; what
+ * else the desktop lacks is logged and missing.
+ */
+export async function startDesktopShell(options: ShellOptions): Promise<DesktopShell> {
+  const program = findEngine(process.env);
+  const bus = process.platform === "linux" ? openSessionBus() : Promise.resolve(undefined);
+  const display = openDisplay();
+  const engineOptions = { ...options, program, reachableHosts: options.playerHosts };
+  let { engine, version } = await launch({ ...engineOptions, switches: ["--no-startup-window"] });
+  let extension: ExtensionLink | undefined;
+  try {
+    extension = await ExtensionLink.load(engine.link, join(options.scriptFolder, "window-extension"));
+  } catch (error) {
+    log.warn("the engine takes no extension: one window, without zoom, is all there is", { error });
+    engine.link.browser.post("Browser.close");
+    await engine.ended;
+    ({ engine, version } = await launch({ ...engineOptions, switches: [ONE_WINDOW] }));
+  }
+  const shell = new Shell(engine, version, extension, options, await display, await bus);
+  await shell.prepare();
+  return shell;
+}
+
+async function launch(options: EngineOptions): Promise<{ readonly engine: Engine; readonly version: string }> {
+  const engine = await launchEngine(options);
+  const late = sleep(ANSWER_MS, undefined, { ref: false }).then(() => {
+    engine.kill();
+    throw new Error("the engine gives no answer; an administrator may have forbidden its remote debugging");
+  });
+  const { product } = await Promise.race([engine.link.browser.call("Browser.getVersion"), late]);
+  return { engine, version: product };
+}
+
+/** The X display, where there is one that this process may use. */
+async function openDisplay(): Promise<X11Display | undefined> {
+  if (process.platform === "linux" && process.env.DISPLAY) {
+    try {
+      return await X11Display.open();
+    } catch (error) {
+      log.warn("the X display can't be reached; the windows keep the engine's frame", { error });
+      return undefined;
+    }
+  }
+  log.info("no X display: the windows keep the engine's frame", { platform: process.platform });
+  return undefined;
+}
+
+class Shell implements DesktopShell {
+  readonly engineVersion: string;
+  readonly #engine: Engine;
+  readonly #link: ProtocolLink;
+  readonly #display: X11Display | undefined;
+  readonly #bus: MessageBus | undefined;
+  readonly #relay = new PortRelay();
+  readonly #server: PageServer;
+  readonly #natives: NativeWindows;
+  readonly #notifications: BusNotifications | undefined;
+  readonly #scripts: PageScripts;
+  readonly #windows: ShellWindow[] = [];
+  readonly #processEnds = new Listeners<[end: ProcessEnd]>();
+  readonly #lastClosed = new Listeners<[]>();
+  readonly #lost = new Listeners<[]>();
+  /** None where the engine takes no extension; it then opened one page at its start, which waits for its window. */
+  readonly #extension: ExtensionLink | undefined;
+  #themeSource: ThemeSource = "system";
+  /** Windows open one after another, so that the engine's targets and the desktop's windows can be told apart. */
+  #opening: Promise<void> = Promise.resolve();
+  #openingWindow: ShellWindow | undefined;
+  #waitingPage: { readonly sessionId: string; readonly targetId: string } | undefined;
+  #closing = false;
+
+  constructor(
+    engine: Engine,
+    engineVersion: string,
+    extension: ExtensionLink | undefined,
+    options: ShellOptions,
+    display: X11Display | undefined,
+    bus: MessageBus | undefined,
+  ) {
+    this.#engine = engine;
+    this.#link = engine.link;
+    this.engineVersion = engineVersion;
+    this.#extension = extension;
+    this.#display = display;
+    this.#bus = bus;
+    this.#server = new PageServer(engine.link, this.#relay, options);
+    this.#natives = display === undefined ? new EngineFrameWindows() : new X11Windows(display, engine.processId);
+    this.#notifications = bus && new BusNotifications(bus);
+    const script = (name: string): string => readFileSync(join(options.scriptFolder, `${name}.js`), "utf8");
+    this.#scripts = { object: script("page-object"), relay: script("page-relay") };
+  }
+
+  /** Sets the engine up for the app's pages; afterwards windows can open. */
+  async prepare(): Promise<void> {
+    const { browser } = this.#link;
+    browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      if (targetInfo.type === "page") this.#takePage(sessionId, targetInfo.targetId, targetInfo.url);
+    });
+    browser.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
+      this.#link.drop(sessionId);
+      const at = this.#windows.findIndex((window) => window.target === targetId);
+      if (at >= 0) this.#windowGone(at);
+    });
+    this.#engine.ended.then((exitCode) => this.#engineEnded(exitCode));
+    await Promise.all([
+      this.#server.start(),
+      browser.call("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: "page" }],
+      }),
+      browser.call("Browser.setDownloadBehavior", { behavior: "deny" }),
+    ]);
+  }
+
+  get windows(): readonly AppWindow[] {
+    return this.#windows;
+  }
+
+  openWindow(options: WindowOptions): AppWindow {
+    const window = new ShellWindow(options, {
+      link: this.#link,
+      server: this.#server,
+      relay: this.#relay,
+      scripts: this.#scripts,
+      frameless: this.#natives.frameless,
+      extension: this.#extension,
+    });
+    window.page.onCrashed((end) => this.#processEnds.tell(end));
+    this.#windows.push(window);
+    this.#opening = this.#opening
+      .then(() => this.#open(window))
+      .catch((error) => {
+        log.error("a window could not be opened", { entry: options.entry, error });
+        this.#windowGone(this.#windows.indexOf(window));
+      });
+    return window;
+  }
+
+  newPorts = () => this.#relay.newPorts();
+
+  startChild(script: string, name: string) {
+    return startChildProgram(script, this.#relay, (error) =>
+      log.error("a child process could not be started", { name, error }),
+    );
+  }
+
+  chooseSavePath(_: AppWindow, defaultPath: string, filters: readonly FileFilter[]) {
+    return askForFile(this.#bus, { kind: "Save", offered: defaultPath, filters });
+  }
+
+  chooseFile(_: AppWindow, filters: readonly FileFilter[]) {
+    return askForFile(this.#bus, { kind: "Open", filters });
+  }
+
+  notify(content: NotificationContent, events: NotificationEvents): ShownNotification {
+    if (this.#notifications !== undefined) return this.#notifications.show(content, events);
+    queueMicrotask(() => events.failed(new Error("this desktop has no notification service")));
+    return { close: () => undefined };
+  }
+
+  async openTray(picture: Picture): Promise<TrayIcon | undefined> {
+    return this.#bus && openTray(this.#bus, picture);
+  }
+
+  async writeClipboard(text: string): Promise<void> {
+    await this.#clipboardPage().call("(text) => navigator.clipboard.writeText(text)", text);
+  }
+
+  async readClipboard(): Promise<string> {
+    return await this.#clipboardPage().call("() => navigator.clipboard.readText()");
+  }
+
+  openWithSystem = (target: string) => openWithSystem(target);
+
+  setThemeSource(source: ThemeSource): void {
+    this.#themeSource = source;
+    for (const window of this.#windows) window.setThemeSource(source);
+  }
+
+  setBadgeCount(count: number): void {
+    if (this.#bus !== undefined) showLauncherBadge(this.#bus, count);
+  }
+
+  async idleSeconds(): Promise<number> {
+    if (this.#display !== undefined) return Math.floor((await this.#display.idleTime()) / 1000);
+    const state = await this.#extension?.call("(after) => chrome.idle.queryState(after)", ENGINE_IDLE_S);
+    return state === undefined || state === "active" ? 0 : ENGINE_IDLE_S;
+  }
+
+  async workAreaOf(bounds: Bounds): Promise<Bounds> {
+    const displays = await this.#extension?.call("() => chrome.system.display.getInfo()");
+    const areas: readonly Bounds[] = (displays ?? []).map((display: { readonly workArea: Bounds }) => display.workArea);
+    const sharedWith = (area: Bounds): number =>
+      Math.max(0, Math.min(area.left + area.width, bounds.left + bounds.width) - Math.max(area.left, bounds.left)) *
+      Math.max(0, Math.min(area.top + area.height, bounds.top + bounds.height) - Math.max(area.top, bounds.top));
+    return areas.reduce((best, area) => (sharedWith(area) > sharedWith(best) ? area : best), areas[0] ?? bounds);
+  }
+
+  onProcessEnded(listener: (end: ProcessEnd) => void): Stop {
+    return this.#processEnds.add(listener);
+  }
+
+  onLastWindowClosed(listener: () => void): Stop {
+    return this.#lastClosed.add(listener);
+  }
+
+  onEngineLost(listener: () => void): Stop {
+    return this.#lost.add(listener);
+  }
+
+  async close(): Promise<void> {
+    this.#closing = true;
+    this.#link.browser.post("Browser.close");
+    const isLate = await Promise.race([this.#engine.ended, sleep(3000, "Late", { ref: false })]);
+    if (isLate === "Late") this.#engine.kill();
+    await this.#engine.ended;
+    this.#natives.close();
+    this.#display?.close();
+    await this.#bus?.close();
+  }
+
+  async #open(window: ShellWindow): Promise<void> {
+    const { entry, size, shown } = window.options;
+    const native = this.#natives.expect(shown, window.engineControl);
+    this.#openingWindow = window;
+    try {
+      const address = pageAddress(entry);
+      const opened =
+        this.#extension === undefined
+          ? await this.#takeWaitingPage(window, address)
+          : await this.#extension.call(CREATE_WINDOW, address, size, shown);
+      window.open({ windowId: opened.window, tab: opened.tab, native: await native });
+    } finally {
+      this.#openingWindow = undefined;
+    }
+  }
+
+  async #takeWaitingPage(
+    window: ShellWindow,
+    address: string,
+  ): Promise<{ readonly window: number; readonly tab?: number }> {
+    const { size } = window.options;
+    if (this.#waitingPage === undefined) throw new Error("this engine opens one window only");
+    const { sessionId, targetId } = this.#waitingPage;
+    this.#waitingPage = undefined;
+    const session = this.#link.session(sessionId);
+    window.attach(session, targetId, this.#themeSource);
+    const { windowId } = await this.#link.browser.call("Browser.getWindowForTarget", { targetId });
+    await this.#link.browser.call("Browser.setWindowBounds", { windowId, bounds: { ...size } });
+    await session.call("Page.navigate", { url: address });
+    return { window: windowId };
+  }
+
+  /** A page that the engine opened: the one that a window waits for, or one that nobody asked for. */
+  #takePage(sessionId: string, target: string, url: string): void {
+    const window = this.#openingWindow;
+    if (window !== undefined && window.target === undefined) {
+      window.attach(this.#link.session(sessionId), target, this.#themeSource);
+      return;
+    }
+    if (this.#extension === undefined && this.#windows.length === 0) {
+      this.#waitingPage = { sessionId, targetId: target };
+      this.#link.session(sessionId).post("Runtime.runIfWaitingForDebugger");
+      return;
+    }
+    log.info("a page that isn't the app's is closed", { url });
+    this.#link.session(sessionId).post("Runtime.runIfWaitingForDebugger");
+    this.#link.browser.post("Target.closeTarget", { targetId: target });
+  }
+
+  #windowGone(at: number): void {
+    const [window] = this.#windows.splice(at, 1);
+    window?.gone();
+    if (this.#windows.length === 0 && !this.#closing) this.#lastClosed.tell();
+  }
+
+  #engineEnded(exitCode: number): void {
+    const reason = exitCode === 0 ? "clean-exit" : "crashed";
+    this.#processEnds.tell({ type: "Engine", name: this.engineVersion, reason, exitCode });
+    if (this.#closing) return;
+    this.#closing = true;
+    for (const window of this.#windows.splice(0)) window.gone();
+    this.#lost.tell();
+  }
+
+  /** The clipboard is the desktop's, but only a page in front may use it. */
+  #clipboardPage() {
+    const window = this.#windows.find((open) => open.focused) ?? this.#windows[0];
+    if (window === undefined) throw new Error("the clipboard needs an open window");
+    return window.page;
+  }
+}

@@ -1,0 +1,327 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { Logger } from "../../shared/log.ts";
+import type { ExtensionLink } from "../engine/extension-link.ts";
+import type { ProtocolLink, ProtocolSession } from "../engine/protocol-link.ts";
+import type { AppWindow, Bounds, Picture, Size, Stop, ThemeSource, WindowOptions } from "../interface.ts";
+import { Listeners } from "../listeners.ts";
+import { type PageScripts, ShellPage } from "../pages/app-page.ts";
+import { type PageServer, pageAddress } from "../pages/page-server.ts";
+import type { PageEvent } from "../pages/page-wire.ts";
+import type { PortRelay } from "../ports/port-relay.ts";
+import { draggedBounds } from "./edge-drag.ts";
+import type { EngineWindowControl, NativeState, NativeWindow } from "./native-window.ts";
+
+const log = new Logger("desktop-shell/windows/app-window");
+
+/** How long a desktop may take to minimise a window that is about to be hidden. */
+const MINIMISE_MS = 500;
+
+const SET_ZOOM = `async (tab, factor) => {
+  if (Math.abs((await chrome.tabs.getZoom(tab)) - factor) > 0.001) await chrome.tabs.setZoom(tab, factor);
+}`;
+
+export interface WindowSurroundings {
+  readonly link: ProtocolLink;
+  readonly server: PageServer;
+  readonly relay: PortRelay;
+  readonly scripts: PageScripts;
+  readonly frameless: boolean;
+  /** None where the engine takes no extension: the zoom then stays as it is. */
+  readonly extension: ExtensionLink | undefined;
+}
+
+/** The engine's window behind an app window, once it has opened. */
+interface Opened {
+  readonly session: ProtocolSession;
+  readonly windowId: number;
+  readonly tab: number | undefined;
+  readonly native: NativeWindow;
+}
+
+export class ShellWindow implements AppWindow {
+  readonly page: ShellPage;
+  readonly options: WindowOptions;
+  readonly #around: WindowSurroundings;
+  readonly #shown = new Listeners<[]>();
+  readonly #maximisedChanges = new Listeners<[maximised: boolean]>();
+  readonly #closedListeners = new Listeners<[]>();
+  readonly #opened = Promise.withResolvers<Opened>();
+  #session: ProtocolSession | undefined;
+  #closeRule: () => boolean = () => false;
+  #state: NativeState = { maximised: false, minimised: false, focused: false };
+  #leastSize: Size;
+  #zoomFactor: number;
+  #pixelRatio = 1;
+  #drag: { readonly bounds: Bounds; readonly x: number; readonly y: number } | undefined;
+  #wantedBounds: Bounds | undefined;
+  #leave: (() => void) | undefined;
+  #visibleChange: Promise<void> = Promise.resolve();
+  visible: boolean;
+  destroyed = false;
+  /** The engine's name of the page; none until it has opened. */
+  target: string | undefined;
+  /** The close is decided: what the page still asks is answered with "leave". */
+  #leaving = false;
+
+  constructor(options: WindowOptions, around: WindowSurroundings) {
+    this.options = options;
+    this.#around = around;
+    this.page = new ShellPage(around.relay);
+    this.visible = options.shown;
+    this.#leastSize = options.leastSize ?? { width: 0, height: 0 };
+    this.#zoomFactor = options.zoomFactor;
+    this.#opened.promise.catch(() => undefined);
+    this.page.onEvent((event) => this.#takeEvent(event));
+  }
+
+  get focused(): boolean {
+    return this.visible && this.#state.focused;
+  }
+
+  get maximised(): boolean {
+    return this.#state.maximised;
+  }
+
+  get minimised(): boolean {
+    return this.#state.minimised;
+  }
+
+  /** Takes the page's session while the engine still holds the page back. */
+  attach(session: ProtocolSession, target: string, theme: ThemeSource): void {
+    this.#session = session;
+    this.target = target;
+    const { server, scripts, frameless } = this.#around;
+    const { entry, page, resizable } = this.options;
+    this.#leave = server.allow(target, pageAddress(entry), (url) => this.page.leavesFor(url));
+    session.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type !== "beforeunload") return session.post("Page.handleJavaScriptDialog", { accept: false });
+      const leaves = this.#leaving || !this.#closeRule();
+      this.#leaving = leaves;
+      session.post("Page.handleJavaScriptDialog", { accept: leaves });
+    });
+    this.setThemeSource(theme);
+    this.page.attach(session, target, scripts, { ...page, resizable, frame: frameless ? "Own" : "System" });
+  }
+
+  /** The engine's window is there: what was asked of the window meanwhile happens now. */
+  open(opened: Omit<Opened, "session">): void {
+    if (this.#session === undefined) throw new Error("the engine opened a window without its page");
+    opened.native.onState((state) => this.#takeState(state));
+    this.#opened.resolve({ ...opened, session: this.#session });
+    if (!this.visible) this.#followVisible();
+    if (this.#leastSize.width > 0) this.setLeastSize(this.#leastSize);
+    this.setZoomFactor(this.#zoomFactor);
+  }
+
+  /** The window has gone, whoever closed it. */
+  gone(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.visible = false;
+    this.#leave?.();
+    this.page.close();
+    this.#opened.reject(new Error("the window has closed"));
+    this.#opened.promise.then(({ native }) => native.close()).catch(() => undefined);
+    this.#closedListeners.tell();
+  }
+
+  show(): void {
+    const wasVisible = this.visible;
+    this.visible = true;
+    if (wasVisible) this.focus();
+    else {
+      this.#followVisible();
+      this.#shown.tell();
+    }
+  }
+
+  hide(): void {
+    if (!this.visible) return;
+    this.visible = false;
+    this.#followVisible();
+  }
+
+  focus(): void {
+    void this.#do(({ native }) => native.activate());
+  }
+
+  minimise(): void {
+    void this.#do((opened) => this.#setState(opened, "minimized"));
+  }
+
+  maximise(): void {
+    void this.#do((opened) => this.#setState(opened, "maximized"));
+  }
+
+  restore(): void {
+    void this.#do((opened) => this.#setState(opened, "normal"));
+  }
+
+  setBounds(bounds: Bounds): void {
+    // A maximised window has no bounds of its own to set.
+    if (this.maximised) return;
+    const isSetting = this.#wantedBounds !== undefined;
+    this.#wantedBounds = bounds;
+    if (!isSetting) void this.#do((opened) => this.#setWantedBounds(opened));
+  }
+
+  async readBounds(): Promise<Bounds> {
+    await this.#opened.promise;
+    const { bounds } = await this.#around.link.browser.call("Browser.getWindowForTarget", { targetId: this.target });
+    return { left: bounds.left, top: bounds.top, width: bounds.width, height: bounds.height };
+  }
+
+  setLeastSize(size: Size): void {
+    this.#leastSize = size;
+    void this.#do(({ native }) => {
+      const scale = this.#pixelRatio / this.#zoomFactor;
+      native.setLeastSize({ width: Math.round(size.width * scale), height: Math.round(size.height * scale) });
+    });
+  }
+
+  setZoomFactor(factor: number): void {
+    this.#zoomFactor = factor;
+    void this.#do(({ tab }) => (tab === undefined ? undefined : this.#around.extension?.call(SET_ZOOM, tab, factor)));
+  }
+
+  setIcon(picture: Picture): void {
+    void this.#do(({ native }) => native.setIcon(picture));
+  }
+
+  setThemeSource(source: ThemeSource): void {
+    const value = source === "system" ? "" : source;
+    this.#session?.post("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] });
+  }
+
+  close(): void {
+    if (!this.#closeRule()) this.destroy();
+  }
+
+  /** Closes the window without asking the rule. */
+  destroy(): void {
+    this.#leaving = true;
+    void this.#do(() => this.#around.link.browser.call("Target.closeTarget", { targetId: this.target }));
+  }
+
+  holdClose(rule: () => boolean): void {
+    this.#closeRule = rule;
+  }
+
+  onShown(listener: () => void): Stop {
+    return this.#shown.add(listener);
+  }
+
+  onMaximisedChange(listener: (maximised: boolean) => void): Stop {
+    return this.#maximisedChanges.add(listener);
+  }
+
+  onClosed(listener: () => void): Stop {
+    return this.#closedListeners.add(listener);
+  }
+
+  /** What the engine alone can do with the window, for desktops where nothing else can. */
+  get engineControl(): EngineWindowControl {
+    return {
+      restore: () => this.restore(),
+      bringToFront: () => void this.#do(({ session }) => session.call("Page.bringToFront")),
+    };
+  }
+
+  /** Does something with the opened window; what a closing window refuses concerns nobody. */
+  async #do(act: (opened: Opened) => unknown): Promise<void> {
+    try {
+      await act(await this.#opened.promise);
+    } catch (error) {
+      if (!this.destroyed) log.warn("a window didn't take what was asked of it", { error });
+    }
+  }
+
+  async #setState({ windowId }: Opened, windowState: "normal" | "minimized" | "maximized"): Promise<void> {
+    await this.#around.link.browser.call("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+  }
+
+  /** Sets the newest bounds asked for, one after another: a drag asks for more than the engine follows. */
+  async #setWantedBounds({ windowId }: Opened): Promise<void> {
+    let set: Bounds | undefined;
+    try {
+      while (set !== this.#wantedBounds && this.#wantedBounds !== undefined) {
+        set = this.#wantedBounds;
+        await this.#around.link.browser.call("Browser.setWindowBounds", { windowId, bounds: { ...set } });
+      }
+    } finally {
+      this.#wantedBounds = undefined;
+    }
+  }
+
+  async #readEngineState({ native }: Opened): Promise<void> {
+    const { bounds } = await this.#around.link.browser.call("Browser.getWindowForTarget", { targetId: this.target });
+    native.takeEngineState({
+      maximised: bounds.windowState === "maximized" || bounds.windowState === "fullscreen",
+      minimised: bounds.windowState === "minimized",
+      focused: this.#state.focused,
+    });
+  }
+
+  /** Shows or hides the window as it is to be by then; one change ends before the next begins. */
+  #followVisible(): void {
+    const before = this.#visibleChange;
+    this.#visibleChange = this.#do(async (opened) => {
+      await before;
+      if (this.visible) {
+        await opened.native.show();
+        opened.native.activate();
+        return;
+      }
+      // Minimised first: the engine then knows that nobody sees the page, and lets it rest.
+      await this.#setState(opened, "minimized");
+      await this.#minimised(opened.native);
+      await opened.native.hide();
+    });
+  }
+
+  /** Waits until the desktop has minimised the window, if it does that at all. */
+  async #minimised(native: NativeWindow): Promise<void> {
+    if (native.state.minimised) return;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const stop = native.onState(({ minimised }) => minimised && resolve());
+    await Promise.race([promise, sleep(MINIMISE_MS)]);
+    stop();
+  }
+
+  #takeState(state: NativeState): void {
+    const { maximised } = this.#state;
+    this.#state = state;
+    if (state.maximised !== maximised) this.#maximisedChanges.tell(state.maximised);
+  }
+
+  #takeEvent(event: PageEvent): void {
+    switch (event.kind) {
+      case "Started":
+      case "Resized":
+        if (event.pixelRatio !== this.#pixelRatio) {
+          this.#pixelRatio = event.pixelRatio;
+          if (this.#leastSize.width > 0) this.setLeastSize(this.#leastSize);
+        }
+        void this.#do((opened) => this.#readEngineState(opened));
+        break;
+      case "Focus":
+        void this.#do(({ native }) => native.takeEngineState({ ...this.#state, focused: event.focused }));
+        break;
+      case "BandDoubleClick":
+        if (!this.options.resizable) break;
+        if (this.maximised) this.restore();
+        else this.maximise();
+        break;
+      case "BandDragOfMaximised":
+        this.restore();
+        break;
+      case "EdgeDrag": {
+        if (event.phase === "Start") this.#drag = { bounds: event.window, x: event.x, y: event.y };
+        const drag = this.#drag;
+        if (event.phase === "Start" || drag === undefined) break;
+        const [byX, byY] = [event.x - drag.x, event.y - drag.y];
+        this.setBounds(draggedBounds(drag.bounds, event.edge, byX, byY, this.#leastSize));
+      }
+    }
+  }
+}

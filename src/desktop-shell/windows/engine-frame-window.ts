@@ -1,0 +1,62 @@
+import type { Stop } from "../interface.ts";
+import { Listeners } from "../listeners.ts";
+import type { EngineWindowControl, NativeState, NativeWindow, NativeWindows } from "./native-window.ts";
+
+/**
+ * The engine's windows where nothing of the desktop's own reaches them: they keep the engine's frame, a hidden window
+ * is a minimised one, and least size and icon stay the engine's.
+ */
+export class EngineFrameWindows implements NativeWindows {
+  readonly frameless = false;
+
+  expect(_: boolean, engine: EngineWindowControl): Promise<NativeWindow> {
+    return Promise.resolve(new EngineFrameWindow(engine));
+  }
+
+  close(): void {
+    // Nothing is held.
+  }
+}
+
+class EngineFrameWindow implements NativeWindow {
+  readonly #engine: EngineWindowControl;
+  readonly #states = new Listeners<[state: NativeState]>();
+  state: NativeState = { maximised: false, minimised: false, focused: false };
+
+  constructor(engine: EngineWindowControl) {
+    this.#engine = engine;
+  }
+
+  onState(listener: (state: NativeState) => void): Stop {
+    return this.#states.add(listener);
+  }
+
+  async show(): Promise<void> {
+    if (this.state.minimised) this.#engine.restore();
+  }
+
+  async hide(): Promise<void> {
+    // A minimised window is all that there is.
+  }
+
+  activate(): void {
+    this.#engine.bringToFront();
+  }
+
+  setLeastSize(): void {
+    // The engine has no way to set it.
+  }
+
+  setIcon(): void {
+    // The engine has no way to set it.
+  }
+
+  takeEngineState(state: NativeState): void {
+    this.state = state;
+    this.#states.tell(state);
+  }
+
+  close(): void {
+    // Nothing is held.
+  }
+}

@@ -1,0 +1,39 @@
+import type { Picture, Size, Stop } from "../interface.ts";
+
+export interface NativeState {
+  readonly maximised: boolean;
+  readonly minimised: boolean;
+  readonly focused: boolean;
+}
+
+/** What the desktop, and not the engine, does with one of the engine's windows. */
+export interface NativeWindow {
+  readonly state: NativeState;
+  onState(listener: (state: NativeState) => void): Stop;
+  /** Shows a window that was hidden or opened hidden, as it was: a maximised one is maximised. */
+  show(): Promise<void>;
+  /** Takes a minimised window off the task bar. */
+  hide(): Promise<void>;
+  /** Brings the shown window in front of the others, with the focus. */
+  activate(): void;
+  setLeastSize(size: Size): void;
+  setIcon(picture: Picture): void;
+  /** Takes the state as the engine sees it, where the desktop itself tells none. */
+  takeEngineState(state: NativeState): void;
+  close(): void;
+}
+
+/** What a window can do through the engine alone. */
+export interface EngineWindowControl {
+  restore(): void;
+  bringToFront(): void;
+}
+
+/** Finds the desktop's window behind each window that the engine opens, in the order of their opening. */
+export interface NativeWindows {
+  /** Whether the windows have no frame of the system's, so that their pages draw it. */
+  readonly frameless: boolean;
+  /** Called before the engine opens a window; `shown` false keeps it off the screen. */
+  expect(shown: boolean, engine: EngineWindowControl): Promise<NativeWindow>;
+  close(): void;
+}

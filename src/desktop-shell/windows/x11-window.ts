@@ -1,0 +1,230 @@
+import type { Bounds, Picture, Size, Stop } from "../interface.ts";
+import type { X11Display } from "../linux/x11-display.ts";
+import { Listeners } from "../listeners.ts";
+import type { NativeState, NativeWindow, NativeWindows } from "./native-window.ts";
+
+/** "I say which decorations", and then: none. */
+const NO_FRAME = Buffer.from(new Uint32Array([2, 0, 0, 0, 0]).buffer);
+/** Only the initial state is given, and it is "iconic": the window manager doesn't put the window on the screen. */
+const STARTS_HIDDEN = Buffer.from(new Uint32Array([2, 0, 3, 0, 0, 0, 0, 0, 0]).buffer);
+const ICONIC = 3;
+
+const MAXIMISED_STATES = ["_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT"] as const;
+
+/** A place that a window keeps for this long is where the reader wants it, and no step on the way to another state. */
+const SETTLED_MS = 300;
+
+const LEAST_SIZE_FLAG = 16;
+const SIZE_HINTS_LENGTH = 72;
+/** A request of the user, in the window manager's eyes, which therefore doesn't hold back the focus. */
+const FROM_USER = 2;
+
+/** The classes of the engine's windows, as the engine is started with. */
+const WINDOW_CLASS = "Talvero";
+
+interface Expected {
+  readonly shown: boolean;
+  readonly found: (window: NativeWindow) => void;
+}
+
+/** The engine's windows on an X display: without the system's frame, hidden and shown as the app says. */
+export class X11Windows implements NativeWindows {
+  readonly frameless = true;
+  readonly #display: X11Display;
+  readonly #engineId: number;
+  readonly #expected: Expected[] = [];
+  /** Windows that the engine opened before anybody expected them. */
+  readonly #early: number[] = [];
+  readonly #stop: Stop;
+  /** New windows of the display whose owner isn't known yet. */
+  readonly #unknown = new Set<number>();
+
+  constructor(display: X11Display, engineId: number) {
+    this.#display = display;
+    this.#engineId = engineId;
+    this.#stop = display.onEvent(({ name, wid, overrideRedirect }) => {
+      if (name === "CreateNotify" && !overrideRedirect) {
+        this.#unknown.add(wid);
+        display.watch(wid);
+        void this.#claim(wid);
+      } else if (name === "DestroyNotify") this.#unknown.delete(wid);
+      else if (name === "PropertyNotify" && this.#unknown.has(wid)) void this.#claim(wid);
+    });
+    display.watchRoot();
+  }
+
+  expect(shown: boolean): Promise<NativeWindow> {
+    const early = this.#early.shift();
+    if (early !== undefined) return Promise.resolve(new X11Window(this.#display, early, shown));
+    return new Promise((found) => this.#expected.push({ shown, found }));
+  }
+
+  close(): void {
+    this.#stop();
+  }
+
+  async #claim(id: number): Promise<void> {
+    const [classes, [owner]] = await Promise.all([
+      this.#display.property(id, "WM_CLASS"),
+      this.#display.numbers(id, "_NET_WM_PID"),
+    ]);
+    if (classes.length === 0 || owner === undefined || !this.#unknown.delete(id)) return;
+    if (owner !== this.#engineId || !classes.toString("latin1").includes(WINDOW_CLASS)) return;
+    const expected = this.#expected.shift();
+    if (expected === undefined) this.#early.push(id);
+    else expected.found(new X11Window(this.#display, id, expected.shown));
+  }
+}
+
+class X11Window implements NativeWindow {
+  readonly #display: X11Display;
+  readonly #id: number;
+  readonly #states = new Listeners<[state: NativeState]>();
+  readonly #stop: Stop;
+  /** Properties that the engine writes too: ours are put back whenever it has. */
+  readonly #kept = new Map<string, { readonly type: string; readonly bytes: Buffer }>();
+  #state: NativeState = { maximised: false, minimised: false, focused: false };
+  #hidden: boolean;
+  #returnsMaximised = false;
+  #place: Bounds | undefined;
+  #placeTimer: NodeJS.Timeout | undefined;
+  #leastSize: Size | undefined;
+
+  constructor(display: X11Display, id: number, shown: boolean) {
+    this.#display = display;
+    this.#id = id;
+    this.#hidden = !shown;
+    this.#stop = display.onEvent((event) => {
+      if (event.name === "ConfigureNotify" && event.wid === id) {
+        const { x: left = 0, y: top = 0, width = 0, height = 0 } = event;
+        this.#followPlace({ left, top, width, height });
+      }
+      if (event.name !== "PropertyNotify" || event.atom === undefined) return;
+      if (event.wid === id) void this.#propertyChanged(event.atom);
+      else if (event.wid === display.root) void this.#readState();
+    });
+    this.#keep("_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", NO_FRAME);
+    if (!shown) this.#keep("WM_HINTS", "WM_HINTS", STARTS_HIDDEN);
+  }
+
+  get state(): NativeState {
+    return this.#state;
+  }
+
+  onState(listener: (state: NativeState) => void): Stop {
+    return this.#states.add(listener);
+  }
+
+  async show(): Promise<void> {
+    if (!this.#hidden) return;
+    this.#hidden = false;
+    this.#kept.delete("WM_HINTS");
+    this.#kept.delete("_NET_WM_STATE");
+    // The window manager takes the state and the place from the window as it comes back.
+    const states = this.#returnsMaximised ? [...MAXIMISED_STATES] : [];
+    await this.#display.setNumbers(this.#id, "_NET_WM_STATE", "ATOM", await this.#atoms(states));
+    if (this.#returnsMaximised && this.#place !== undefined) this.#display.place(this.#id, this.#place);
+    this.#display.map(this.#id);
+  }
+
+  async hide(): Promise<void> {
+    if (!this.#hidden) this.#returnsMaximised = this.#state.maximised;
+    this.#hidden = true;
+    this.#display.withdraw(this.#id);
+    // The engine lets the page of a hidden window rest only while this stands there.
+    this.#keep("_NET_WM_STATE", "ATOM", await this.#atoms(["_NET_WM_STATE_HIDDEN"]));
+  }
+
+  activate(): void {
+    void this.#display.ask(this.#id, "_NET_ACTIVE_WINDOW", [FROM_USER, 0, 0]);
+  }
+
+  setLeastSize(size: Size): void {
+    this.#leastSize = size;
+    void this.#writeLeastSize();
+  }
+
+  setIcon({ width, height, pixels }: Picture): void {
+    const bytes = Buffer.alloc(8 + pixels.length);
+    bytes.writeUInt32LE(width, 0);
+    bytes.writeUInt32LE(height, 4);
+    for (let at = 0; at < pixels.length; at += 4) {
+      const [red = 0, green = 0, blue = 0, opacity = 0] = pixels.subarray(at, at + 4);
+      bytes.set([blue, green, red, opacity], at + 8);
+    }
+    this.#keep("_NET_WM_ICON", "CARDINAL", bytes);
+  }
+
+  takeEngineState(): void {
+    // The window manager tells it first.
+  }
+
+  close(): void {
+    this.#stop();
+  }
+
+  async #atoms(names: readonly string[]): Promise<Buffer> {
+    const atoms = await Promise.all(names.map((name) => this.#display.atom(name)));
+    return Buffer.from(new Uint32Array(atoms).buffer);
+  }
+
+  /** Remembers where the window stands while it is neither maximised nor hidden, once that is settled. */
+  #followPlace(place: Bounds): void {
+    clearTimeout(this.#placeTimer);
+    this.#placeTimer = setTimeout(() => {
+      if (!this.#hidden && !this.#state.maximised && !this.#state.minimised) this.#place = place;
+    }, SETTLED_MS).unref();
+  }
+
+  #keep(name: string, type: string, bytes: Buffer): void {
+    this.#kept.set(name, { type, bytes });
+    void this.#display.setNumbers(this.#id, name, type, bytes);
+  }
+
+  async #propertyChanged(atom: number): Promise<void> {
+    for (const [name, { type, bytes }] of this.#kept) {
+      if (atom !== (await this.#display.atom(name))) continue;
+      const now = await this.#display.property(this.#id, name);
+      // A write in pieces tells of each; what it has written so far is a beginning of ours.
+      if (now.length === 0 || !bytes.subarray(0, now.length).equals(now))
+        await this.#display.setNumbers(this.#id, name, type, bytes);
+      return;
+    }
+    if (atom === (await this.#display.atom("WM_NORMAL_HINTS"))) await this.#writeLeastSize();
+    else await this.#readState();
+  }
+
+  /** Puts the least size among the engine's own size hints, unless it stands there. */
+  async #writeLeastSize(): Promise<void> {
+    if (this.#leastSize === undefined) return;
+    const hints = Buffer.alloc(SIZE_HINTS_LENGTH);
+    (await this.#display.property(this.#id, "WM_NORMAL_HINTS")).copy(hints);
+    const { width, height } = this.#leastSize;
+    const flags = hints.readUInt32LE(0);
+    if (flags & LEAST_SIZE_FLAG && hints.readUInt32LE(20) === width && hints.readUInt32LE(24) === height) return;
+    hints.writeUInt32LE(flags | LEAST_SIZE_FLAG, 0);
+    hints.writeUInt32LE(width, 20);
+    hints.writeUInt32LE(height, 24);
+    await this.#display.setNumbers(this.#id, "WM_NORMAL_HINTS", "WM_SIZE_HINTS", hints);
+  }
+
+  async #readState(): Promise<void> {
+    const display = this.#display;
+    const [states, [wmState], [active], maximised] = await Promise.all([
+      display.numbers(this.#id, "_NET_WM_STATE"),
+      display.numbers(this.#id, "WM_STATE"),
+      display.numbers(display.root, "_NET_ACTIVE_WINDOW"),
+      Promise.all(MAXIMISED_STATES.map((name) => display.atom(name))),
+    ]);
+    const state: NativeState = {
+      // A hidden window comes back as it was, whatever the window manager says meanwhile.
+      maximised: this.#hidden ? this.#returnsMaximised : maximised.every((atom) => states.includes(atom)),
+      minimised: wmState === ICONIC,
+      focused: active === this.#id,
+    };
+    const before = this.#state;
+    if (JSON.stringify(before) === JSON.stringify(state)) return;
+    this.#state = state;
+    this.#states.tell(state);
+  }
+}
