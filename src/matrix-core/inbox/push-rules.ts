@@ -134,10 +134,10 @@ function expression(glob: string, asWord: boolean): RegExp {
   const key = `${asWord} ${glob}`;
   const known = expressions.get(key);
   if (known) return known;
-  const source = glob.replace(/\\[*?]|\*+|\?|[\\^$.|+()[\]{}/-]/g, (mark) => {
-    if (mark.startsWith("*")) return asWord ? "\\S*?" : "[^]*?";
-    if (mark === "?") return asWord ? "\\S" : "[^]";
-    return mark.length === 2 ? mark : `\\${mark}`;
+  const source = glob.replace(/\\[*?]|\*+|\?|[^*?\\]+|\\/g, (part) => {
+    if (part.startsWith("*")) return asWord ? "\\S*?" : "[^]*?";
+    if (part === "?") return asWord ? "\\S" : "[^]";
+    return RegExp.escape(part === "\\*" || part === "\\?" ? part.slice(1) : part);
   });
   const letter = "[\\p{L}\\p{N}_]";
   const made = new RegExp(asWord ? `(?<!${letter})(?:${source})(?!${letter})` : `^(?:${source})$`, "iu");

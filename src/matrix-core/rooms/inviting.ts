@@ -91,12 +91,13 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
     /** Whoever is invited to a channel is invited to its space too, where the reader may do that. */
     async invite(roomId: string, userId: string): Promise<void> {
       await homeserver.invite(roomId, userId);
-      const place = book.placeOf(roomId);
-      const space = place && book.entries.get(place.spaceId);
+      const { spaceId } = book.placeOf(roomId) ?? {};
+      if (spaceId === undefined) return;
+      const space = book.entries.get(spaceId);
       if (space?.membership !== "join" || !rightsIn(space).canInvite) return;
       const membership = rooms.member(space.number, userId)?.membership;
       if (membership === "join" || membership === "invite" || membership === "ban") return;
-      await homeserver.invite(place.spaceId, userId).catch((error: unknown) => {
+      await homeserver.invite(spaceId, userId).catch((error: unknown) => {
         log.debug("a person invited to a channel could not be invited to its space", { error });
       });
     },

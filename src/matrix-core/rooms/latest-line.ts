@@ -1,0 +1,33 @@
+import type { MessageLine } from "../../shared/core-port/messages.ts";
+import { IS_MESSAGE } from "../inbox/unread.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { messageLineOf } from "../timeline/message-content.ts";
+import { viewRoom } from "../timeline/room-view.ts";
+import type { LatestLine } from "./rail.ts";
+
+/** The newest message that a room's own timeline shows, on one line. */
+export function latestLines(context: SessionContext): LatestLine {
+  const { database, events, rooms, changes } = context;
+  const lines = new Map<string, MessageLine | undefined>();
+  changes.follow((step) => {
+    for (const roomId of step.rooms.keys()) lines.delete(roomId);
+  });
+
+  const read = (roomId: string): MessageLine | undefined => {
+    const room = rooms.numberOf(roomId);
+    if (room === undefined) return undefined;
+    const newest = database.get<{ event_id: string }>(
+      `SELECT event_id FROM event WHERE room = ?
+       AND segment = (SELECT max(segment) FROM segment WHERE room = ? AND after IS NULL) AND ${IS_MESSAGE}
+       ORDER BY position DESC LIMIT 1`,
+      room,
+      room,
+    );
+    const stored = newest && events.byId(newest.event_id);
+    return stored && messageLineOf(stored, viewRoom(context, room, roomId), events);
+  };
+  return (roomId) => {
+    if (!lines.has(roomId)) lines.set(roomId, read(roomId));
+    return lines.get(roomId);
+  };
+}

@@ -1,0 +1,188 @@
+import { afterEach, expect, inject, test } from "vitest";
+import type { Rail, RoomSummary, SpaceTree } from "../../shared/core-port/rooms.ts";
+import { apply, type ListDiff } from "../../shared/list-diff.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { plainSession, until } from "../../testing/plain-session.ts";
+import { watchAttention } from "../inbox/room-attention.ts";
+import type { ListChanges, RoomListName } from "../interface.ts";
+import { startRooms } from "./rooms.ts";
+
+const closers: (() => Promise<void>)[] = [];
+afterEach(async () => {
+  for (const close of closers.splice(0)) await close();
+});
+
+const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
+
+function roomsOf(account: TestAccount, folder?: string) {
+  const session = plainSession(account, folder);
+  const attention = watchAttention(session.context);
+  const rooms = startRooms(session.context, attention);
+  closers.push(session.close);
+  const list = (name: RoomListName) => {
+    let rows: readonly RoomSummary[] = [];
+    rooms.operations.followRoomList(name, (changes) => {
+      rows = apply(rows, diffsOf(changes));
+    });
+    return { rows: () => rows, names: () => rows.map((row) => row.displayName) };
+  };
+  let rail: Rail | undefined;
+  rooms.operations.followRail("Server", (next) => {
+    rail = next;
+  });
+  return { ...session, ...rooms.operations, list, rail: () => rail };
+}
+
+const diffsOf = (changes: ListChanges<RoomSummary>): ListDiff<RoomSummary>[] =>
+  changes.map(({ values, ...change }) =>
+    change.kind === "Reset" || change.kind === "Append" || values === undefined
+      ? ({ ...change, values } as ListDiff<RoomSummary>)
+      : ({ ...change, value: values[0] } as ListDiff<RoomSummary>),
+  );
+
+test("lists, the rail and a space's tree follow the account, and are there after a restart without a network", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  await ada.setDisplayName("Ada");
+  const space = await ada.createRoom({ name: "Club", space: true, invite: [kim] });
+  const games = await ada.createRoom({ name: "Games", space: true, invite: [kim], within: space });
+  const general = await ada.createRoom({ name: "general", invite: [kim], within: space });
+  const chess = await ada.createRoom({ name: "chess", invite: [kim], within: games });
+  const open = await ada.createRoom({ name: "lobby", open: true, within: space });
+  const alone = await ada.createRoom({ name: "Zebra", invite: [kim] });
+  const dm = await ada.createRoom({ direct: true, invite: [kim] });
+  for (const room of [space, games, general, chess, alone]) await kim.join(room);
+
+  const reader = roomsOf(kim);
+  await reader.sync();
+  const lists = {
+    byName: reader.list("RoomsByName"),
+    direct: reader.list("DirectMessages"),
+    invitations: reader.list("Invitations"),
+    all: reader.list("Conversations"),
+  };
+  expect(lists.byName.names()).toEqual(["Zebra"]);
+  expect(lists.invitations.rows()).toMatchObject([{ displayName: "Ada", inviter: "Ada", isDm: true }]);
+
+  await reader.acceptInvitation(dm);
+  expect(lists.invitations.names()).toEqual([]);
+  expect(lists.direct.rows()).toMatchObject([{ displayName: "Ada", partnerId: ada.userId, isGroupDm: false }]);
+  expect(await reader.roomPlace(dm)).toEqual({ isDirect: true });
+  expect(await reader.openDirectMessage(ada.userId)).toBe(dm);
+
+  let tree: SpaceTree | undefined;
+  reader.followSpace(space, (next) => {
+    tree = next;
+  });
+  await until(
+    () => tree,
+    (now) => now?.joinable.length === 1,
+  );
+  expect(tree).toMatchObject({
+    space: { displayName: "Club" },
+    rooms: [{ displayName: "general" }],
+    joinable: [{ roomId: open, displayName: "lobby" }],
+    categories: [{ displayName: "Games", rooms: [{ displayName: "chess" }] }],
+    editable: [],
+  });
+  expect(await reader.roomPlace(chess)).toEqual({
+    isDirect: false,
+    place: { spaceId: space, spaceName: "Club", categoryName: "Games" },
+  });
+  await reader.joinSpaceRoom(open, ["talvero.test"]);
+  await until(
+    () => tree,
+    (now) => now?.rooms.length === 2 && now.joinable.length === 0,
+  );
+
+  await ada.say(dm, "hello");
+  await ada.say(general, "one");
+  await ada.say(general, "two", { "m.mentions": { user_ids: [kim.userId] } });
+  const rail = await until(
+    reader.rail,
+    (now) => now?.spaces[0]?.unreadMentions === 1 && now.directMessages.length === 1,
+  );
+  expect(rail).toMatchObject({
+    spaces: [{ displayName: "Club", hasUnread: true }],
+    directMessages: [
+      { room: { displayName: "Ada", unreadMessages: 1 }, latest: { preview: "hello", senderName: "Ada" } },
+    ],
+    rooms: { roomCount: 1, hasUnread: false, unreadMentions: 0 },
+  });
+  expect(tree?.rooms.find((room) => room.roomId === general)).toMatchObject({ unreadMessages: 2, unreadMentions: 1 });
+
+  const { folder } = reader.context;
+  const before = { rail: reader.rail(), all: lists.all.rows(), place: await reader.roomPlace(chess) };
+  await closers.pop()?.();
+  const again = roomsOf(kim, folder);
+  expect({ rail: again.rail(), all: again.list("Conversations").rows(), place: await again.roomPlace(chess) }).toEqual(
+    before,
+  );
+});
+
+test("a conversation is made once, closed until somebody writes, pinned, and left on another device", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const reader = roomsOf(kim);
+  await reader.sync();
+  const direct = reader.list("DirectMessages");
+
+  const [dm, same] = await Promise.all([reader.openDirectMessage(ada.userId), reader.openDirectMessage(ada.userId)]);
+  expect(same).toBe(dm);
+  expect(direct.rows()).toMatchObject([{ roomId: dm, partnerId: ada.userId, isDm: true, isPinned: false }]);
+  await reader.setRoomPinned(dm, true);
+  expect(direct.rows()).toMatchObject([{ isPinned: true }]);
+  await reader.setRoomPinned(dm, false);
+
+  await reader.closeDirectMessage(dm);
+  expect(direct.names()).toEqual([]);
+  await ada.join(dm);
+  await ada.say(dm, "are you there?");
+  await until(direct.rows, (rows) => rows[0]?.unreadMessages === 1);
+  await reader.closeDirectMessage(dm);
+  expect(await reader.openDirectMessage(ada.userId)).toBe(dm);
+  expect(direct.rows()).toMatchObject([{ roomId: dm }]);
+
+  const group = await reader.createGroup([ada.userId, (await person("ben")).userId], "  Trip ");
+  expect(direct.rows()[0]).toMatchObject({ roomId: group, displayName: "Trip", isGroupDm: true });
+  await until(direct.rows, (rows) => rows[0]?.groupMemberIds.length === 2);
+  await kim.leave(group);
+  await until(direct.names, (names) => names.length === 1);
+});
+
+test("leaving a space leaves its channels, but not those of another space", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const spaces = await Promise.all(
+    ["First", "Second"].map((name) => ada.createRoom({ name, space: true, invite: [kim] })),
+  );
+  const [first = "", second = ""] = spaces;
+  const shared = await ada.createRoom({ name: "shared", invite: [kim], within: first });
+  const own = await ada.createRoom({ name: "own", invite: [kim], within: first });
+  await ada.list(shared, second);
+  for (const room of [first, second, shared, own]) await kim.join(room);
+  const reader = roomsOf(kim);
+  await reader.sync();
+  await reader.leaveSpace(first);
+  await until(reader.rail, (rail) => rail?.spaces.length === 1);
+  const { joined_rooms } = await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms");
+  expect(new Set(joined_rooms)).toEqual(new Set([second, shared]));
+});
+
+test("a muted room, an upgraded one and one that was read elsewhere ask for nothing", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const room = await ada.createRoom({ name: "old", open: true });
+  await kim.join(room);
+  const reader = roomsOf(kim);
+  await reader.sync();
+  const byName = reader.list("RoomsByName");
+  const [, newest = ""] = await ada.chatter(room, 2);
+  await until(byName.rows, (rows) => rows[0]?.unreadMessages === 2);
+  await kim.call("POST", `/rooms/${encodeURIComponent(room)}/receipt/m.read/${encodeURIComponent(newest)}`, {});
+  await until(byName.rows, (rows) => rows[0]?.isUnread === false);
+
+  const { replacement_room: successor } = await ada.call<{ replacement_room: string }>(
+    "POST",
+    `/rooms/${encodeURIComponent(room)}/upgrade`,
+    { new_version: "11" },
+  );
+  await kim.join(successor);
+  await until(byName.rows, (rows) => rows.length === 1 && rows[0]?.roomId === successor);
+});

@@ -1,0 +1,83 @@
+import type { SharedRoom } from "../../shared/core-port/people.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { Rail, RoomListing, RoomRights, RoomSummary, SpaceTree } from "../../shared/core-port/rooms.ts";
+import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
+import type { RoomAttention } from "../inbox/room-attention.ts";
+import type { Follower, ListChanges, RoomListName } from "../interface.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { keepChannelsJoined } from "./channel-joins.ts";
+import { directMessageOperations } from "./direct-messages.ts";
+import { openDirectRooms } from "./direct-rooms.ts";
+import { invitingOperations } from "./inviting.ts";
+import { latestLines } from "./latest-line.ts";
+import { roomLink } from "./links.ts";
+import { failed, membershipOperations, watchArrivals } from "./membership.ts";
+import { powersOf, rightsOf } from "./power-levels.ts";
+import { followRail } from "./rail.ts";
+import { openRoomBook } from "./room-book.ts";
+import { followRoomList } from "./room-lists.ts";
+import { sharedRoomIds } from "./shared-rooms.ts";
+import { followSpace, openSpaceDirectory } from "./space-tree.ts";
+
+/** The reader's rooms, conversations, spaces and invitations: their lists and what the lists' rows and menus do. */
+export function startRooms(context: SessionContext, attention: RoomAttention) {
+  const { rooms, userId, serverName } = context;
+  const book = openRoomBook(context, attention);
+  const directory = openSpaceDirectory(context, book);
+  const arrivals = watchArrivals(book);
+  const latest = latestLines(context);
+  const markDirect = openDirectRooms(context);
+  const membership = membershipOperations(context, book, arrivals, markDirect);
+
+  const operations = {
+    ...membership,
+    ...directMessageOperations(context, book, arrivals, markDirect, membership),
+    ...invitingOperations(context, book),
+
+    followRoomList: (list: RoomListName, onChanges: (changes: ListChanges<RoomSummary>) => void): Follower =>
+      followRoomList(book, list, onChanges),
+    followRail: (placement: RoomsPlacement, onRail: (rail: Rail) => void): Follower =>
+      followRail(book, placement, latest, onRail),
+    followSpace: (spaceId: string, onTree: (tree: SpaceTree) => void): Follower =>
+      followSpace(book, directory, spaceId, onTree),
+    keepChannelsJoined: (): Follower => keepChannelsJoined(context, book, directory),
+
+    /** A room that was joined a moment ago is waited for. */
+    async roomPlace(roomId: string): Promise<RoomListing | undefined> {
+      await arrivals.settled(roomId);
+      const entry = book.entries.get(roomId);
+      if (entry?.membership !== "join" || entry.summary.isSpace) return undefined;
+      const isDirect = entry.summary.isDm;
+      return present({ isDirect, place: isDirect ? undefined : book.placeOf(roomId) });
+    },
+
+    async roomCapabilities(roomId: string): Promise<RoomRights> {
+      await arrivals.settled(roomId);
+      const room = rooms.room(roomId);
+      if (room?.membership !== "join") throw failed("NotFound", "the room is not known here");
+      const levels = rooms.stateContent(room.number, "m.room.power_levels");
+      return rightsOf(powersOf(levels, rooms.state(room.number, "m.room.create")), userId);
+    },
+
+    roomLink: async (roomId: string): Promise<string> => roomLink(rooms, roomId, serverName),
+
+    async sharedRooms(person: string): Promise<readonly SharedRoom[]> {
+      const shared = await sharedRoomIds(context, person);
+      return [...book.entries.values()]
+        .filter(
+          ({ membership, summary, isReplaced }) => membership === "join" && !isReplaced && shared.has(summary.roomId),
+        )
+        .sort((a, b) => b.lastActivity - a.lastActivity)
+        .map(({ summary: { roomId, displayName, isSpace, avatarIndex, initials, avatarUrl } }) =>
+          present({ roomId, name: displayName, isSpace, avatarIndex, initials, avatarUrl }),
+        );
+    },
+    async sharedRoomCount(person: string): Promise<number> {
+      return (await operations.sharedRooms(person)).length;
+    },
+  };
+
+  return { operations, book, latest, arrivals, markDirect, close: book.close };
+}
+
+export type Rooms = ReturnType<typeof startRooms>;

@@ -1,0 +1,116 @@
+import { randomBytes } from "node:crypto";
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { Vault } from "../matrix-core/secrets/vault.ts";
+import { type Connection, connect } from "../matrix-core/session/connection.ts";
+import { homeserverOver } from "../matrix-core/session/homeserver.ts";
+import { openMemberLists } from "../matrix-core/session/member-lists.ts";
+import type { Encryption, SessionContext } from "../matrix-core/session/session-context.ts";
+import { Database } from "../matrix-core/storage/database.ts";
+import { EventStore } from "../matrix-core/storage/event-store.ts";
+import { RoomStore } from "../matrix-core/storage/room-store.ts";
+import { SESSION_TABLES } from "../matrix-core/storage/session-tables.ts";
+import { ChangeFeed } from "../matrix-core/sync/changes.ts";
+import { applySync, syncPosition } from "../matrix-core/sync/sync-apply.ts";
+import { startSyncLoop } from "../matrix-core/sync/sync-loop.ts";
+import type { TestAccount } from "./homeserver.ts";
+
+export interface PlainSession {
+  readonly context: SessionContext;
+  /** Starts the sync; completes once the first answer is in the store. */
+  sync(): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** Leaves every message as it is: for families' tests in rooms without encryption. */
+const PLAIN: Encryption = {
+  decrypt: async () => ({ locked: "keys" }),
+  encrypt: async (_, type, content) => ({ type, content }),
+  retryLocked: async () => undefined,
+} as Partial<Encryption> as Encryption;
+
+/**
+ * What a signed-in session hands its families, on a real homeserver but without encryption. Start the families on its
+ * context, then call `sync`. With the folder of an earlier session it goes on where that one ended.
+ */
+export function plainSession(
+  account: TestAccount,
+  folder = mkdtempSync(join(tmpdir(), "talvero-session-")),
+  masterKey: Uint8Array = new Uint8Array(32).fill(7),
+): PlainSession {
+  const { userId, deviceId, homeserver: baseUrl, accessToken } = account;
+  const connection: Connection = connect({ baseUrl, userId, deviceId, tokens: { accessToken } });
+  const database = new Database(join(folder, "store.db"), SESSION_TABLES);
+  const vault = new Vault(masterKey);
+  const homeserver = homeserverOver(connection, userId);
+  const rooms = new RoomStore(database);
+  const events = new EventStore(database, vault);
+  const changes = new ChangeFeed();
+  const closing = new AbortController();
+  let start: () => void = () => undefined;
+  const started = new Promise<void>((resolve) => {
+    start = resolve;
+  });
+  const encryption = { takeKeys: async () => undefined, decrypt: PLAIN.decrypt, afterSync: () => undefined };
+  const loop = started.then(() =>
+    startSyncLoop({
+      homeserver,
+      position: () => syncPosition(rooms),
+      apply: (answer) => applySync(answer, { userId, database, rooms, events, changes }, encryption),
+      onState: () => undefined,
+    }),
+  );
+  const synced = loop.then((running) => running.synced);
+  let isStarted = false;
+  const context: SessionContext = {
+    userId,
+    deviceId,
+    serverName: userId.slice(userId.indexOf(":") + 1),
+    folder,
+    database,
+    rooms,
+    events,
+    vault,
+    homeserver,
+    encryption: PLAIN,
+    changes,
+    loadMembers: openMemberLists({ database, rooms, homeserver, changes }),
+    synced,
+    setSyncPresence: (presence) => void loop.then((running) => running.setPresence(presence)),
+    closing: closing.signal,
+  };
+  return {
+    context,
+    async sync() {
+      isStarted = true;
+      start();
+      await synced;
+    },
+    async close() {
+      closing.abort();
+      if (isStarted) await (await loop).stop();
+      connection.close();
+      database.close();
+    },
+  };
+}
+
+/** Waits until the value passes: what others did arrives with one of the next syncs. */
+export async function until<Value>(
+  read: () => Value,
+  passes: (value: Value) => boolean,
+  limitMs = 10_000,
+): Promise<Value> {
+  const end = Date.now() + limitMs;
+  for (;;) {
+    const value = read();
+    if (passes(value)) return value;
+    if (Date.now() > end) throw new Error(`still ${JSON.stringify(value)}`);
+    await sleep(20);
+  }
+}
+
+/** A name that no other test uses. */
+export const uniqueName = (name: string): string => `${name} ${randomBytes(3).toString("hex")}`;
