@@ -1,33 +1,16 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { ChannelDeletionError } from "../../common/core/channel-deletion-error.ts";
-import type { Core } from "../../common/core/core.ts";
-import { type LogRecord, startLog } from "../../shared/log.ts";
+import { pairedCore } from "../../testing/paired-core.ts";
 import { conversation, person, room, space } from "../../testing/records.ts";
-import { ScriptedCore } from "../../testing/scripted-core.ts";
 import { gifRegionOf } from "./gif-region.ts";
-import { openPortCore } from "./port-core.ts";
 
-let host: ScriptedCore;
-let core: Core;
-let channel: MessageChannel;
-let logged: LogRecord[];
-
-beforeEach(() => {
-  logged = [];
-  startLog((record) => logged.push(record));
-  host = new ScriptedCore();
-  channel = new MessageChannel();
-  channel.port1.onmessage = ({ data }) => host.receive(data);
-  host.connect((message) => channel.port1.postMessage(message));
-  core = openPortCore(channel.port2);
-});
-afterEach(() => channel.port1.close());
+const pair = pairedCore();
 
 const [general, random] = [room("General"), room("Random")];
 
 test("calls keep their own answers, the places of absent arguments, and work apart from the core", async () => {
-  const [first, second] = [host.holds("personCard"), host.holds("personCard")];
-  const { personCard, kick } = core;
+  const [first, second] = [pair.host.holds("personCard"), pair.host.holds("personCard")];
+  const { personCard, kick } = pair.core;
   const [ada, eve] = [personCard("@ada:home"), personCard("@eve:home", general.roomId)];
   const card = { ...person("Ada"), verification: "Verified", isReader: false } as const;
   expect((await first).args).toEqual(["@ada:home", undefined]);
@@ -35,108 +18,108 @@ test("calls keep their own answers, the places of absent arguments, and work apa
   (await first).answer({ ...card, avatarUrl: undefined as unknown as string });
   await expect(eve).rejects.toMatchObject({ name: "CoreError", kind: "NotFound", message: "who?" });
   expect(Object.keys(await ada)).toEqual(Object.keys(card));
-  host.answers("kick", undefined);
+  pair.host.answers("kick", undefined);
   await kick(general.roomId, "@eve:home");
-  expect(host.sent("kick")).toEqual([[general.roomId, "@eve:home", undefined]]);
+  expect(pair.host.sent("kick")).toEqual([[general.roomId, "@eve:home", undefined]]);
 });
 
 test("records come as the page reads them, however deep they lie", async () => {
   const invited = conversation(person("Ada"), { inviter: "Ada", avatarUrl: undefined as unknown as string });
-  host.starts("rail", {
+  pair.host.starts("rail", {
     spaces: [space("Home")],
     directMessages: [{ room: invited }],
     rooms: { roomCount: 1, hasUnread: false, unreadMentions: 0 },
   });
-  core.rail.subscribe(() => {});
-  await vi.waitFor(() => expect(core.rail.snapshot()).toBeDefined());
-  const shown = core.rail.snapshot()?.directMessages[0]?.room;
+  pair.core.rail.subscribe(() => {});
+  await vi.waitFor(() => expect(pair.core.rail.snapshot()).toBeDefined());
+  const shown = pair.core.rail.snapshot()?.directMessages[0]?.room;
   expect(shown).toMatchObject({ inviterName: "Ada", partnerId: "@ada:talvero.test" });
   expect(Object.keys(shown ?? {})).not.toContain("inviter");
   expect(Object.keys(shown ?? {})).not.toContain("avatarUrl");
 
-  host.answers("rememberedPlaces", { shown: { kind: "Home" }, spaceRooms: { "!s": "!a" } });
-  expect(await core.rememberedPlaces()).toEqual({ shown: { kind: "Home" }, spaceRooms: new Map([["!s", "!a"]]) });
-  host.answers("roomPlace", undefined);
-  expect(await core.roomPlace("!a")).toBeUndefined();
+  pair.host.answers("rememberedPlaces", { shown: { kind: "Home" }, spaceRooms: { "!s": "!a" } });
+  expect(await pair.core.rememberedPlaces()).toEqual({ shown: { kind: "Home" }, spaceRooms: new Map([["!s", "!a"]]) });
+  pair.host.answers("roomPlace", undefined);
+  expect(await pair.core.roomPlace("!a")).toBeUndefined();
 });
 
 test("any number of readers make one subscription, which ends with the last", async () => {
-  host.starts("roomsByName", [{ kind: "Reset", values: [general, random] }]);
+  pair.host.starts("roomsByName", [{ kind: "Reset", values: [general, random] }]);
   const changed = vi.fn();
-  const removers = Array.from({ length: 50 }, () => core.roomsByName.subscribe(changed));
+  const removers = Array.from({ length: 50 }, () => pair.core.roomsByName.subscribe(changed));
   await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(50));
-  expect(host.follows("roomsByName")).toHaveLength(1);
-  expect(core.roomsByName.snapshot().map(({ displayName }) => displayName)).toEqual(["General", "Random"]);
+  expect(pair.host.follows("roomsByName")).toHaveLength(1);
+  expect(pair.core.roomsByName.snapshot().map(({ displayName }) => displayName)).toEqual(["General", "Random"]);
 
   // A batch that doesn't fit is logged, the rows stay, and the following goes on.
-  host.feeds("roomsByName", [{ kind: "Remove", index: 2 }]);
-  host.feeds("roomsByName", [{ kind: "PopFront" }]);
-  await vi.waitFor(() => expect(core.roomsByName.snapshot()).toEqual([random]));
-  expect(logged).toMatchObject([
+  pair.host.feeds("roomsByName", [{ kind: "Remove", index: 2 }]);
+  pair.host.feeds("roomsByName", [{ kind: "PopFront" }]);
+  await vi.waitFor(() => expect(pair.core.roomsByName.snapshot()).toEqual([random]));
+  expect(pair.logged).toMatchObject([
     { message: "an item of the core could not be taken", fields: { stream: "roomsByName" } },
   ]);
 
   for (const remove of removers) remove();
-  await vi.waitFor(() => expect(host.follows("roomsByName")).toHaveLength(0));
-  expect(core.roomsByName.snapshot()).toEqual([]);
+  await vi.waitFor(() => expect(pair.host.follows("roomsByName")).toHaveLength(0));
+  expect(pair.core.roomsByName.snapshot()).toEqual([]);
 });
 
 test("a store of an id is the same at every ask; a session that ends with an error is logged once", async () => {
-  expect(core.spaceTree("!s")).toBe(core.spaceTree("!s"));
-  expect(core.roomPins("!a")).not.toBe(core.roomPins("!b"));
-  core.roomPins("!a").subscribe(() => {});
-  await host.followed("roomPins");
-  host.ends("roomPins", { kind: "Failed", message: "no session is signed in" });
-  await vi.waitFor(() => expect(logged).toHaveLength(1));
-  expect(logged[0]).toMatchObject({ message: "a stream of the session ended", fields: { stream: "roomPins" } });
+  expect(pair.core.spaceTree("!s")).toBe(pair.core.spaceTree("!s"));
+  expect(pair.core.roomPins("!a")).not.toBe(pair.core.roomPins("!b"));
+  pair.core.roomPins("!a").subscribe(() => {});
+  await pair.host.followed("roomPins");
+  pair.host.ends("roomPins", { kind: "Failed", message: "no session is signed in" });
+  await vi.waitFor(() => expect(pair.logged).toHaveLength(1));
+  expect(pair.logged[0]).toMatchObject({ message: "a stream of the session ended", fields: { stream: "roomPins" } });
 });
 
 test("the live timeline is followed with an absent event, and its end is told once, unless it was cancelled", async () => {
   const follower = { rows: vi.fn(), ended: vi.fn() };
-  const cancel = core.followTimeline({ roomId: "!a" }, follower);
-  core.followTimeline({ roomId: "!b" }, follower, "$event");
-  await host.followed("timeline", { roomId: "!b" });
-  expect(host.follows("timeline")).toEqual([
+  const cancel = pair.core.followTimeline({ roomId: "!a" }, follower);
+  pair.core.followTimeline({ roomId: "!b" }, follower, "$event");
+  await pair.host.followed("timeline", { roomId: "!b" });
+  expect(pair.host.follows("timeline")).toEqual([
     [{ roomId: "!a" }, undefined],
     [{ roomId: "!b" }, "$event"],
   ]);
   cancel();
   cancel();
-  await vi.waitFor(() => expect(host.follows("timeline")).toHaveLength(1));
-  host.ends("timeline", { kind: "Failed", message: "gone" });
+  await vi.waitFor(() => expect(pair.host.follows("timeline")).toHaveLength(1));
+  pair.host.ends("timeline", { kind: "Failed", message: "gone" });
   await vi.waitFor(() => expect(follower.ended).toHaveBeenCalledTimes(1));
   expect(follower.ended.mock.calls[0]?.[0]).toMatchObject({ name: "CoreError", message: "gone" });
 });
 
 test("the channel list's width is read, set, and set back to the default", async () => {
-  const width = core.channelListWidth;
+  const width = pair.core.channelListWidth;
   expect(width.snapshot()).toEqual({ kind: "Unknown" });
-  host.answers("channelListWidth", 240).answers("setChannelListWidth", undefined);
+  pair.host.answers("channelListWidth", 240).answers("setChannelListWidth", undefined);
   width.subscribe(() => {});
   await vi.waitFor(() => expect(width.snapshot()).toEqual({ kind: "Stored", width: 240 }));
-  await core.setChannelListWidth(300);
+  await pair.core.setChannelListWidth(300);
   expect(width.snapshot()).toEqual({ kind: "Stored", width: 300 });
-  await core.setChannelListWidth();
+  await pair.core.setChannelListWidth();
   expect(width.snapshot()).toEqual({ kind: "Default" });
-  expect(host.sent("setChannelListWidth")).toEqual([[300], [undefined]]);
+  expect(pair.host.sent("setChannelListWidth")).toEqual([[300], [undefined]]);
 });
 
 test("a closed or replaced listing refuses without a request", async () => {
-  host.answers("openRoomFiles", undefined).answers("closeRoomFiles", undefined);
-  const [first, second] = [core.openRoomFiles("!a"), core.openRoomFiles("!b")];
+  pair.host.answers("openRoomFiles", undefined).answers("closeRoomFiles", undefined);
+  const [first, second] = [pair.core.openRoomFiles("!a"), pair.core.openRoomFiles("!b")];
   await expect(first.loadMore()).rejects.toThrow("the file listing is closed or replaced");
   first.close();
   second.close();
   second.close();
-  await host.asked("closeRoomFiles");
-  expect(host.requests.map(({ method, args }) => [method, ...args])).toEqual([
+  await pair.host.asked("closeRoomFiles");
+  expect(pair.host.requests.map(({ method, args }) => [method, ...args])).toEqual([
     ["openRoomFiles", "!a"],
     ["openRoomFiles", "!b"],
     ["closeRoomFiles", "!b"],
   ]);
 
-  host.refuses("openRoomFiles", "NotFound");
-  const failed = core.openRoomFiles("!c");
+  pair.host.refuses("openRoomFiles", "NotFound");
+  const failed = pair.core.openRoomFiles("!c");
   for (let call = 0; call < 2; call += 1) await expect(failed.loadMore()).rejects.toMatchObject({ kind: "NotFound" });
 });
 
@@ -145,11 +128,11 @@ test("a thread list tells its end once, whoever ended it", async () => {
     { threads: vi.fn(), ended: vi.fn() },
     { threads: vi.fn(), ended: vi.fn() },
   ];
-  const first = core.openThreadList("!a", older);
-  const second = core.openThreadList("!b", newer);
+  const first = pair.core.openThreadList("!a", older);
+  const second = pair.core.openThreadList("!b", newer);
   await expect(first.loadMore()).rejects.toThrow("the thread list is closed or replaced");
-  await host.followed("threadList", "!b");
-  host.ends("threadList", undefined, "!a");
+  await pair.host.followed("threadList", "!b");
+  pair.host.ends("threadList", undefined, "!a");
   await vi.waitFor(() => expect(older.ended).toHaveBeenCalledTimes(1));
   first.close();
   second.close();
@@ -163,8 +146,8 @@ test.each([
   ["DeleteChannelFailed: leave: no", undefined, "DeleteChannelFailed: leave: no"],
   ["Space: no", undefined, "Space: no"],
 ])("the refused deletion %s", async (refusal, step, message) => {
-  host.refuses("deleteChannel", "Forbidden", refusal);
-  const error = await core.deleteChannel("!a").catch((failure: unknown) => failure);
+  pair.host.refuses("deleteChannel", "Forbidden", refusal);
+  const error = await pair.core.deleteChannel("!a").catch((failure: unknown) => failure);
   expect(error).toMatchObject({ kind: "Forbidden", message });
   expect(error instanceof ChannelDeletionError ? error.step : undefined).toBe(step);
 });
@@ -181,13 +164,13 @@ test.each([
 });
 
 test("the closing app gets the settings' writes before the word that they are finished", async () => {
-  const finished = vi.spyOn(host, "receive");
-  const write = host.holds("setSearchScope");
-  void core.setSearchScope("Place");
+  const finished = vi.spyOn(pair.host, "receive");
+  const write = pair.host.holds("setSearchScope");
+  void pair.core.setSearchScope("Place");
   await write;
-  host.finishWrites();
+  pair.host.finishWrites();
   const isFinished = (): boolean => finished.mock.calls.some(([message]) => message.type === "writesFinished");
-  await core.rememberedPlaces().catch(() => {});
+  await pair.core.rememberedPlaces().catch(() => {});
   expect(isFinished()).toBe(false);
   (await write).answer(undefined);
   await vi.waitFor(() => expect(isFinished()).toBe(true));

@@ -1,0 +1,131 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { pairedCore } from "../../../testing/paired-core.ts";
+import type { ObjectUrls } from "../object-urls.ts";
+import { StagedFilesStore } from "../timeline/staged-files-store.ts";
+import { TimelineStore } from "../timeline/timeline-store.ts";
+import { AvatarImages } from "./avatar-images.ts";
+import { PictureStore } from "./picture-store.ts";
+import { TimelinePictures } from "./timeline-pictures.ts";
+
+/** Object URLs that are counted; revoking one that isn't held is a fault. */
+class HeldUrls implements ObjectUrls {
+  readonly held = new Set<string>();
+  #made = 0;
+  create(): string {
+    this.#made += 1;
+    this.held.add(`blob:${this.#made}`);
+    return `blob:${this.#made}`;
+  }
+  revoke(url: string): void {
+    if (!this.held.delete(url)) throw new Error(`${url} was revoked twice`);
+  }
+}
+
+const pair = pairedCore();
+let urls: HeldUrls;
+beforeEach(() => {
+  urls = new HeldUrls();
+});
+
+const BYTES = new Uint8Array([1]);
+
+test("a picture is fetched once until it is forgotten, and a late answer for a forgotten one changes nothing", async () => {
+  let answer = (_: Uint8Array) => {};
+  const bytes = vi.fn(() => new Promise<Uint8Array>((resolve) => (answer = resolve)));
+  let isHeld = true;
+  const store = new PictureStore("request", (wanted) =>
+    wanted.load(
+      bytes,
+      urls,
+      () => isHeld,
+      () => {},
+    ),
+  );
+  const changed = vi.fn();
+  store.subscribe(changed);
+  store.subscribe(changed);
+  expect(bytes).toHaveBeenCalledTimes(1);
+  answer(BYTES);
+  await vi.waitFor(() => expect(store.snapshot()).toBe("blob:1"));
+  store.forget(urls);
+  store.forget(urls);
+  expect([store.state.kind, urls.held.size]).toEqual(["Unasked", 0]);
+
+  store.subscribe(changed);
+  store.forget(urls);
+  isHeld = false;
+  changed.mockClear();
+  answer(BYTES);
+  await Promise.resolve();
+  expect([store.state.kind, urls.held.size, changed.mock.calls.length]).toEqual(["Unasked", 0, 0]);
+});
+
+test("faces of one address and size share one request, at twice the size, and another user's sign-in frees all", async () => {
+  const { core, host } = pair;
+  await pair.signIn(undefined);
+  host.answers("avatar", BYTES);
+  const avatars = new AvatarImages(core, urls);
+  for (let face = 0; face < 500; face += 1) avatars.picture("mxc://a", 32).subscribe(() => {});
+  const left = avatars.picture("mxc://b", 32).subscribe(() => {});
+  expect(host.sent("avatar")).toEqual([]);
+  await pair.signIn("@ada:home");
+  await vi.waitFor(() => expect(urls.held.size).toBe(2));
+  expect(host.sent("avatar")).toEqual([
+    ["mxc://a", 64],
+    ["mxc://b", 64],
+  ]);
+  left();
+  await pair.signIn("@eve:home");
+  await vi.waitFor(() => expect(host.sent("avatar")).toHaveLength(3));
+  await vi.waitFor(() => expect([...urls.held]).toEqual([avatars.picture("mxc://a", 32).snapshot()]));
+  await pair.signIn(undefined);
+  expect(urls.held.size).toBe(0);
+  avatars.close();
+});
+
+test("the pictures of messages are kept for the open room and the five left before it", async () => {
+  const { core, host } = pair;
+  await pair.signIn("@ada:home");
+  host.answers("timelinePicture", BYTES).starts("timeline", []).answers("unreadStart", undefined);
+  const timeline = new TimelineStore(core);
+  const pictures = new TimelinePictures(core, timeline, urls);
+  const rooms = ["!1", "!2", "!3", "!4", "!5", "!6", "!7"];
+  for (const roomId of rooms) {
+    timeline.open({ roomId });
+    pictures.picture({ roomId }, "item", 40, 30).subscribe(() => {});
+  }
+  await vi.waitFor(() => expect(urls.held.size).toBe(6));
+  expect(rooms.map((roomId) => pictures.picture({ roomId }, "item", 40, 30).snapshot() !== undefined)).toEqual([
+    false,
+    ...Array(6).fill(true),
+  ]);
+  timeline.close();
+  pictures.close();
+  expect(urls.held.size).toBe(0);
+});
+
+test("waiting files keep their order and ids, and each preview is freed once", async () => {
+  const { core } = pair;
+  await pair.signIn("@ada:home");
+  const staged = new StagedFilesStore(core.account, urls);
+  const key = { roomId: "!a" };
+  const entry = (name: string) => ({ file: { bytes: BYTES, name, mimeType: "" }, picture: new Blob() });
+  staged.stage(key, [entry("one")]);
+  staged.stage(key, [entry("two"), entry("three")]);
+  staged.stage({ ...key, threadRootId: "$t" }, [entry("four")]);
+  staged.remove(key, 2);
+  staged.remove(key, 2);
+  staged.refuse(key, new Map([[3, { kind: "NotSent" }]]));
+  expect(staged.tilesOf(key).map(({ id, file, refusal }) => [id, file.name, refusal?.kind])).toEqual([
+    [1, "one", undefined],
+    [3, "three", "NotSent"],
+  ]);
+  const [untouched] = staged.tilesOf(key);
+  staged.refuse(key, new Map());
+  expect(staged.tilesOf(key)[0]).toBe(untouched);
+  expect(Object.keys(staged.tilesOf(key)[1] ?? {})).not.toContain("refusal");
+  expect(urls.held.size).toBe(3);
+  await pair.signIn("@eve:home");
+  await vi.waitFor(() => expect([urls.held.size, staged.snapshot().size]).toEqual([0, 0]));
+  staged.close();
+});

@@ -1,0 +1,119 @@
+import { expect, test, vi } from "vitest";
+import type { Place, RoomListing } from "../../../shared/core-port/rooms.ts";
+import type { RoomsPlacement } from "../../../shared/core-port/settings.ts";
+import { pairedCore } from "../../../testing/paired-core.ts";
+import { OpeningRequests } from "../opening-requests.ts";
+import type { RememberedPlaces } from "../page-records.ts";
+import { ChosenPlaceStore } from "./chosen-place-store.ts";
+import { HOME, isOnHome, isSamePlace, listTitleOf, ROOMS, roomAfterLeaving, withoutRoom, withRoom } from "./places.ts";
+import { type Jump, placeOfListing, RoomOpener, type ThreadToOpen } from "./room-opener.ts";
+
+const pair = pairedCore();
+const inSpace = (spaceId: string): Place => ({ kind: "Space", spaceId });
+const listedIn = (spaceId: string): RoomListing => ({ isDirect: false, place: { spaceId, spaceName: spaceId } });
+
+test.each<[RoomListing | undefined, RoomsPlacement | undefined, boolean, Place | undefined]>([
+  [undefined, "DirectMessages", false, undefined],
+  [{ isDirect: true }, "Server", true, HOME],
+  [{ isDirect: false }, undefined, false, ROOMS],
+  [{ isDirect: false }, "Server", false, ROOMS],
+  [{ isDirect: false }, "DirectMessages", true, HOME],
+  [{ isDirect: false }, "HomeSection", true, HOME],
+  [listedIn("!s"), "HomeSection", false, inSpace("!s")],
+])("a room listed as %o under the placement %s", (listing, placement, onHome, place) => {
+  expect(isOnHome(listing, placement)).toBe(onHome);
+  if (listing) expect(placeOfListing(listing, placement)).toEqual(place);
+});
+
+test("each place remembers its own room", () => {
+  const places: RememberedPlaces = { shown: HOME, homeRoomId: "!h", spaceRooms: new Map([["!s", "!a"]]) };
+  const full = withRoom(withRoom(places, ROOMS, "!r"), inSpace("!t"), "!b");
+  expect(full).toEqual({
+    ...places,
+    roomsRoomId: "!r",
+    spaceRooms: new Map([
+      ["!s", "!a"],
+      ["!t", "!b"],
+    ]),
+  });
+  expect(withoutRoom(full, HOME)).toEqual({ shown: HOME, roomsRoomId: "!r", spaceRooms: full.spaceRooms });
+  expect(withoutRoom(full, inSpace("!s"))).toEqual({ ...full, spaceRooms: new Map([["!t", "!b"]]) });
+  expect(places.spaceRooms).toEqual(new Map([["!s", "!a"]]));
+  expect([isSamePlace(HOME, HOME), isSamePlace(inSpace("!s"), inSpace("!t")), isSamePlace(HOME, ROOMS)]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+  expect(listTitleOf(inSpace("!s"), undefined)).toBe("");
+  expect([roomAfterLeaving(["!a", "!b"], "!a"), roomAfterLeaving(["!a"], "!a")]).toEqual(["!b", undefined]);
+});
+
+test("the remembered places show, and each place opens with the room last chosen there", async () => {
+  const { core, host } = pair;
+  host.answers("rememberedPlaces", { shown: inSpace("!s"), spaceRooms: { "!s": "!a" }, homeRoomId: "!h" });
+  host.answers("rememberPlace", undefined).answers("rememberRoom", undefined).answers("forgetHomeRoom", undefined);
+  const chosen = new ChosenPlaceStore(core);
+  chosen.subscribe(() => {});
+  await vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place: inSpace("!s"), roomId: "!a" }));
+  await chosen.chooseRoom("!b");
+  await chosen.choosePlace(HOME);
+  expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "!h" });
+  chosen.dropRoom();
+  expect(chosen.snapshot()).toEqual({ place: HOME });
+  await chosen.choosePlace(inSpace("!s"));
+  chosen.dropRoom();
+  expect(chosen.snapshot()).toEqual({ place: inSpace("!s") });
+  expect(host.requests.slice(1).map(({ method }) => method)).toEqual([
+    "rememberRoom",
+    "rememberPlace",
+    "forgetHomeRoom",
+    "rememberPlace",
+  ]);
+});
+
+test("a choice made before the remembered places arrive stands, also when the core can't keep it", async () => {
+  const { core, host } = pair;
+  const reading = host.holds("rememberedPlaces");
+  host.refuses("rememberPlace", "Store");
+  const chosen = new ChosenPlaceStore(core);
+  chosen.subscribe(() => {});
+  await expect(chosen.chooseRoomIn(inSpace("!s"), "!a")).rejects.toMatchObject({ kind: "Store" });
+  (await reading).answer({ shown: HOME, spaceRooms: {} });
+  await core.rememberRoom(HOME, "!x").catch(() => {}); // The answer before it has arrived by then.
+  expect(chosen.snapshot()).toEqual({ place: inSpace("!s"), roomId: "!a" });
+  expect(host.sent("rememberRoom")).toEqual([[HOME, "!x"]]);
+});
+
+test("remembered places that can't be read are those of a first run", async () => {
+  const chosen = new ChosenPlaceStore(pair.core);
+  const remove = chosen.subscribe(() => {});
+  await vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place: HOME }));
+  remove();
+  expect(chosen.snapshot()).toBeUndefined();
+});
+
+test("of two openings the later one wins, whichever answer comes first", async () => {
+  const { core, host } = pair;
+  host.answers("rememberPlace", undefined).answers("rememberRoom", undefined);
+  const chosen = new ChosenPlaceStore(core);
+  const [jumps, threads] = [new OpeningRequests<Jump>(), new OpeningRequests<ThreadToOpen>()];
+  const opener = new RoomOpener(core, chosen, jumps, threads);
+  jumps.ask({ roomId: "!old", eventId: "$old" });
+
+  const [first, second] = [host.holds("roomPlace"), host.holds("roomPlace")];
+  const opened = [opener.open("!a", "$1"), opener.openThread({ roomId: "!b", threadRootId: "$2" })];
+  (await second).answer(listedIn("!s"));
+  (await first).answer({ isDirect: true });
+  expect(await Promise.all(opened)).toEqual([false, true]);
+  expect(chosen.snapshot()).toEqual({ place: inSpace("!s"), roomId: "!b" });
+  expect([jumps.snapshot(), threads.take("!a"), threads.take("!b"), threads.snapshot()]).toEqual([
+    undefined,
+    undefined,
+    { roomId: "!b", threadRootId: "$2" },
+    undefined,
+  ]);
+
+  host.answers("roomPlace", undefined);
+  expect(await opener.open("!gone")).toBe(false);
+  expect(chosen.snapshot()?.roomId).toBe("!b");
+});
