@@ -1,0 +1,70 @@
+import { expect, test, vi } from "vitest";
+import { pairedCore } from "../../../testing/paired-core.ts";
+import { DeviceListStore } from "../encryption/device-list-store.ts";
+import { MemberListStore } from "./member-list-store.ts";
+import { ProfileScopeRegistry } from "./profile-scope.ts";
+
+const pair = pairedCore();
+
+test("the member list follows one room at a time", async () => {
+  const { core, host } = pair;
+  const members = new MemberListStore(core);
+  members.open("!a");
+  await host.followed("members", "!a");
+  host.feeds("members", { isDirect: false, groups: [] });
+  members.open("!b");
+  await vi.waitFor(() => expect(host.follows("members")).toEqual([["!b"]]));
+  expect(members.snapshot()).toEqual({ kind: "Opening", roomId: "!b" });
+  host.feeds("members", { isDirect: true, groups: [] });
+  await vi.waitFor(() =>
+    expect(members.snapshot()).toMatchObject({ kind: "Open", roomId: "!b", list: { isDirect: true } }),
+  );
+  host.ends("members");
+  await vi.waitFor(() => expect(members.snapshot()).toEqual({ kind: "Ended", roomId: "!b" }));
+  members.close();
+  expect(members.snapshot()).toEqual({ kind: "Closed" });
+});
+
+test("each person on show is named once, and an empty scope when the last goes", async () => {
+  const { core, host } = pair;
+  host.answers("watchPresence", undefined);
+  const scope = new ProfileScopeRegistry(core);
+  const [card, profile] = [{}, {}];
+  scope.show(card, "@ada:home");
+  scope.show(profile, "@ada:home");
+  scope.show(profile, "@eve:home");
+  scope.show(card, undefined);
+  scope.show(card, undefined);
+  scope.show(profile, undefined);
+  await host.asked("watchPresence", 4);
+  expect(host.sent("watchPresence").map(([, people]) => people)).toEqual([
+    ["@ada:home"],
+    ["@ada:home", "@eve:home"],
+    ["@eve:home"],
+    [],
+  ]);
+});
+
+test("only the latest reading of the devices counts, and the list before stays meanwhile", async () => {
+  const { core, host } = pair;
+  const device = (id: string) => ({ id, isVerified: true, isThisDevice: false });
+  const devices = new DeviceListStore(core);
+  const [first, second] = [host.holds("devices"), host.holds("devices")];
+  const reads = [devices.read(), devices.read()];
+  (await second).answer([device("B")]);
+  (await first).answer([device("A")]);
+  await Promise.all(reads);
+  expect(devices.snapshot()).toEqual({ kind: "Read", devices: [device("B")] });
+
+  host.refuses("renameDevice", "Forbidden").answers("signOutDevice", undefined);
+  await expect(devices.rename("B", "new")).rejects.toMatchObject({ kind: "Forbidden" });
+  const reading = host.holds("devices");
+  const signedOut = devices.signOut("B", "secret");
+  await reading;
+  expect(devices.snapshot()).toEqual({ kind: "Reading", devices: [device("B")] });
+  (await reading).refuse("Network");
+  await signedOut;
+  expect(devices.snapshot()).toMatchObject({ kind: "Failed", error: { kind: "Network" } });
+  devices.close();
+  expect(devices.snapshot()).toEqual({ kind: "Unread" });
+});

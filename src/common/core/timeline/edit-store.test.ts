@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { pairedCore } from "../../../testing/paired-core.ts";
+import { EditStore } from "./edit-store.ts";
+
+const pair = pairedCore();
+const ROOM = { roomId: "!a" };
+
+test("a refused save opens the box again with what was saved, unless the reader edits something else", async () => {
+  const { core, host } = pair;
+  host.answers("editTextOf", (_, itemId) => `text of ${itemId}`);
+  const edits = new EditStore(core);
+  expect(await edits.start(ROOM, "1")).toBe("Started");
+  const saving = host.holds("editMessage");
+  const saved = edits.save("better");
+  expect(edits.snapshot()).toEqual({ kind: "None" });
+  (await saving).refuse("Forbidden");
+  expect(await saved).toBe(false);
+  expect(edits.snapshot()).toMatchObject({ itemId: "1", text: "better", original: "text of 1", saveFailed: true });
+
+  const savingAgain = host.holds("editMessage");
+  const savedAgain = edits.save("best");
+  const started = edits.start({ ...ROOM, threadRootId: "$t" }, "2");
+  (await savingAgain).refuse("Forbidden");
+  expect([await savedAgain, await started]).toEqual([false, "Started"]);
+  edits.endIn(ROOM);
+  expect(edits.snapshot()).toMatchObject({ kind: "Editing", itemId: "2" });
+  edits.endIn({ ...ROOM, threadRootId: "$t" });
+  expect([edits.snapshot().kind, await edits.save("nothing")]).toEqual(["None", false]);
+});
+
+test("only the latest start counts, and one without anything to edit leaves the box as it was", async () => {
+  const { core, host } = pair;
+  const edits = new EditStore(core);
+  const [first, second] = [host.holds("editTextOf"), host.holds("editTextOf")];
+  const starts = [edits.start(ROOM, "1"), edits.start(ROOM, "2")];
+  (await second).answer("two");
+  (await first).refuse("Failed");
+  expect(await Promise.all(starts)).toEqual(["Dropped", "Started"]);
+  host.answers("lastEditable", undefined);
+  expect(await edits.startLast(ROOM)).toBe("NothingToEdit");
+  expect(edits.snapshot()).toMatchObject({ kind: "Editing", text: "two" });
+  host.refuses("lastEditable", "Failed");
+  expect(await edits.startLast(ROOM)).toBe("Failed");
+  host.answers("lastEditable", "3").refuses("editTextOf", "NotFound");
+  expect([await edits.startLast(ROOM), edits.snapshot().kind]).toEqual(["Failed", "None"]);
+});

@@ -1,0 +1,220 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { CoreError } from "../../../shared/core-error.ts";
+import type { EventId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
+import type { ListDiff } from "../../../shared/list-diff.ts";
+import type { TimelineKey } from "../../../shared/timeline-key.ts";
+import { message, person } from "../../../testing/records.ts";
+import type { Core, TimelineFollower } from "../core.ts";
+import type { OpenTimeline } from "./timeline-state.ts";
+import { TimelineStore } from "./timeline-store.ts";
+
+interface Following extends TimelineFollower {
+  readonly key: TimelineKey;
+  readonly around: EventId | undefined;
+  isCancelled: boolean;
+}
+
+/** A core whose followings the test feeds, called at once where the port would wait. */
+class Timelines {
+  readonly followings: Following[] = [];
+  readonly followTimeline: Core["followTimeline"] = (key, follower, around) => {
+    const following = { ...follower, key, around, isCancelled: false };
+    this.followings.push(following);
+    return () => {
+      following.isCancelled = true;
+    };
+  };
+  readonly unreadStart = vi.fn(async (): Promise<UnreadStart | undefined> => undefined);
+  readonly paginateBackwards = vi.fn(async () => false);
+  readonly paginateForwards = vi.fn(async () => true);
+  readonly markRead = vi.fn(async () => {});
+
+  /** The following that came last. */
+  get latest(): Following {
+    const following = this.followings.at(-1);
+    if (!following) throw new Error("nothing is followed");
+    return following;
+  }
+}
+
+const items = ["a", "b", "c"].map((body) => message(person("Ada"), body));
+const reset = (...values: MessageItem[]): ListDiff<MessageItem>[] => [{ kind: "Reset", values }];
+const gone = new CoreError({ kind: "Failed", message: "gone" });
+const ROOM = { roomId: "!a" };
+const THREAD = { roomId: "!a", threadRootId: "$t" };
+
+let core: Timelines;
+let store: TimelineStore;
+beforeEach(() => {
+  core = new Timelines();
+  store = new TimelineStore(core as unknown as Core);
+});
+
+const open = (): OpenTimeline => {
+  const state = store.snapshot();
+  if (state.kind !== "Open") throw new Error(`the timeline is ${state.kind}`);
+  return state;
+};
+const bodies = (): string =>
+  open()
+    .rows.map(({ body }) => body)
+    .join("");
+
+test("opening follows the rows anew, with a key of no empty field, and drops what still comes of the old ones", () => {
+  store.open({ roomId: "!a", threadRootId: undefined as unknown as string });
+  const first = core.latest;
+  expect(Object.keys(first.key)).toEqual(["roomId"]);
+  first.rows(reset(...items));
+  first.rows([{ kind: "PopFront" }]);
+  expect(bodies()).toBe("bc");
+  store.open(ROOM);
+  expect([first.isCancelled, store.snapshot()]).toEqual([true, { kind: "Opening", roomId: "!a" }]);
+  first.rows(reset(...items));
+  first.ended(gone);
+  expect(store.snapshot().kind).toBe("Opening");
+  core.latest.rows([]);
+  expect(open().rows).toEqual([]);
+});
+
+test("a batch that doesn't fit leaves the rows, and the first one still counts as the first", () => {
+  store.open(ROOM);
+  expect(() => core.latest.rows([{ kind: "PopBack" }])).toThrow(RangeError);
+  core.latest.rows([{ kind: "Append", values: items }]);
+  const before = open();
+  expect(() => core.latest.rows([{ kind: "Clear" }, { kind: "Remove", index: 0 }])).toThrow(RangeError);
+  expect(store.snapshot()).toBe(before);
+});
+
+test("a jump keeps the old rows until its own come, and starts them from nothing", async () => {
+  core.unreadStart.mockResolvedValue({ eventId: "$u", timestampMs: 1, count: 2 });
+  store.open(ROOM);
+  core.latest.rows(reset(...items));
+  await vi.waitFor(() => expect(open().unread?.count).toBe(2));
+  const jump = store.jumpTo("$x");
+  expect([bodies(), core.latest.around]).toEqual(["abc", "$x"]);
+  core.latest.rows([{ kind: "PushBack", value: items[1] as MessageItem }]);
+  expect(await jump).toBe("Shown");
+  expect(open()).toMatchObject({ around: { eventId: "$x", newer: { kind: "Idle" } }, paging: { kind: "Idle" } });
+  expect([bodies(), "unread" in open()]).toEqual(["b", false]);
+  store.jumpToPresent();
+  core.latest.rows(reset(...items));
+  expect([bodies(), "around" in open()]).toEqual(["abc", false]);
+  const followings = core.followings.length;
+  store.jumpToPresent();
+  expect(core.followings).toHaveLength(followings);
+});
+
+test("a jump that fails goes back to what was shown before the first of several", async () => {
+  store.open(ROOM);
+  expect(await store.jumpTo("$early")).toBe("Dropped");
+  core.latest.rows(reset(...items));
+  const around = store.jumpTo("$x");
+  core.latest.rows(reset(...items.slice(1)));
+  await around;
+  const [second, third] = [store.jumpTo("$y"), store.jumpTo("$z")];
+  expect(await second).toBe("Dropped");
+  core.latest.ended(gone);
+  expect(await third).toBe("NotLoaded");
+  expect([core.latest.around, bodies()]).toEqual(["$x", "bc"]);
+  core.latest.rows(reset(...items));
+  expect([open().around?.eventId, bodies()]).toEqual(["$x", "abc"]);
+});
+
+test("a thread whose rows end plainly is followed again after the present message and before the next", async () => {
+  store.open(THREAD);
+  const first = core.latest;
+  first.rows(reset(...items));
+  const { port1, port2 } = new MessageChannel();
+  const order: string[] = [];
+  const done = new Promise<void>((resolve) => {
+    port2.onmessage = ({ data }) => {
+      if (data === "end") {
+        first.ended();
+        order.push(`in the message: ${core.followings.length}`);
+      } else {
+        order.push(`in the next: ${core.followings.length}`);
+        resolve();
+      }
+    };
+  });
+  port1.postMessage("end");
+  port1.postMessage("next");
+  await done;
+  port1.close();
+  expect(order).toEqual(["in the message: 1", "in the next: 2"]);
+  expect(bodies()).toBe("abc");
+  core.latest.ended();
+  expect(store.snapshot()).toEqual({ kind: "Failed", ...THREAD });
+  expect([await store.jumpTo("$x"), await store.markRead(), core.unreadStart.mock.calls.length]).toEqual([
+    "Dropped",
+    false,
+    0,
+  ]);
+});
+
+test("a room whose rows end fails, however they end, and can be opened again", () => {
+  for (const error of [undefined, gone]) {
+    store.open(ROOM);
+    core.latest.rows(reset(...items));
+    core.latest.ended(error);
+    expect(store.snapshot()).toEqual({ kind: "Failed", ...ROOM });
+  }
+  store.openAgain();
+  expect(store.snapshot().kind).toBe("Opening");
+  store.openAgain();
+  expect(core.followings).toHaveLength(3);
+  const changed = vi.fn();
+  store.subscribe(changed);
+  store.close();
+  store.close();
+  expect([changed.mock.calls.length, core.latest.isCancelled]).toEqual([1, true]);
+});
+
+test("where the unread messages start is dropped once the timeline was opened anew, and waits for the rows", async () => {
+  const answers: ((start: UnreadStart) => void)[] = [];
+  core.unreadStart.mockImplementation(() => new Promise((resolve) => answers.push(resolve)));
+  store.open(ROOM);
+  store.open(ROOM);
+  answers[1]?.({ eventId: "$new", timestampMs: 1, count: 1 });
+  answers[0]?.({ eventId: "$old", timestampMs: 1, count: 1 });
+  await Promise.resolve();
+  core.latest.rows(reset(...items));
+  expect(open().unread?.eventId).toBe("$new");
+});
+
+test("a failed page is asked again by a scroll only, and an answer for rows left behind is dropped", async () => {
+  store.open(ROOM);
+  core.latest.rows([]);
+  core.paginateBackwards.mockRejectedValueOnce(gone);
+  store.askOlderPage("Layout");
+  store.askOlderPage("Scroll");
+  expect(open().paging.kind).toBe("Loading");
+  await vi.waitFor(() => expect(open().paging.kind).toBe("Failed"));
+  store.askOlderPage("Layout");
+  expect(core.paginateBackwards).toHaveBeenCalledTimes(1);
+  core.paginateBackwards.mockResolvedValueOnce(true);
+  store.askOlderPage("Scroll");
+  await vi.waitFor(() => expect(open().paging.kind).toBe("StartReached"));
+  store.askOlderPage("Scroll");
+  store.askNewerPage("Scroll");
+  expect([core.paginateBackwards.mock.calls, core.paginateForwards.mock.calls]).toEqual([
+    [
+      [ROOM, 20],
+      [ROOM, 20],
+    ],
+    [],
+  ]);
+
+  const jump = store.jumpTo("$x");
+  core.latest.rows([]);
+  await jump;
+  store.askNewerPage("Layout");
+  await vi.waitFor(() => expect(open().around?.newer.kind).toBe("NewestReached"));
+  store.askOlderPage("Scroll");
+  store.open(ROOM);
+  core.latest.rows([]);
+  await new Promise(setImmediate);
+  expect(open().paging.kind).toBe("Idle");
+});
