@@ -1,4 +1,5 @@
 import type { MegolmDecryptionError, RoomKeyInfo } from "@matrix-org/matrix-sdk-crypto-wasm";
+import type { MatrixClient } from "matrix-js-sdk";
 import { Logger } from "../../shared/log.ts";
 import { type MatrixEvent, text } from "../matrix-event.ts";
 import type { Connection } from "../session/connection.ts";
@@ -33,11 +34,27 @@ interface CryptoLinkOptions {
   readonly loadMembers: (roomId: string) => Promise<void>;
 }
 
+let lastOpening: Promise<unknown> = Promise.resolve();
+
+/** The library looks for its IndexedDB in one global place while it opens, so two sessions must not open at once. */
+function openKeys(factory: IDBFactory, client: MatrixClient, storageKey: Uint8Array): Promise<void> {
+  const opening = lastOpening.then(() => {
+    installIndexedDb(factory);
+    return client.initRustCrypto({ cryptoDatabasePrefix: "talvero", storageKey });
+  });
+  lastOpening = opening.catch(() => {});
+  return opening;
+}
+
 /** The only way to the SDK's encryption layer. Whatever needs it waits until it is open. */
 export interface CryptoLink extends Encryption, SyncEncryption {
   crypto(): Promise<SdkCrypto>;
+  /** The SDK's client, for what its encryption layer keeps there. */
+  client(): Promise<MatrixClient>;
   /** Makes the room known to the encryption layer, which then follows its members' devices. */
   register(roomId: string): Promise<void>;
+  /** Asks for a person's identity and devices and follows them from now on. */
+  learnKeys(userId: string): Promise<void>;
   hasKeysToBackUp(): Promise<boolean>;
   /** Hands what is not backed up yet to the key backup, as far as the time allows. */
   backUpKeys(limitMs: number): Promise<void>;
@@ -54,8 +71,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const open = async (): Promise<SdkCrypto> => {
     const client = await connection.client();
     factory = new IDBFactory(options.file);
-    installIndexedDb(factory);
-    await client.initRustCrypto({ cryptoDatabasePrefix: "talvero", storageKey: options.storageKey });
+    await openKeys(factory, client, options.storageKey);
     const crypto = sdkCrypto(client);
     await crypto.olmMachine.registerRoomKeyUpdatedCallback(async (keys: readonly RoomKeyInfo[]) => {
       for (const key of keys) lateKeys.keyCame(key.roomId.toString(), key.sessionId);
@@ -98,11 +114,19 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     return code === DecryptionErrorCode.MissingRoomKey || code === DecryptionErrorCode.UnknownMessageIndex;
   };
 
+  const learnKeys = async (person: string): Promise<void> => {
+    const [{ olmMachine, outgoingRequestProcessor }, { UserId }] = await Promise.all([crypto(), wasm()]);
+    await olmMachine.updateTrackedUsers([new UserId(person)]);
+    await outgoingRequestProcessor.makeOutgoingRequest(olmMachine.queryKeysForUsers([new UserId(person)]));
+  };
+
   /** Hands on what belongs to a verification that runs in a room. */
   const tellVerification = async (roomId: string, event: MatrixEvent): Promise<void> => {
     const isRequest = event.type === "m.room.message" && event.content.msgtype === "m.key.verification.request";
     if (!isRequest && !event.type.startsWith("m.key.verification.")) return;
     const [opened, { MatrixEvent: SdkEvent }] = await Promise.all([crypto(), sdk()]);
+    // The identity must be known before the verification begins, or only the device is verified.
+    if (isRequest) await learnKeys(event.sender);
     await opened.onLiveEventFromSync(new SdkEvent({ ...event, room_id: roomId } as never));
   };
   const verificationCame = (roomId: string, event: MatrixEvent): void => {
@@ -156,16 +180,17 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       const device = text((content as { from_device?: unknown }).from_device);
       if (type !== "m.key.verification.request" || sender === undefined || device === undefined) continue;
       const { DeviceId, UserId } = await wasm();
-      if (await opened.olmMachine.getDevice(new UserId(sender), new DeviceId(device))) continue;
-      const query = opened.olmMachine.queryKeysForUsers([new UserId(sender)]);
-      await opened.outgoingRequestProcessor.makeOutgoingRequest(query);
+      const known = await opened.olmMachine.getDevice(new UserId(sender), new DeviceId(device));
+      if (!known) await learnKeys(sender);
     }
   };
 
   return {
     crypto,
+    client: connection.client,
     register,
     decrypt,
+    learnKeys,
     retryLocked: lateKeys.retry,
 
     async encrypt(roomId, type, content) {

@@ -3,6 +3,7 @@ import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
 import type { AppParts } from "../app/app-operations.ts";
 import { openCryptoLink } from "../crypto/crypto-link.ts";
+import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { CoreSession, SessionState } from "../interface.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
@@ -44,10 +45,12 @@ export function openSession(files: AccountFiles, app: AppParts, onClosed: () => 
   const closing = new AbortController();
   const state = told<SessionState>();
   const sync = told<SyncState>("Idle");
+  const recoveryKey = recoveryKeyHolder();
   let isOver = false;
 
   const connection = connect({
     ...record,
+    cryptoCallbacks: recoveryKey.callbacks,
     tokens: files.tokens(),
     onTokens: async (tokens) => files.keepTokens(tokens),
     onLoggedOut(soft) {
@@ -98,7 +101,7 @@ export function openSession(files: AccountFiles, app: AppParts, onClosed: () => 
     setSyncPresence: loop.setPresence,
     closing: closing.signal,
   };
-  const families = startFamilies(context, app);
+  const families = startFamilies(context, { app, link: encryption, recoveryKey, way: record.way });
 
   const end = async (): Promise<void> => {
     closing.abort();

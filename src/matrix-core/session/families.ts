@@ -1,5 +1,8 @@
 import type { AppParts } from "../app/app-operations.ts";
+import { type EncryptionOptions, startEncryption } from "../crypto/encryption.ts";
+import { watchAttention } from "../inbox/room-attention.ts";
 import type { CoreSession } from "../interface.ts";
+import { startRooms } from "../rooms/rooms.ts";
 import { notYet } from "./not-yet.ts";
 import type { Family, SessionContext } from "./session-context.ts";
 
@@ -8,31 +11,6 @@ export type OwnOperation = "userId" | "followState" | "followSync" | "resumeWay"
 
 /** What no family does yet. A family that learns an operation takes its name from this list. */
 const NOT_YET = [
-  // Rooms, places and joining
-  "roomPlace",
-  "joinSpaceRoom",
-  "acceptInvitation",
-  "declineInvitation",
-  "leaveRoom",
-  "leaveSpace",
-  "roomCapabilities",
-  "roomLink",
-  "landingChannel",
-  "sharedRooms",
-  "sharedRoomCount",
-  "setRoomPinned",
-  "closeDirectMessage",
-  "openDirectMessage",
-  "createGroup",
-  "addToGroup",
-  "peopleToAdd",
-  "inviteCandidates",
-  "invite",
-  "searchPeople",
-  "keepChannelsJoined",
-  "followRoomList",
-  "followRail",
-  "followSpace",
   // Creating and settings of rooms
   "createRoom",
   "createSpace",
@@ -107,24 +85,6 @@ const NOT_YET = [
   "followAlerts",
   "replyToAlert",
   "markAlertRead",
-  // Encryption and devices
-  "setUpRecovery",
-  "recover",
-  "changeRecoveryKey",
-  "declineRequest",
-  "withdrawVerification",
-  "devices",
-  "renameDevice",
-  "deviceSignOutRoute",
-  "signOutDevice",
-  "followNotice",
-  "followRecovery",
-  "followRecoveryStep",
-  "followIncoming",
-  "requestVerification",
-  "acceptRequest",
-  "verifyPerson",
-  "resetIdentity",
   // Reading
   "avatar",
   "openTimeline",
@@ -151,16 +111,31 @@ const NOT_YET = [
   "setGifFavourite",
 ] as const satisfies readonly (keyof CoreSession)[];
 
+/** What some families need beyond the context. */
+export interface FamilyNeeds extends Omit<EncryptionOptions, "conversationWith"> {
+  readonly app: AppParts;
+}
+
 /**
  * Starts every family of a session, each with what it needs of those before it, and puts their operations together. The
  * compiler sees to it that none is missing.
  */
-export function startFamilies(_context: SessionContext, _app: AppParts): Family<Omit<CoreSession, OwnOperation>> {
-  const started: Family<object>[] = [];
+export function startFamilies(
+  context: SessionContext,
+  { app: _app, ...encryptionOptions }: FamilyNeeds,
+): Family<Omit<CoreSession, OwnOperation>> {
+  const attention = watchAttention(context);
+  const rooms = startRooms(context, attention);
+  const encryption = startEncryption(context, {
+    ...encryptionOptions,
+    conversationWith: rooms.operations.openDirectMessage,
+  });
   return {
-    operations: { ...notYet(NOT_YET) },
+    operations: { ...notYet(NOT_YET), ...rooms.operations, ...encryption.operations },
     async close() {
-      for (const family of started.reverse()) await family.close();
+      encryption.close();
+      rooms.close();
+      attention.close();
     },
   };
 }

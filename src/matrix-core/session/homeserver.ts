@@ -286,6 +286,8 @@ export function homeserverOver(transport: Transport, userId: string) {
       get<Json>("/media/preview_url", { url, ts: time }, { prefix: CLIENT_V1 }),
 
     // The account and its devices
+    uploadIdentity: (body: object) => post("/keys/device_signing/upload", body),
+    keyBackup: () => get<{ version: string }>("/room_keys/version"),
     capabilities: () => get<{ capabilities: Json }>("/capabilities"),
     versions: () =>
       get<{ versions: readonly string[]; unstable_features?: Readonly<Record<string, boolean>> }>(

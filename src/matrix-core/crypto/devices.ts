@@ -1,0 +1,51 @@
+import { CoreError } from "../../shared/core-error.ts";
+import type { ResumeWay } from "../../shared/core-port/account.ts";
+import type { OwnDevice } from "../../shared/core-port/encryption.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { CoreSession } from "../interface.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { CryptoLink } from "./crypto-link.ts";
+import { verifiedDevices } from "./identity-facts.ts";
+import { approvalOf, withPassword } from "./interactive-approval.ts";
+
+/** The reader's devices: listing, naming and signing them out. */
+export function deviceOperations({ homeserver, userId, deviceId }: SessionContext, link: CryptoLink, way: ResumeWay) {
+  const deviceSignOutRoute: CoreSession["deviceSignOutRoute"] = async (device) => {
+    if (way === "Password") return { kind: "Password" };
+    const { account_management_uri: page } = (await (await link.client()).getAuthMetadata()) as {
+      account_management_uri?: string;
+    };
+    if (page === undefined) throw new CoreError({ kind: "Failed", message: "the homeserver names no account page" });
+    const url = new URL(page);
+    url.searchParams.set("action", "org.matrix.device_delete");
+    url.searchParams.set("device_id", device);
+    return { kind: "AccountPage", url: url.href };
+  };
+
+  return {
+    async devices(): Promise<readonly OwnDevice[]> {
+      const [{ devices }, verified] = await Promise.all([
+        homeserver.devices(),
+        link.crypto().then((crypto) => verifiedDevices(crypto, userId)),
+      ]);
+      return devices.map(({ device_id: id, display_name: name, last_seen_ts: lastSeenMs }) =>
+        present({ id, name, isVerified: verified.has(id), isThisDevice: id === deviceId, lastSeenMs }),
+      );
+    },
+    async renameDevice(device: string, name: string): Promise<void> {
+      await homeserver.renameDevice(device, name);
+    },
+    deviceSignOutRoute,
+    async signOutDevice(device: string, password?: string): Promise<void> {
+      try {
+        await homeserver.deleteDevices([device]);
+      } catch (error) {
+        const approval = approvalOf(error);
+        if (approval?.kind !== "Password") throw error;
+        await withPassword(userId, password ?? "", approval.session, (auth) =>
+          homeserver.deleteDevices([device], auth),
+        );
+      }
+    },
+  };
+}

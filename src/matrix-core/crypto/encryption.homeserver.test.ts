@@ -1,0 +1,179 @@
+import { afterEach, beforeEach, expect, inject, test } from "vitest";
+import type { ComparedEmoji, IncomingRequest } from "../../shared/core-port/encryption.ts";
+import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { until } from "../../testing/plain-session.ts";
+import type { CoreSession, CoreVerification } from "../interface.ts";
+
+let ada: TestAccount;
+const folders: CoreFolder[] = [];
+
+beforeEach(async () => {
+  ada = await newAccount(inject("homeserver"), "ada");
+});
+afterEach(async () => {
+  await Promise.all(folders.splice(0).map((folder) => folder.remove()));
+});
+
+/** A device of somebody's, with what its page would follow. */
+async function device(person: TestAccount) {
+  const folder = coreFolder();
+  folders.push(folder);
+  const app = await folder.open();
+  const session = await app.loginWithPassword(inject("homeserver"), person.userName, person.password);
+  return { folder, app, ...watch(session) };
+}
+
+function watch(session: CoreSession) {
+  const last: { status?: string; step?: object; notice?: object; incoming?: IncomingRequest } = {};
+  session.followRecovery((status) => {
+    last.status = status;
+  });
+  session.followRecoveryStep((step) => {
+    last.step = step;
+  });
+  session.followNotice((notice) => {
+    last.notice = notice;
+  });
+  session.followIncoming((incoming) => {
+    last.incoming = incoming;
+  });
+  return {
+    session,
+    last,
+    reach: (status: string) =>
+      until(
+        () => last.status,
+        (found) => found === status,
+      ),
+  };
+}
+
+const kindOf = (work: Promise<unknown>): Promise<unknown> =>
+  work.then(
+    () => "nothing failed",
+    (error: Error) => JSON.parse(error.message).kind,
+  );
+
+function follow(verification: CoreVerification) {
+  const stages: string[] = [];
+  let emojis: readonly ComparedEmoji[] | undefined;
+  verification.followStages((stage) => {
+    stages.push(stage.kind);
+    emojis = stage.emojis ?? emojis;
+  });
+  return {
+    stages,
+    emojis: () => emojis,
+    reach: (kind: string) =>
+      until(
+        () => stages,
+        () => stages.includes(kind),
+      ),
+  };
+}
+
+/** Both compare the emoji and say that they match. */
+async function compare(one: CoreVerification, other: CoreVerification): Promise<string[][]> {
+  const [a, b] = [follow(one), follow(other)];
+  await Promise.all([a.reach("Comparing"), b.reach("Comparing")]);
+  expect(a.emojis()).toHaveLength(7);
+  expect(b.emojis()).toEqual(a.emojis());
+  await Promise.all([one.confirm(), other.confirm()]);
+  await Promise.all([until(() => a.stages.at(-1), ended), until(() => b.stages.at(-1), ended)]);
+  return [a.stages, b.stages];
+}
+const ended = (stage: string | undefined): boolean =>
+  !["Requested", "Ready", "Comparing", "Confirmed"].includes(stage ?? "Ready");
+
+test("sets recovery up, recovers on a new device, verifies another by emoji and resets the identity", async () => {
+  const first = await device(ada);
+  await until(
+    () => first.last.step,
+    (step) => JSON.stringify(step) === '{"kind":"SetUp"}',
+  );
+  const key = await first.session.setUpRecovery();
+  await first.reach("Enabled");
+  expect(first.last.step).toEqual({ kind: "Passed" });
+  expect(first.last.notice).toEqual({});
+
+  const second = await device(ada);
+  await second.reach("Incomplete");
+  expect(second.last.notice).toEqual({ verification: { kind: "Unverified" }, recovery: "EnterKey" });
+  expect(await kindOf(second.session.setUpRecovery())).toBe("BackupExists");
+  expect(await kindOf(second.session.recover("EsTc 1234"))).toBe("WrongRecoveryKey");
+  await second.session.recover(key);
+  await second.reach("Enabled");
+  expect(second.last.notice).toEqual({});
+
+  const third = await device(ada);
+  await third.reach("Incomplete");
+  const asked = await third.session.requestVerification();
+  expect(await kindOf(third.session.requestVerification())).toBe("Busy");
+  const { flowId, isOwnDevice } = (await until(
+    () => first.last.incoming,
+    (request) => request !== undefined,
+  )) as IncomingRequest;
+  expect(isOwnDevice).toBe(true);
+  const stages = await compare(asked, await first.session.acceptRequest(flowId));
+  expect(stages.map((list) => list.at(-1))).toEqual(["Done", "Done"]);
+  await third.reach("Enabled");
+  expect((await third.session.devices()).filter((own) => own.isVerified)).toHaveLength(3);
+
+  const reset = await third.session.resetIdentity();
+  expect(reset.confirmation()).toEqual({ kind: "Password" });
+  expect(await kindOf(reset.finish("wrong"))).toBe("WrongPassword");
+  expect(first.last.status).toBe("Enabled");
+  const newKey = await reset.finish(ada.password);
+  expect(newKey).not.toBe(key);
+  await third.reach("Enabled");
+  await first.reach("Incomplete");
+  await first.session.recover(newKey);
+  await first.reach("Enabled");
+});
+
+test("verifies a person in their conversation", async () => {
+  const ben = await newAccount(inject("homeserver"), "ben");
+  const [one, other] = [await device(ada), await device(ben)];
+  await Promise.all([one.reach("Disabled"), other.reach("Disabled")]);
+  expect(await kindOf(one.session.verifyPerson(ben.userId))).toBe("DeviceUnverified");
+  await Promise.all([one.session.setUpRecovery(), other.session.setUpRecovery()]);
+
+  const asking = one.session.verifyPerson(ben.userId);
+  let invited = "";
+  other.session.followRoomList("Invitations", (changes) => {
+    invited = changes.flatMap(({ values = [] }) => values)[0]?.roomId ?? invited;
+  });
+  await until(
+    () => invited,
+    (room) => room !== "",
+  );
+  await other.session.acceptInvitation(invited);
+  const asked = await asking;
+  const request = (await until(
+    () => other.last.incoming,
+    (found) => found !== undefined,
+  )) as IncomingRequest;
+  expect(request).toMatchObject({ userId: ada.userId, isOwnDevice: false });
+  const stages = await compare(asked, await other.session.acceptRequest(request.flowId));
+  expect(stages.map((list) => list.at(-1))).toEqual(["Done", "Done"]);
+});
+
+test("a cancelled verification frees its place at once, and tells the other side", async () => {
+  const first = await device(ada);
+  await first.reach("Disabled");
+  await first.session.setUpRecovery();
+  const second = await device(ada);
+  await second.reach("Incomplete");
+  const asked = await second.session.requestVerification();
+  const { flowId } = (await until(
+    () => first.last.incoming,
+    (found) => found !== undefined,
+  )) as IncomingRequest;
+  const taken = follow(await first.session.acceptRequest(flowId));
+  const cancelling = asked.cancel();
+  const next = await second.session.requestVerification();
+  await cancelling;
+  await taken.reach("Cancelled");
+  await next.cancel();
+});

@@ -1,0 +1,79 @@
+import type { ResumeWay } from "../../shared/core-port/account.ts";
+import type { RecoveryStatus, RecoveryStep } from "../../shared/core-port/encryption.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { CoreEncryptionNotice, CoreIdentityReset, Follower } from "../interface.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { type Told, told } from "../told.ts";
+import type { CryptoLink } from "./crypto-link.ts";
+import { deviceOperations } from "./devices.ts";
+import { startIdentityReset } from "./identity-reset.ts";
+import { watchIdentity } from "./identity-watch.ts";
+import { recoveryOperations } from "./recovery.ts";
+import type { RecoveryKeyHolder } from "./recovery-key.ts";
+import { recoveryNoticeOf, recoveryStatusOf, recoveryStepOf } from "./recovery-state.ts";
+import { startVerifying } from "./verifying.ts";
+
+/** Kept once recovery was found settled, so that the next start need not ask before it shows the workspace. */
+const PASSED = "crypto/recovery-passed";
+
+export interface EncryptionOptions {
+  readonly link: CryptoLink;
+  readonly recoveryKey: RecoveryKeyHolder;
+  /** How the reader signed in. */
+  readonly way: ResumeWay;
+  readonly conversationWith: (userId: string) => Promise<string>;
+}
+
+/** The reader's identity, its recovery, their devices and verifications. */
+export function startEncryption(
+  context: SessionContext,
+  { link, recoveryKey, way, conversationWith }: EncryptionOptions,
+) {
+  const { rooms } = context;
+  const watch = watchIdentity(context, link);
+  const verifying = startVerifying(context, link, watch, conversationWith);
+
+  const hasPassed = (): boolean => rooms.kept(PASSED) === true;
+  const status = told<RecoveryStatus>(recoveryStatusOf(undefined));
+  const step = told<RecoveryStep>(recoveryStepOf(undefined, hasPassed()));
+  const notice = told<CoreEncryptionNotice>({});
+
+  const tellNotice = (): void => {
+    const { isOwnRunning, request } = verifying.state.value ?? {};
+    const facts = watch.facts.value;
+    const isUnverified = facts?.hasIdentity === true && !facts.isVerified;
+    const verification: CoreEncryptionNotice["verification"] = request
+      ? { kind: "Request", request }
+      : isOwnRunning
+        ? { kind: "Running" }
+        : isUnverified
+          ? { kind: "Unverified" }
+          : undefined;
+    tellNew(notice, present({ verification, recovery: recoveryNoticeOf(facts) }));
+  };
+  watch.facts.follow((facts) => {
+    tellNew(status, recoveryStatusOf(facts));
+    const next = recoveryStepOf(facts, hasPassed());
+    if ((next.kind === "Passed") !== hasPassed()) rooms.keep(PASSED, next.kind === "Passed" ? true : undefined);
+    tellNew(step, next);
+    tellNotice();
+  });
+  verifying.state.follow(tellNotice);
+
+  return {
+    operations: {
+      ...recoveryOperations(context, link, watch, recoveryKey),
+      ...deviceOperations(context, link, way),
+      ...verifying.operations,
+      resetIdentity: (): Promise<CoreIdentityReset> => startIdentityReset(context, link, watch, recoveryKey),
+      followRecovery: (onStatus: (status: RecoveryStatus) => void): Follower => status.follow(onStatus),
+      followRecoveryStep: (onStep: (step: RecoveryStep) => void): Follower => step.follow(onStep),
+      followNotice: (onNotice: (notice: CoreEncryptionNotice) => void): Follower => notice.follow(onNotice),
+    },
+    close: watch.close,
+  };
+}
+
+function tellNew<Value>(told: Told<Value>, value: Value): void {
+  if (JSON.stringify(value) !== JSON.stringify(told.value)) told.tell(value);
+}

@@ -1,0 +1,127 @@
+import type { CrossSigningKeyExport } from "@matrix-org/matrix-sdk-crypto-wasm";
+import { CoreError } from "../../shared/core-error.ts";
+import type { CoreIdentityReset } from "../interface.ts";
+import type { Content } from "../matrix-event.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { pause } from "../sync/sync-loop.ts";
+import type { CryptoLink } from "./crypto-link.ts";
+import { OUTDATED_RECOVERY } from "./identity-facts.ts";
+import type { IdentityWatch } from "./identity-watch.ts";
+import { type Approval, approvalOf, withPassword } from "./interactive-approval.ts";
+import { newRecovery } from "./recovery.ts";
+import type { RecoveryKeyHolder } from "./recovery-key.ts";
+import type { SdkCrypto } from "./sdk-crypto.ts";
+
+/** How long the reader has to approve the reset on the account page, and how often the homeserver is asked meanwhile. */
+const APPROVAL_LIMIT_MS = 2 * 60_000;
+const APPROVAL_LOOK_MS = 2000;
+
+interface NewIdentity {
+  /** What the homeserver must take before anything else changes. */
+  readonly publicKeys: Content;
+  readonly privateKeys: CrossSigningKeyExport;
+}
+
+/**
+ * Begins a reset of the account's identity. The new identity is made apart, in memory, and until the homeserver has taken
+ * its public keys nothing changes, here or there: a refusal costs nothing, and the reset can be tried again. Only then
+ * does this device take the new identity, and recovery and key backup are set up for it.
+ */
+export async function startIdentityReset(
+  context: SessionContext,
+  link: CryptoLink,
+  watch: IdentityWatch,
+  holder: RecoveryKeyHolder,
+): Promise<CoreIdentityReset> {
+  const { homeserver, rooms, userId, deviceId } = context;
+  const crypto = await link.crypto();
+  const identity = await makeIdentity(userId, deviceId);
+  const ended = new AbortController();
+  let isUploaded = false;
+  let isTaken = false;
+
+  const upload = async (auth?: Content): Promise<void> => {
+    if (!isUploaded) await homeserver.uploadIdentity({ ...identity.publicKeys, ...(auth ? { auth } : {}) });
+    isUploaded = true;
+    // From here on the old recovery key opens an identity that is gone. That must outlive a crash.
+    rooms.keep(OUTDATED_RECOVERY, true);
+    await takeIdentity(crypto, userId, deviceId, identity.privateKeys);
+    isTaken = true;
+  };
+
+  let approval: Approval | undefined;
+  try {
+    // A homeserver that wants no approval takes the identity now.
+    await upload();
+  } catch (error) {
+    approval = approvalOf(error);
+    if (!approval) throw error;
+  }
+
+  const approve = async (password: string | undefined): Promise<void> => {
+    if (isTaken || !approval) return;
+    const { session } = approval;
+    if (approval.kind === "Password") {
+      await withPassword(userId, password ?? "", session, upload);
+      return;
+    }
+    const limit = Date.now() + APPROVAL_LIMIT_MS;
+    while (!isTaken) {
+      try {
+        await upload(session === undefined ? undefined : { session });
+      } catch (error) {
+        if (!approvalOf(error)) throw error;
+        if (ended.signal.aborted) throw new CoreError({ kind: "Failed", message: "the identity reset ended" });
+        if (Date.now() > limit) {
+          throw new CoreError({ kind: "NotApproved", message: "the reset was not approved in time" });
+        }
+        await pause(APPROVAL_LOOK_MS, ended.signal);
+      }
+    }
+  };
+
+  return {
+    confirmation: () => {
+      if (isTaken || !approval) return { kind: "None" };
+      return approval.kind === "Password" ? { kind: "Password" } : { kind: "AccountPage", url: approval.url };
+    },
+    async finish(password) {
+      await approve(password);
+      const recoveryKey = await newRecovery(crypto, holder, rooms, true);
+      await watch.check().catch(() => undefined);
+      return recoveryKey;
+    },
+    cancel: async () => ended.abort(),
+    close: () => ended.abort(),
+  };
+}
+
+async function makeIdentity(userId: string, deviceId: string): Promise<NewIdentity> {
+  const { DeviceId, OlmMachine, UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+  const apart = await OlmMachine.initialize(new UserId(userId), new DeviceId(deviceId));
+  try {
+    const { uploadSigningKeysRequest } = await apart.bootstrapCrossSigning(true);
+    const privateKeys = await apart.exportCrossSigningKeys();
+    if (!privateKeys) throw new Error("no new identity could be made");
+    return { publicKeys: JSON.parse(uploadSigningKeysRequest.body), privateKeys };
+  } finally {
+    apart.close();
+  }
+}
+
+/** Makes the identity this device's own and signs the device with it. */
+async function takeIdentity(
+  crypto: SdkCrypto,
+  userId: string,
+  deviceId: string,
+  { masterKey, self_signing_key, userSigningKey }: CrossSigningKeyExport,
+): Promise<void> {
+  const { UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+  const { olmMachine, outgoingRequestProcessor } = crypto;
+  await outgoingRequestProcessor.makeOutgoingRequest(olmMachine.queryKeysForUsers([new UserId(userId)]));
+  const taken = await olmMachine.importCrossSigningKeys(masterKey, self_signing_key, userSigningKey);
+  if (!taken.hasMaster || !taken.hasSelfSigning || !taken.hasUserSigning) {
+    throw new Error("the new identity was not taken over");
+  }
+  await crypto.crossSignDevice(deviceId);
+}

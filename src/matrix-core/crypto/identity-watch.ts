@@ -1,0 +1,74 @@
+import { Logger } from "../../shared/log.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { type Told, told } from "../told.ts";
+import type { CryptoLink } from "./crypto-link.ts";
+import { readIdentityFacts } from "./identity-facts.ts";
+import type { IdentityFacts } from "./recovery-state.ts";
+
+const log = new Logger("matrix-core/crypto/identity-watch");
+
+/** Several things change at once when keys arrive; they are looked at together. */
+const SETTLE_MS = 100;
+const ACCOUNT_DATA = /^m\.(secret_storage|cross_signing|megolm_backup)\./;
+
+/** How the account's encryption stands, asked anew whenever something of it changes. */
+export interface IdentityWatch {
+  readonly facts: Told<IdentityFacts>;
+  /** Asks now. Fails without a network. */
+  check(): Promise<IdentityFacts>;
+  close(): void;
+}
+
+export function watchIdentity(context: SessionContext, link: CryptoLink): IdentityWatch {
+  const facts = told<IdentityFacts>();
+  let timer: NodeJS.Timeout | undefined;
+  let isClosed = false;
+
+  const check = async (): Promise<IdentityFacts> => {
+    const found = await readIdentityFacts(await link.crypto(), context);
+    if (!isClosed && JSON.stringify(found) !== JSON.stringify(facts.value)) facts.tell(found);
+    return found;
+  };
+  const checkSoon = (): void => {
+    if (isClosed) return;
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      check().catch((error: unknown) => {
+        if (isClosed) return;
+        if (!(error instanceof HomeserverError)) log.warn("the account's encryption could not be checked", { error });
+      });
+    }, SETTLE_MS);
+  };
+
+  const unfollow = context.changes.follow(({ accountData }) => {
+    // Without a first answer every sync is a reason to ask again: the network is back.
+    if (!facts.value || accountData.some((type) => ACCOUNT_DATA.test(type))) checkSoon();
+  });
+  void context.synced.then(async () => {
+    const [crypto, { CryptoEvent }] = await Promise.all([
+      link.crypto(),
+      import("matrix-js-sdk/lib/crypto-api/index.js"),
+    ]);
+    if (isClosed) return;
+    const ofReader = (users: readonly string[]): void => {
+      if (users.includes(context.userId)) checkSoon();
+    };
+    crypto.on(CryptoEvent.KeysChanged, checkSoon);
+    crypto.on(CryptoEvent.KeyBackupStatus, checkSoon);
+    crypto.on(CryptoEvent.KeyBackupDecryptionKeyCached, checkSoon);
+    crypto.on(CryptoEvent.UserTrustStatusChanged, (user) => ofReader([user]));
+    crypto.on(CryptoEvent.DevicesUpdated, (users) => ofReader(users));
+    checkSoon();
+  });
+
+  return {
+    facts,
+    check,
+    close() {
+      isClosed = true;
+      clearTimeout(timer);
+      unfollow();
+    },
+  };
+}

@@ -1,0 +1,41 @@
+import type { Verification } from "../../shared/core-port/people.ts";
+import type { CryptoLink } from "./crypto-link.ts";
+
+/** Whether the reader has verified people, as this device knows it; it asks no homeserver. */
+export interface PersonTrust {
+  verificationOf(userId: string): Promise<Verification>;
+  /** Hears of people whose verification may be another one now. */
+  follow(listener: (userIds: readonly string[]) => void): () => void;
+}
+
+export function personTrust(link: CryptoLink): PersonTrust {
+  const listeners = new Set<(userIds: readonly string[]) => void>();
+  let isWatched = false;
+  const watch = async (): Promise<void> => {
+    if (isWatched) return;
+    isWatched = true;
+    const [crypto, { CryptoEvent }] = await Promise.all([
+      link.crypto(),
+      import("matrix-js-sdk/lib/crypto-api/index.js"),
+    ]);
+    crypto.on(CryptoEvent.UserTrustStatusChanged, (userId) => {
+      for (const listener of [...listeners]) listener([userId]);
+    });
+  };
+  return {
+    async verificationOf(userId) {
+      const crypto = await link.crypto();
+      const status = await crypto.getUserVerificationStatus(userId);
+      if (status.isVerified()) return "Verified";
+      return status.wasCrossSigningVerified() ? "Changed" : "NotVerified";
+    },
+    follow(listener) {
+      const entry: typeof listener = (userIds) => listener(userIds);
+      listeners.add(entry);
+      watch().catch(() => {
+        isWatched = false;
+      });
+      return () => void listeners.delete(entry);
+    },
+  };
+}

@@ -1,0 +1,63 @@
+import { expect, test } from "vitest";
+import { type IdentityFacts, recoveryNoticeOf, recoveryStatusOf, recoveryStepOf } from "./recovery-state.ts";
+
+const READY: IdentityFacts = {
+  hasIdentity: true,
+  holdsIdentity: true,
+  isVerified: true,
+  recoveryKey: "Opens",
+  backup: "Used",
+  hasOtherDevice: false,
+};
+const NEW_DEVICE = { holdsIdentity: false, isVerified: false, backup: "Locked" } as const;
+
+test.each<[string, Partial<IdentityFacts>, string, object, string | undefined]>([
+  ["everything in place", {}, "Enabled", { kind: "Passed" }, undefined],
+  [
+    "a fresh account",
+    { hasIdentity: false, holdsIdentity: false, isVerified: false, recoveryKey: "None", backup: "None" },
+    "Disabled",
+    { kind: "SetUp" },
+    undefined,
+  ],
+  ["a new device with a recovery key", NEW_DEVICE, "Incomplete", { kind: "Passed" }, "EnterKey"],
+  [
+    "a new device whose keys lie on another one only",
+    { ...NEW_DEVICE, recoveryKey: "None", hasOtherDevice: true },
+    "Disabled",
+    { kind: "SetUp", refusal: "OtherDevice" },
+    undefined,
+  ],
+  [
+    "keys that nobody holds",
+    { ...NEW_DEVICE, recoveryKey: "None" },
+    "Disabled",
+    { kind: "SetUp", refusal: "ResetIdentity" },
+    undefined,
+  ],
+  [
+    "a recovery key that opens too little, and no other device",
+    { ...NEW_DEVICE, recoveryKey: "Lacks" },
+    "Incomplete",
+    { kind: "Passed" },
+    "ResetIdentity",
+  ],
+  [
+    "a backup that nobody can open, with the identity here",
+    { recoveryKey: "None", backup: "Locked" },
+    "Disabled",
+    { kind: "SetUp" },
+    undefined,
+  ],
+  ["a recovery key of an older identity", { recoveryKey: "Lacks" }, "Disabled", { kind: "SetUp" }, undefined],
+])("%s", (_, difference, status, step, notice) => {
+  const facts = { ...READY, ...difference };
+  expect(recoveryStatusOf(facts)).toBe(status);
+  expect(recoveryStepOf(facts, false)).toEqual(step);
+  expect(recoveryNoticeOf(facts)).toBe(notice);
+});
+
+test("until the first check, the step is what the last run had found", () => {
+  expect(recoveryStepOf(undefined, true)).toEqual({ kind: "Passed" });
+  expect(recoveryStepOf(undefined, false)).toEqual({ kind: "Checking" });
+});

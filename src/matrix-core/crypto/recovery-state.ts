@@ -1,0 +1,57 @@
+import type {
+  EncryptionNotice,
+  RecoveryRefusal,
+  RecoveryStatus,
+  RecoveryStep,
+} from "../../shared/core-port/encryption.ts";
+
+/** What is known of the account's encryption, here and on the homeserver. */
+export interface IdentityFacts {
+  /** The account has a cryptographic identity. */
+  readonly hasIdentity: boolean;
+  /** Its private keys are on this device. */
+  readonly holdsIdentity: boolean;
+  /** The identity has signed this device. */
+  readonly isVerified: boolean;
+  /** What a recovery key opens: nothing, as there is none; every secret; or not all of them. */
+  readonly recoveryKey: "None" | "Opens" | "Lacks";
+  /** The homeserver's key backup: none, in use by this device, or one whose key is not here. */
+  readonly backup: "None" | "Used" | "Locked";
+  /** Another device of the reader's is verified and so holds the keys. */
+  readonly hasOtherDevice: boolean;
+}
+
+export function recoveryStatusOf(facts: IdentityFacts | undefined): RecoveryStatus {
+  if (!facts) return "Unknown";
+  if (facts.recoveryKey === "None") return "Disabled";
+  const holdsEverything = facts.holdsIdentity && facts.backup === "Used";
+  if (facts.recoveryKey === "Opens") return holdsEverything ? "Enabled" : "Incomplete";
+  // A recovery key that does not open what this device holds is worth as much as none.
+  return holdsEverything ? "Disabled" : "Incomplete";
+}
+
+/** Why recovery can't be set up now; nothing when it can. */
+export function refusalOf(facts: IdentityFacts): RecoveryRefusal | undefined {
+  const lacksKeys = (facts.hasIdentity && !facts.holdsIdentity) || facts.backup === "Locked";
+  if (!lacksKeys) return undefined;
+  if (facts.recoveryKey === "Opens") return "RecoveryKey";
+  if (facts.hasOtherDevice) return "OtherDevice";
+  // A backup that nobody can open any more is simply replaced; an identity is replaced only when the reader says so.
+  return facts.holdsIdentity ? undefined : "ResetIdentity";
+}
+
+/** `hasPassed` is what an earlier check had found, for the time until the next one. */
+export function recoveryStepOf(facts: IdentityFacts | undefined, hasPassed: boolean): RecoveryStep {
+  const status = recoveryStatusOf(facts);
+  if (!facts || status === "Unknown") return { kind: hasPassed ? "Passed" : "Checking" };
+  if (status !== "Disabled") return { kind: "Passed" };
+  const refusal = refusalOf(facts);
+  return refusal ? { kind: "SetUp", refusal } : { kind: "SetUp" };
+}
+
+/** What the notice says of the keys: how the reader gets at them, when they are not here. */
+export function recoveryNoticeOf(facts: IdentityFacts | undefined): EncryptionNotice["recovery"] {
+  if (!facts || recoveryStatusOf(facts) !== "Incomplete") return undefined;
+  if (facts.recoveryKey === "Opens") return "EnterKey";
+  return facts.hasOtherDevice ? undefined : "ResetIdentity";
+}

@@ -1,0 +1,117 @@
+import { CoreError } from "../../shared/core-error.ts";
+import type { RecoveryRefusal } from "../../shared/core-port/encryption.ts";
+import { Logger } from "../../shared/log.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { CryptoLink } from "./crypto-link.ts";
+import { OUTDATED_RECOVERY, recoveryKeyId } from "./identity-facts.ts";
+import type { IdentityWatch } from "./identity-watch.ts";
+import type { RecoveryKeyHolder } from "./recovery-key.ts";
+import { refusalOf } from "./recovery-state.ts";
+import type { SdkCrypto } from "./sdk-crypto.ts";
+
+const log = new Logger("matrix-core/crypto/recovery");
+
+const REFUSALS: Readonly<Record<RecoveryRefusal, { kind: string; message: string }>> = {
+  RecoveryKey: { kind: "BackupExists", message: "the account has a key backup that its recovery key opens" },
+  OtherDevice: { kind: "BackupKeyElsewhere", message: "another device holds the account's keys" },
+  ResetIdentity: { kind: "IdentityUnreachable", message: "no device and no recovery key hold the account's keys" },
+};
+
+/** Setting recovery up, using it on a new device, and changing its key. */
+export function recoveryOperations(
+  { rooms, homeserver }: SessionContext,
+  link: CryptoLink,
+  watch: IdentityWatch,
+  holder: RecoveryKeyHolder,
+) {
+  return {
+    async setUpRecovery(): Promise<string> {
+      const facts = await watch.check();
+      const refusal = refusalOf(facts);
+      if (refusal) throw new CoreError(REFUSALS[refusal]);
+      const crypto = await link.crypto();
+      if (!facts.hasIdentity) {
+        await holder.during(undefined, () =>
+          crypto.bootstrapCrossSigning({ authUploadDeviceSigningKeys: async (upload) => void (await upload(null)) }),
+        );
+      }
+      return newRecovery(crypto, holder, rooms, true);
+    },
+
+    async changeRecoveryKey(): Promise<string> {
+      return newRecovery(await link.crypto(), holder, rooms, false);
+    },
+
+    async recover(recoveryKey: string): Promise<void> {
+      const id = recoveryKeyId(rooms) ?? (await defaultKeyId(homeserver));
+      const client = await link.client();
+      const [, description] = (id !== undefined && (await client.secretStorage.getKey(id))) || [];
+      if (id === undefined || !description) throw wrongKey();
+      const key = await decoded(recoveryKey);
+      if (!key || !(await client.secretStorage.checkKey(key, description))) throw wrongKey();
+
+      const crypto = await link.crypto();
+      await holder.during({ id, key }, async () => {
+        // Without our own public keys the private ones would not be taken.
+        await crypto.userHasCrossSigningKeys(crypto.olmMachine.userId.toString(), true);
+        // Where the recovery key does not open the identity, the next call would replace it.
+        if (!(await crypto.getCrossSigningStatus()).privateKeysInSecretStorage) throw wrongKey();
+        await crypto.bootstrapCrossSigning({});
+        await crypto.loadSessionBackupPrivateKeyFromSecretStorage().catch((error: unknown) => {
+          log.warn("the recovery key opens no key backup", { error });
+        });
+      });
+      const backup = await crypto.checkKeyBackupAndEnable();
+      await watch.check();
+      if (backup) restoreInBackground(crypto);
+    },
+  };
+}
+
+/**
+ * Makes a recovery key and puts the account's secrets behind it; gives the key for the reader to keep. With `newBackup`
+ * the key backup is begun anew, too.
+ */
+export async function newRecovery(
+  crypto: SdkCrypto,
+  holder: RecoveryKeyHolder,
+  rooms: SessionContext["rooms"],
+  newBackup: boolean,
+): Promise<string> {
+  const created = await crypto.createRecoveryKeyFromPassphrase();
+  await holder.during(undefined, () =>
+    crypto.bootstrapSecretStorage({
+      createSecretStorageKey: async () => created,
+      setupNewSecretStorage: true,
+      setupNewKeyBackup: newBackup,
+    }),
+  );
+  rooms.keep(OUTDATED_RECOVERY, undefined);
+  if (created.encodedPrivateKey === undefined) throw new Error("the recovery key has no written form");
+  return created.encodedPrivateKey;
+}
+
+/** Thousands of keys take a while; messages open as they come. */
+function restoreInBackground(crypto: SdkCrypto): void {
+  crypto.restoreKeyBackup().then(
+    ({ imported, total }) => log.info("the key backup is restored", { imported, total }),
+    (error: unknown) => log.warn("the key backup could not be restored", { error }),
+  );
+}
+
+async function decoded(recoveryKey: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  const { decodeRecoveryKey } = await import("matrix-js-sdk/lib/crypto-api/index.js");
+  try {
+    return decodeRecoveryKey(recoveryKey);
+  } catch {
+    return undefined;
+  }
+}
+
+async function defaultKeyId(homeserver: SessionContext["homeserver"]): Promise<string | undefined> {
+  const { key } = await homeserver.accountData("m.secret_storage.default_key").catch(() => ({ key: undefined }));
+  return typeof key === "string" ? key : undefined;
+}
+
+const wrongKey = (): CoreError =>
+  new CoreError({ kind: "WrongRecoveryKey", message: "the recovery key does not open the account's keys" });

@@ -1,0 +1,131 @@
+import type { ShowSasCallbacks, VerificationRequest, Verifier } from "matrix-js-sdk/lib/crypto-api/index.js";
+import { CoreError, reasonOf } from "../../shared/core-error.ts";
+import type { VerificationStage } from "../../shared/core-port/encryption.ts";
+import { Logger } from "../../shared/log.ts";
+import type { CoreVerification } from "../interface.ts";
+import { told } from "../told.ts";
+
+const log = new Logger("matrix-core/crypto/verification");
+
+const SAS = "m.sas.v1";
+/** Whoever asked for the verification begins to compare; the other side steps in when that doesn't happen. */
+const STEP_IN_MS = 3000;
+
+const FINAL = new Set<VerificationStage["kind"]>([
+  "Done",
+  "DoneThisDeviceUnverified",
+  "DoneTheirDeviceUnverified",
+  "Cancelled",
+  "Failed",
+]);
+
+type FinalKind = "Done" | "DoneThisDeviceUnverified" | "DoneTheirDeviceUnverified";
+
+/**
+ * One verification from its request to its end, by comparing emoji. `outcomeOf` tells what it was good for once both
+ * sides are done; `onEnd` runs once, at the end or at a cancel, whichever comes first.
+ */
+export async function runVerification(
+  request: VerificationRequest,
+  outcomeOf: () => Promise<FinalKind>,
+  onEnd: () => void,
+): Promise<CoreVerification> {
+  const { VerificationPhase, VerificationRequestEvent, VerifierEvent } = await import(
+    "matrix-js-sdk/lib/crypto-api/index.js"
+  );
+  const stage = told<VerificationStage>({ kind: "Requested" });
+  let verifier: Verifier | undefined;
+  let comparison: ShowSasCallbacks | undefined;
+  let stepIn: NodeJS.Timeout | undefined;
+  let isOver = false;
+
+  const end = (): void => {
+    if (isOver) return;
+    isOver = true;
+    clearTimeout(stepIn);
+    request.off(VerificationRequestEvent.Change, look);
+    onEnd();
+  };
+  const tell = (next: VerificationStage): void => {
+    if (isOver) return;
+    if (FINAL.has(next.kind)) end();
+    stage.tell(next);
+  };
+  const fail = (error: unknown): void => {
+    if (isOver) return;
+    log.warn("a verification failed", { error });
+    tell({ kind: "Failed", message: reasonOf(error) });
+  };
+
+  const compare = (callbacks: ShowSasCallbacks): void => {
+    if (comparison) return;
+    comparison = callbacks;
+    const emojis = callbacks.sas.emoji ?? [];
+    tell({ kind: "Comparing", emojis: emojis.map(([symbol, description]) => ({ symbol, description })) });
+  };
+
+  const follow = (started: Verifier): void => {
+    if (verifier === started) return;
+    verifier = started;
+    started.on(VerifierEvent.ShowSas, compare);
+    const ready = started.getShowSasCallbacks();
+    if (ready) compare(ready);
+    // Its end is read off the request, which also knows who cancelled.
+    started.verify().catch((error: unknown) => {
+      if (request.phase !== VerificationPhase.Cancelled) fail(error);
+    });
+  };
+
+  const begin = (): void => {
+    clearTimeout(stepIn);
+    stepIn = setTimeout(
+      () => {
+        if (!isOver && request.phase === VerificationPhase.Ready) request.startVerification(SAS).then(follow, fail);
+      },
+      request.initiatedByMe ? 0 : STEP_IN_MS,
+    );
+  };
+
+  let phase = request.phase;
+  const look = (): void => {
+    if (request.verifier) follow(request.verifier);
+    if (request.phase === phase) return;
+    phase = request.phase;
+    if (phase === VerificationPhase.Ready) {
+      tell({ kind: "Ready" });
+      begin();
+    } else if (phase === VerificationPhase.Cancelled) {
+      tell({ kind: "Cancelled", reason: request.cancellationCode ?? "m.user" });
+    } else if (phase === VerificationPhase.Done) {
+      outcomeOf().then((kind) => tell({ kind }), fail);
+    }
+  };
+  request.on(VerificationRequestEvent.Change, look);
+  if (phase === VerificationPhase.Ready) {
+    stage.tell({ kind: "Ready" });
+    begin();
+  }
+  look();
+
+  const compared = (): ShowSasCallbacks => {
+    if (!comparison) throw new CoreError({ kind: "Failed", message: "there are no emoji to compare yet" });
+    return comparison;
+  };
+  return {
+    followStages: stage.follow,
+    async confirm() {
+      const { confirm } = compared();
+      tell({ kind: "Confirmed" });
+      await confirm();
+    },
+    async decline() {
+      compared().mismatch();
+    },
+    async cancel() {
+      if (isOver) return;
+      end();
+      await request.cancel();
+    },
+    close: end,
+  };
+}

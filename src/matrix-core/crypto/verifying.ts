@@ -1,0 +1,166 @@
+import type { VerificationRequest } from "matrix-js-sdk/lib/crypto-api/index.js";
+import { CoreError } from "../../shared/core-error.ts";
+import type { IncomingRequest } from "../../shared/core-port/encryption.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { CoreVerification, Follower } from "../interface.ts";
+import { text } from "../matrix-event.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { pause } from "../sync/sync-loop.ts";
+import { told } from "../told.ts";
+import type { CryptoLink } from "./crypto-link.ts";
+import type { IdentityWatch } from "./identity-watch.ts";
+import { runVerification } from "./verification.ts";
+
+/** Trust shows only after the next answers about everybody's keys. */
+const TRUST_WAIT_MS = 5000;
+const TRUST_LOOK_MS = 250;
+
+/** What runs and waits among the verifications, for the notice. */
+export interface VerifyingState {
+  /** A verification of this device runs. */
+  readonly isOwnRunning: boolean;
+  /** The oldest request that nobody has answered. */
+  readonly request: IncomingRequest | undefined;
+}
+
+/**
+ * Verifying this device and people, one at a time, and the requests that others send. `conversationWith` gives the room
+ * of the reader's direct message with a person, where the request is sent.
+ */
+export function startVerifying(
+  context: SessionContext,
+  link: CryptoLink,
+  watch: IdentityWatch,
+  conversationWith: (userId: string) => Promise<string>,
+) {
+  const { userId: ownId, rooms, closing } = context;
+  const incoming = new Map<string, { request: VerificationRequest; told: IncomingRequest }>();
+  const arrivals = new Set<(request: IncomingRequest) => void>();
+  const state = told<VerifyingState>({ isOwnRunning: false, request: undefined });
+  let running: { readonly isOwn: boolean } | undefined;
+
+  const tellState = (): void => {
+    const [first] = incoming.values();
+    state.tell({ isOwnRunning: running?.isOwn === true, request: first?.told });
+  };
+
+  const nameOf = (person: string): string | undefined => {
+    for (const room of rooms.roomsOf(person)) {
+      const name = text(rooms.member(room, person)?.event.content.displayname);
+      if (name) return name;
+    }
+    return undefined;
+  };
+
+  const take = async (request: VerificationRequest): Promise<void> => {
+    const { VerificationPhase, VerificationRequestEvent } = await import("matrix-js-sdk/lib/crypto-api/index.js");
+    const flowId = request.transactionId;
+    if (flowId === undefined || request.initiatedByMe || request.phase !== VerificationPhase.Requested) return;
+    const { otherUserId: userId, isSelfVerification: isOwnDevice } = request;
+    const announced = present({ flowId, userId, displayName: isOwnDevice ? undefined : nameOf(userId), isOwnDevice });
+    incoming.set(flowId, { request, told: announced });
+    // Answered here or on another device, cancelled or too old: then it is no request any more.
+    request.on(VerificationRequestEvent.Change, () => {
+      if (request.phase !== VerificationPhase.Requested && incoming.delete(flowId)) tellState();
+    });
+    for (const listener of [...arrivals]) listener(announced);
+    tellState();
+  };
+  void context.synced.then(async () => {
+    const [crypto, { CryptoEvent }] = await Promise.all([
+      link.crypto(),
+      import("matrix-js-sdk/lib/crypto-api/index.js"),
+    ]);
+    crypto.on(CryptoEvent.VerificationRequestReceived, (request) => void take(request));
+  });
+
+  /** Runs the one verification that there may be at a time. */
+  const run = async (isOwn: boolean, open: () => Promise<VerificationRequest>): Promise<CoreVerification> => {
+    if (running) throw new CoreError({ kind: "Busy", message: "another verification runs" });
+    const place = { isOwn };
+    const leave = (): void => {
+      if (running !== place) return;
+      running = undefined;
+      tellState();
+    };
+    running = place;
+    tellState();
+    try {
+      const request = await open();
+      const outcome = isOwn
+        ? async () => {
+            await watch.check().catch(() => undefined);
+            return "Done" as const;
+          }
+        : () => outcomeFor(request.otherUserId);
+      return await runVerification(request, outcome, leave);
+    } catch (error) {
+      leave();
+      throw error;
+    }
+  };
+
+  const outcomeFor = async (person: string) => {
+    const crypto = await link.crypto();
+    const until = Date.now() + TRUST_WAIT_MS;
+    while (!(await crypto.getUserVerificationStatus(person)).isCrossSigningVerified()) {
+      if (Date.now() > until || closing.aborted) {
+        const own = await crypto.olmMachine.crossSigningStatus();
+        return own.hasUserSigning ? "DoneTheirDeviceUnverified" : "DoneThisDeviceUnverified";
+      }
+      await pause(TRUST_LOOK_MS, closing);
+    }
+    return "Done";
+  };
+
+  const taken = (flowId: string): VerificationRequest => {
+    const entry = incoming.get(flowId);
+    if (!entry) throw new CoreError({ kind: "NotFound", message: "the verification request is gone" });
+    return entry.request;
+  };
+
+  return {
+    state,
+    operations: {
+      followIncoming(onRequest: (request: IncomingRequest) => void): Follower {
+        const listener = (request: IncomingRequest): void => onRequest(request);
+        arrivals.add(listener);
+        for (const { told } of incoming.values()) listener(told);
+        return { close: () => void arrivals.delete(listener) };
+      },
+
+      requestVerification: (): Promise<CoreVerification> =>
+        run(true, async () => (await link.crypto()).requestOwnUserVerification()),
+
+      async acceptRequest(flowId: string): Promise<CoreVerification> {
+        const request = taken(flowId);
+        return run(request.isSelfVerification, async () => {
+          await request.accept();
+          return request;
+        });
+      },
+
+      async declineRequest(flowId: string): Promise<void> {
+        await taken(flowId).cancel();
+      },
+
+      verifyPerson: (person: string): Promise<CoreVerification> =>
+        run(person === ownId, async () => {
+          const crypto = await link.crypto();
+          const own = await crypto.olmMachine.crossSigningStatus();
+          if (!own.hasUserSigning) {
+            throw new CoreError({ kind: "DeviceUnverified", message: "this device can't sign other people" });
+          }
+          await link.learnKeys(person);
+          if (!(await crypto.userHasCrossSigningKeys(person))) {
+            throw new CoreError({ kind: "Failed", message: "the person has no identity to verify" });
+          }
+          return crypto.requestVerificationDM(person, await conversationWith(person));
+        }),
+
+      async withdrawVerification(person: string): Promise<void> {
+        await (await link.crypto()).withdrawVerificationRequirement(person);
+      },
+    },
+  };
+}
