@@ -84,7 +84,7 @@ test("another skin tone is kept and redraws what was searched; one that can't be
 
 test("an emoji picked beside a name goes in at the caret, which stays behind it", async () => {
   const page = await openGallery("emoji");
-  const name = page.getByRole("textbox", { name: "Name" });
+  const name = page.getByRole("textbox", { name: "Name", exact: true });
   await name.focus();
   await name.evaluate((field: HTMLInputElement) => field.setSelectionRange(1, 3));
   await openButton(page, 4).click();

@@ -26,6 +26,7 @@ function Contents() {
       </Stand>
       <Stand title="In name fields" stacked width={360}>
         <label htmlFor="name">Name</label>
+        <label htmlFor="fixed">Fixed name</label>
         <NameField id="name" value={name} onChange={setName} readOnly={false} core={core} />
         <NameField id="channel" value={name} onChange={setName} readOnly={false} core={core} look="Channel" />
         <NameField id="empty" value="" onChange={setName} readOnly={false} core={core} look="Channel" />

@@ -5,6 +5,8 @@ import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
 import { PersonName } from "../../../common/controls/people/person-name.tsx";
 import { RoomPicture } from "../../../common/controls/people/room-picture.tsx";
 import { StatusDot } from "../../../common/controls/people/status-dot.tsx";
+import { usePersonCard } from "../../../common/controls/people/use-person-card.ts";
+import type { Core } from "../../../common/core/core.ts";
 import { GALLERY_PICTURES, LANDSCAPE, LOGO } from "../pictures.ts";
 import { Stand } from "../stand.tsx";
 
@@ -16,7 +18,28 @@ const MEMBERS = [
   { avatarIndex: 6, initials: "KJ" },
 ];
 
+/** Ada's card takes its time, and Katherine's never comes. */
+const CARDS: Pick<Core, "personCard"> = {
+  personCard: async (userId) => {
+    if (userId === "katherine") throw new Error("no card");
+    await new Promise((resolve) => setTimeout(resolve, userId === "ada" ? 400 : 50));
+    return {
+      userId,
+      displayName: userId.toUpperCase(),
+      avatarIndex: 0,
+      initials: "",
+      verification: "NotVerified",
+      isReader: false,
+    };
+  },
+};
+
+function CardOf({ userId }: { readonly userId: string }) {
+  return <output aria-label="Card">{usePersonCard(CARDS, userId)?.displayName ?? "none"}</output>;
+}
+
 export function Page() {
+  const [person, setPerson] = useState("grace");
   const [address, setAddress] = useState("");
   return (
     <>
@@ -87,6 +110,14 @@ export function Page() {
             />
           )),
         )}
+      </Stand>
+      <Stand title="A person's card">
+        {["ada", "grace", "katherine"].map((userId) => (
+          <button key={userId} type="button" onClick={() => setPerson(userId)}>
+            {userId}
+          </button>
+        ))}
+        <CardOf userId={person} />
       </Stand>
       <Stand title="A picture that changes">
         <input aria-label="Picture" value={address} onChange={(event) => setAddress(event.target.value)} />
