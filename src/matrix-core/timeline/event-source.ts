@@ -70,6 +70,15 @@ export class EventSource {
     return { next: page.next_batch, since: Math.min(...page.chunk.map((event) => event.origin_server_ts)) };
   }
 
+  /** Loads a page of the room's threads, those with the newest replies first; gives where the next one begins. */
+  async threads(roomId: string, from: string | undefined, limit: number): Promise<string | undefined> {
+    const { homeserver, rooms, events, database } = this.#context;
+    const page = await homeserver.threads(roomId, { include: "all", limit, ...(from ? { from } : {}) });
+    const incoming = await this.#incoming(roomId, page.chunk);
+    database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
+    return page.next_batch;
+  }
+
   /** Loads what relates to an event, such as the votes of a poll. */
   async related(roomId: string, eventId: string, relationType: string): Promise<void> {
     const { homeserver, rooms, events, database } = this.#context;

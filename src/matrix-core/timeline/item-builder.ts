@@ -11,7 +11,7 @@ import { mediaOf } from "./media-info.ts";
 import { type CurrentContent, currentContent, senderOf, textOf } from "./message-content.ts";
 import { pollCardOf } from "./polls.ts";
 import type { RoomView } from "./room-view.ts";
-import { systemChangeOf } from "./system-change.ts";
+import { type RoomMaking, systemChangeOf } from "./system-change.ts";
 import { threadOf } from "./thread-summary.ts";
 
 /** What an item takes from the rows around it; the layout adds it. */
@@ -34,7 +34,7 @@ export interface ItemSources {
   readonly editOf: (eventId: string) => Content | undefined;
   /** An answered message that is not in the store; asks for it. */
   readonly missing: (eventId: string) => Reply["kind"];
-  readonly roomMadeAt: number;
+  readonly making: RoomMaking | undefined;
 }
 
 const MESSAGE_TYPES = new Set(["m.text", "m.emote", "m.notice", "m.image", "m.video", "m.audio", "m.file"]);
@@ -130,9 +130,9 @@ export function plainItem(kind: MessageItemKind, itemId: string, timestampMs?: n
   return present({ ...BARE, kind, itemId, timestampMs });
 }
 
-function systemItem(stored: StoredEvent, { view, ids, roomMadeAt }: ItemSources): OwnItem | undefined {
+function systemItem(stored: StoredEvent, { view, ids, making }: ItemSources): OwnItem | undefined {
   const { event } = stored;
-  const system = isRedacted(stored) ? undefined : systemChangeOf(event, view, roomMadeAt);
+  const system = isRedacted(stored) ? undefined : systemChangeOf(event, view, making);
   if (!system) return undefined;
   return present({
     ...BARE,

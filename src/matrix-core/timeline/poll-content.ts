@@ -1,5 +1,8 @@
 import { type Content, record, text } from "../matrix-event.ts";
 
+/** When a poll ends by itself. Matrix has no word for it, so other clients see the end that we send then. */
+export const POLL_ENDS_AT = "io.talvero.poll_ends_at";
+
 /** Both forms of a poll's start: the standard's, and the older one that many clients still write. */
 export function pollOf(content: Content): Content | undefined {
   return record(content["m.poll"]) ?? record(content["org.matrix.msc3381.poll.start"]);
@@ -18,4 +21,30 @@ export function wordsOf(part: unknown): string | undefined {
     if (plain) return text(plain.body);
   }
   return text(older) ?? text(body);
+}
+
+/** A new poll's event. The older form is the one that every client reads today. */
+export function startedPoll(
+  question: string,
+  answers: readonly string[],
+  allowsMultiple: boolean,
+  endsAt: number,
+): { readonly type: string; readonly content: Content } {
+  const type = "org.matrix.msc3381.poll.start";
+  const options = answers.map((answer) => answer.trim()).filter((answer) => answer !== "");
+  const words = [question.trim(), ...options.map((answer, index) => `${index + 1}. ${answer}`)].join("\n");
+  const texts = (body: string) => ({ "org.matrix.msc1767.text": body });
+  return {
+    type,
+    content: {
+      [type]: {
+        kind: "org.matrix.msc3381.poll.disclosed",
+        max_selections: allowsMultiple ? options.length : 1,
+        question: { ...texts(question.trim()), body: question.trim(), msgtype: "m.text" },
+        answers: options.map((answer, index) => ({ id: `${index + 1}`, ...texts(answer) })),
+      },
+      ...texts(words),
+      [POLL_ENDS_AT]: endsAt,
+    },
+  };
 }

@@ -4,10 +4,7 @@ import { type Content, number, record, text, texts } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { isRedacted, POLL_END, POLL_RESPONSE, POLL_START } from "./event-kinds.ts";
 import type { ItemSources } from "./item-builder.ts";
-import { pollOf, questionOf, wordsOf } from "./poll-content.ts";
-
-/** When a poll ends by itself. Matrix has no word for it, so other clients see the end that we send then. */
-export const POLL_ENDS_AT = "io.talvero.poll_ends_at";
+import { POLL_ENDS_AT, pollOf, questionOf, wordsOf } from "./poll-content.ts";
 
 /** The standard's most answers; further ones are left out. */
 const MOST_ANSWERS = 20;

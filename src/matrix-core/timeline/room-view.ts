@@ -1,4 +1,4 @@
-import type { PersonFace } from "../../shared/core-port/people.ts";
+import type { PersonFace, RoomAction } from "../../shared/core-port/people.ts";
 import { text } from "../matrix-event.ts";
 import { personFace } from "../people/face.ts";
 import { actionLevel, eventLevel, levelOf, type Powers, powersOf } from "../rooms/power-levels.ts";
@@ -21,6 +21,9 @@ export interface RoomView {
   /** Whether the reader may delete what others wrote. */
   readonly mayModerate: boolean;
   mayModerateAs(userId: string): boolean;
+  may(action: RoomAction): boolean;
+  /** Whether the reader stands above somebody. */
+  outranks(userId: string): boolean;
   /** When the reader joined; 0 when that is not known. */
   readonly joinedAt: number;
   /** Takes a step's changes in; gives the people who look different now, "everybody" when the rights changed. */
@@ -63,6 +66,8 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
       return mayModerateAs(userId);
     },
     mayModerateAs,
+    may: (action) => levelOf(powersNow(), userId) >= actionLevel(powersNow().levels, action),
+    outranks: (person) => levelOf(powersNow(), userId) > levelOf(powersNow(), person),
     get joinedAt() {
       return rooms.member(room, userId)?.event.origin_server_ts ?? 0;
     },

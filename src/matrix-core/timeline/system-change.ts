@@ -6,11 +6,20 @@ import type { RoomView } from "./room-view.ts";
 /** Within this time of a room's making, its first settings are part of that, and no news. */
 const MAKING_MS = 10_000;
 
+export interface RoomMaking {
+  readonly maker: string;
+  readonly at: number;
+}
+
 /** The change of the room that a state event tells; none for what people need no word about. */
-export function systemChangeOf(event: MatrixEvent, view: RoomView, roomMadeAt: number): SystemChange | undefined {
+export function systemChangeOf(
+  event: MatrixEvent,
+  view: RoomView,
+  making: RoomMaking | undefined,
+): SystemChange | undefined {
   const { content, state_key: key, sender } = event;
   const before = event.unsigned?.prev_content ?? {};
-  const isMaking = event.origin_server_ts - roomMadeAt < MAKING_MS;
+  const isMaking = making?.maker === sender && event.origin_server_ts - making.at < MAKING_MS;
   switch (event.type) {
     case "m.room.member":
       if (key === undefined || (isMaking && key === sender)) return undefined;

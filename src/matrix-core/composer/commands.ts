@@ -1,0 +1,81 @@
+import type { ComposerCommand, ModeratingCommand } from "../../shared/core-port/composing.ts";
+import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import { PillLinks } from "../../shared/markup/pill-link.ts";
+
+interface CommandWords {
+  readonly command: ComposerCommand;
+  /** As typed after the slash. */
+  readonly name: string;
+  readonly description: string;
+}
+
+export const COMMANDS: readonly CommandWords[] = [
+  { command: "Ban", name: "ban", description: "Ban a person from this room" },
+  { command: "Kick", name: "kick", description: "Remove a person from this room" },
+  { command: "Leave", name: "leave", description: "Leave this room" },
+  { command: "Me", name: "me", description: "Say what you are doing" },
+  { command: "Msg", name: "msg", description: "Send a person a direct message" },
+  { command: "Shrug", name: "shrug", description: "Put ¯\\_(ツ)_/¯ after your message" },
+  { command: "Spoiler", name: "spoiler", description: "Hide your message until it is clicked" },
+  { command: "TableFlip", name: "tableflip", description: "Put (╯°□°)╯︵ ┻━┻ after your message" },
+  { command: "Unban", name: "unban", description: "Let a banned person come back" },
+  { command: "Unflip", name: "unflip", description: "Put ┬─┬ノ( º _ ºノ) after your message" },
+];
+
+/** What the playful commands put after the text, as the message dialect writes it. */
+export const GESTURES: Partial<Readonly<Record<ComposerCommand, string>>> = {
+  Shrug: "¯\\_(ツ)_/¯",
+  TableFlip: "(╯°□°)╯︵ ┻━┻",
+  Unflip: "┬─┬ノ( º _ ºノ)",
+};
+
+export function isModerating(command: ComposerCommand): command is ModeratingCommand {
+  return command === "Ban" || command === "Kick" || command === "Unban";
+}
+
+/** The command that a text begins with, and the rest of the text. A slash before any other word is plain text. */
+export function commandOf(markdown: string): { readonly command: ComposerCommand; readonly rest: string } | undefined {
+  const [, name, rest] = /^\/([a-z]+)(?:$|\s+)(.*)$/s.exec(markdown.trimStart()) ?? [];
+  const found = COMMANDS.find((one) => one.name === name);
+  return found && { command: found.command, rest: rest ?? "" };
+}
+
+interface Named {
+  readonly userId: string;
+  readonly displayName: string;
+}
+
+export type NamedPerson =
+  | { readonly kind: "Found"; readonly userId: string; readonly rest: string }
+  /** Nobody was named, or nobody here goes by the name. */
+  | { readonly kind: "Missing" }
+  | { readonly kind: "Unknown"; readonly name: string };
+
+/**
+ * Whom a command's text names first: by a mention, a Matrix id, or a name as people see it, which may hold blanks. What
+ * follows is the rest.
+ */
+export function personOf(text: string, people: readonly Named[]): NamedPerson {
+  const words = text.trimStart();
+  if (words === "") return { kind: "Missing" };
+  const link = words.startsWith("[") ? new PillLinks(words).at(0) : undefined;
+  if (link?.pill.kind === "Member") {
+    const userId = link.pill.href.slice(PERMALINK_PREFIX.length);
+    return { kind: "Found", userId, rest: words.slice(link.end).trim() };
+  }
+  const [, id] = /^(@[^\s:]+:[^\s]+)/.exec(words) ?? [];
+  if (id !== undefined) return { kind: "Found", userId: id, rest: words.slice(id.length).trim() };
+  const bare = words.replace(/^@/, "");
+  const lower = bare.toLowerCase();
+  const isNamed = (name: string): boolean =>
+    name !== "" && lower.startsWith(name.toLowerCase()) && !/^[\p{L}\p{N}]/u.test(bare.slice(name.length));
+  const matches = people
+    .flatMap(({ userId, displayName }) =>
+      [displayName, userId.slice(1).replace(/:.*/, "")].map((name) => ({ userId, name })),
+    )
+    .filter(({ name }) => isNamed(name))
+    .sort((a, b) => b.name.length - a.name.length);
+  const [best] = matches;
+  if (!best) return { kind: "Unknown", name: bare.split(/\s/, 1)[0] ?? bare };
+  return { kind: "Found", userId: best.userId, rest: bare.slice(best.name.length).trim() };
+}

@@ -1,0 +1,274 @@
+import { CoreError, reasonOf } from "../../shared/core-error.ts";
+import type {
+  CommandRefusal,
+  CompletionList,
+  CompletionRow,
+  ComposerCommand,
+  ComposerFile,
+  OversizedFile,
+  ReplyTarget,
+} from "../../shared/core-port/composing.ts";
+import type { ItemId, SpaceId } from "../../shared/core-port/identifiers.ts";
+import type { EditorDocument } from "../../shared/markup/document.ts";
+import { documentOfMarkdown } from "../../shared/markup/reader.ts";
+import type { CoreComposer, CoreFilesOutcome, CoreSendOutcome } from "../interface.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { Membership } from "../storage/room-store.ts";
+import type { Acting } from "../timeline/acting.ts";
+import type { ItemIds } from "../timeline/item-ids.ts";
+import type { OpenTimeline } from "../timeline/open-timeline.ts";
+import type { RoomView } from "../timeline/room-view.ts";
+import { COMMANDS, commandOf, GESTURES, isModerating, personOf } from "./commands.ts";
+import type { Completions } from "./completions.ts";
+import type { Drafts } from "./drafts.ts";
+import type { Outbox } from "./outbox.ts";
+import { fileContent, type MessagePlace, type TextType, textContent } from "./outgoing-content.ts";
+import type { StagedFile } from "./staged-files.ts";
+import type { TypingNotice } from "./typing-notice.ts";
+import type { UploadLimit } from "./upload-limit.ts";
+
+const MESSAGE = "m.room.message";
+
+export interface ComposerParts {
+  readonly context: SessionContext;
+  readonly view: RoomView;
+  readonly threadRootId: string | undefined;
+  readonly timeline: OpenTimeline;
+  readonly ids: ItemIds;
+  readonly acting: Acting;
+  readonly outbox: Outbox;
+  readonly drafts: Drafts;
+  readonly typingNotice: TypingNotice;
+  readonly completions: Completions;
+  readonly uploadLimit: UploadLimit;
+  /** Turns emoticons into emoji, if the reader wants that. */
+  readonly withEmoji: (document: EditorDocument) => Promise<EditorDocument>;
+  readonly emojiUsed: (emoji: string) => void;
+  /** Sends a text to somebody; gives the conversation that it went to. */
+  readonly sendToPerson: (userId: string, markdown: string) => Promise<string>;
+}
+
+/** The message box of an open timeline: everything that the reader writes there goes through it. */
+export class Composer implements CoreComposer {
+  readonly #parts: ComposerParts;
+
+  constructor(parts: ComposerParts) {
+    this.#parts = parts;
+  }
+
+  async send(markdown: string, reply?: ReplyTarget): Promise<CoreSendOutcome> {
+    const command = commandOf(markdown);
+    const outcome = command
+      ? await this.#run(command.command, command.rest, reply)
+      : await this.#sendText(markdown, reply);
+    if (command) this.#parts.completions.commandUsed(nameOf(command.command));
+    if (outcome.kind === "Sent" || outcome.kind === "Messaged") this.#accepted(markdown);
+    return outcome;
+  }
+
+  async sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<CoreFilesOutcome> {
+    const { outbox, uploadLimit, view, threadRootId } = this.#parts;
+    this.#requireRight();
+    const limit = await uploadLimit.get();
+    const oversized = files.flatMap(({ bytes }, index): OversizedFile[] =>
+      limit !== undefined && bytes.length > limit ? [{ index, size: bytes.length }] : [],
+    );
+    if (oversized.length > 0) return { kind: "TooLarge", limit, oversized };
+
+    const place = this.#place(reply);
+    const staged: StagedFile[] = [];
+    let failure: unknown;
+    for (const { bytes } of files) {
+      try {
+        staged.push(await outbox.files.put(bytes));
+      } catch (error) {
+        failure = error;
+        break;
+      }
+    }
+    outbox.add(
+      ...staged.map((file, index) => {
+        const one = files[index] as ComposerFile;
+        // The text and the answer belong to the first file; the others follow it.
+        const content = index === 0 ? fileContent(one, caption, place) : fileContent(one, "", this.#place());
+        return { roomId: view.roomId, thread: threadRootId, type: MESSAGE, content, file };
+      }),
+    );
+    if (staged.length > 0 || files.length === 0) this.#accepted(caption);
+    if (staged.length === files.length) return { kind: "Sent" };
+    return {
+      kind: "Stopped",
+      index: staged.length,
+      errorKind: failure instanceof CoreError ? failure.kind : "Failed",
+      errorMessage: reasonOf(failure),
+    };
+  }
+
+  async retry(itemId: ItemId): Promise<void> {
+    this.#parts.outbox.retry(this.#refused(itemId));
+  }
+
+  async cancel(itemId: ItemId): Promise<void> {
+    this.#parts.outbox.cancel(this.#refused(itemId));
+  }
+
+  async edit(itemId: ItemId, markdown: string): Promise<void> {
+    const { timeline, acting, withEmoji } = this.#parts;
+    await acting.edit(timeline.stored(itemId), await withEmoji(documentOfMarkdown(markdown)));
+  }
+
+  async react(itemId: ItemId, reaction: string): Promise<boolean> {
+    const { timeline, acting, emojiUsed } = this.#parts;
+    const isAdded = await acting.react(timeline.stored(itemId).event.event_id, reaction);
+    if (isAdded) emojiUsed(reaction);
+    return isAdded;
+  }
+
+  typing(on: boolean): Promise<void> {
+    return this.#parts.typingNotice.set(on);
+  }
+
+  async draft(): Promise<string> {
+    return this.#parts.drafts.read();
+  }
+
+  keepDraft(markdown: string): void {
+    this.#parts.drafts.keep(markdown);
+  }
+
+  uploadLimit(): Promise<number | undefined> {
+    return this.#parts.uploadLimit.get();
+  }
+
+  complete(list: CompletionList, query: string, spaceId?: SpaceId): Promise<readonly CompletionRow[]> {
+    return this.#parts.completions.complete(list, query, spaceId);
+  }
+
+  completeBanned(query: string): Promise<readonly CompletionRow[]> {
+    return this.#parts.completions.people(query, "ban");
+  }
+
+  completeOthers(query: string): Promise<readonly CompletionRow[]> {
+    return this.#parts.completions.people(query, "join");
+  }
+
+  /** The box was emptied for this text. Whatever stands in it now is kept as a draft of its own. */
+  #accepted(markdown: string): void {
+    this.#parts.drafts.sent(markdown);
+    this.#parts.typingNotice.end();
+  }
+
+  async #sendText(markdown: string, reply?: ReplyTarget, msgtype?: TextType): Promise<CoreSendOutcome> {
+    const { outbox, view, threadRootId, withEmoji } = this.#parts;
+    this.#requireRight();
+    const content = textContent(await withEmoji(documentOfMarkdown(markdown)), this.#place(reply), msgtype);
+    if (!content) return { kind: "Blank" };
+    outbox.add({ roomId: view.roomId, thread: threadRootId, type: MESSAGE, content });
+    return { kind: "Sent" };
+  }
+
+  async #run(command: ComposerCommand, rest: string, reply?: ReplyTarget): Promise<CoreSendOutcome> {
+    const refused = (reason: CommandRefusal, person?: string): CoreSendOutcome => ({
+      kind: "Refused",
+      command,
+      reason,
+      ...(person === undefined ? {} : { person }),
+    });
+    if (command === "Leave") return { kind: "Leave" };
+    if (isModerating(command)) return this.#moderate(command, rest, refused);
+    if (command === "Msg") return this.#message(rest, refused);
+    if (!this.#parts.view.maySend) return refused("NotAllowed");
+    const gesture = GESTURES[command];
+    if (gesture !== undefined) return this.#sendText(rest.trim() === "" ? gesture : `${rest} ${gesture}`, reply);
+    if (rest.trim() === "") return refused("NeedsText");
+    if (command === "Me") return this.#sendText(rest, reply, "m.emote");
+    return this.#sendText(hidden(rest), reply);
+  }
+
+  async #moderate(
+    command: "Ban" | "Kick" | "Unban",
+    rest: string,
+    refused: (reason: CommandRefusal, person?: string) => CoreSendOutcome,
+  ): Promise<CoreSendOutcome> {
+    const { view } = this.#parts;
+    if (!view.may(command === "Kick" ? "KickMembers" : "BanMembers")) return refused("NotAllowed");
+    const people = await this.#people(command === "Unban" ? ["ban"] : ["join", "invite", "knock"]);
+    const person = personOf(rest, people);
+    if (person.kind === "Missing") return refused("NoPerson");
+    if (person.kind === "Unknown") return refused("NotInRoom", person.name);
+    // A ban keeps people out who never came.
+    const isThere = command === "Ban" || people.some(({ userId }) => userId === person.userId);
+    const { displayName } = view.face(person.userId);
+    if (!isThere) return refused("NotInRoom", displayName);
+    if (command !== "Unban" && !view.outranks(person.userId)) return refused("NotAllowed");
+    return {
+      kind: "Moderate",
+      command,
+      userId: person.userId,
+      displayName,
+      ...(person.rest === "" ? {} : { moderationReason: person.rest }),
+    };
+  }
+
+  async #message(
+    rest: string,
+    refused: (reason: CommandRefusal, person?: string) => CoreSendOutcome,
+  ): Promise<CoreSendOutcome> {
+    const person = personOf(rest, await this.#people(["join", "invite"]));
+    if (person.kind === "Missing") return refused("NoPerson");
+    if (person.kind === "Unknown") return refused("NotInRoom", person.name);
+    if (person.rest === "") return refused("NeedsText");
+    return { kind: "Messaged", roomId: await this.#parts.sendToPerson(person.userId, person.rest) };
+  }
+
+  async #people(memberships: readonly Membership[]) {
+    const { context, view } = this.#parts;
+    await context.loadMembers(view.roomId);
+    return context.rooms
+      .members(view.room, ...memberships)
+      .map(({ userId }) => view.face(userId))
+      .map(({ userId, displayName }) => ({ userId: userId as string, displayName }));
+  }
+
+  #requireRight(): void {
+    if (this.#parts.view.maySend) return;
+    throw new CoreError({ kind: "Forbidden", message: "you can't write in this room" });
+  }
+
+  #place(reply?: ReplyTarget): MessagePlace {
+    const { timeline, view, context, threadRootId } = this.#parts;
+    const answered = reply && timeline.stored(reply.itemId).event;
+    const isAlerted = reply?.mentionsAuthor === true && answered?.sender !== view.userId;
+    return {
+      answers: answered?.event_id,
+      alerts: isAlerted ? answered?.sender : undefined,
+      thread:
+        threadRootId === undefined
+          ? undefined
+          : { rootId: threadRootId, latestId: this.#latestIn(threadRootId, context) },
+    };
+  }
+
+  #latestIn(threadRootId: string, { events }: SessionContext): string {
+    return events.threadIds(threadRootId, 0).at(-1) ?? threadRootId;
+  }
+
+  #refused(itemId: ItemId): string {
+    const { ids, outbox } = this.#parts;
+    const transactionId = ids.transactionOf(itemId);
+    if (transactionId !== undefined && outbox.get(transactionId)?.state === "Failed") return transactionId;
+    throw new CoreError({ kind: "NotFound", message: "the message is not one that could not be sent" });
+  }
+}
+
+function nameOf(command: ComposerCommand): string {
+  return COMMANDS.find((one) => one.command === command)?.name ?? "";
+}
+
+/** Each line of the text as a spoiler of its own, since marks end with their line. */
+function hidden(markdown: string): string {
+  return markdown
+    .split("\n")
+    .map((line) => (line.trim() === "" ? line : `||${line.trim()}||`))
+    .join("\n");
+}

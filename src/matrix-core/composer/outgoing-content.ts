@@ -1,0 +1,88 @@
+import type { ComposerFile } from "../../shared/core-port/composing.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { EditorDocument } from "../../shared/markup/document.ts";
+import { documentOfMarkdown } from "../../shared/markup/reader.ts";
+import type { Content } from "../matrix-event.ts";
+import { isBlankDocument, type WrittenText, writtenText } from "../text/written-message.ts";
+
+/** Where a message belongs: what it answers, and the thread that it stands in. */
+export interface MessagePlace {
+  readonly answers?: string | undefined;
+  /** The sender of the answered message, when they are to be alerted. */
+  readonly alerts?: string | undefined;
+  readonly thread?: { readonly rootId: string; readonly latestId: string } | undefined;
+}
+
+export type TextType = "m.text" | "m.emote";
+
+/** The content of a text message; none when it says nothing. */
+export function textContent(
+  document: EditorDocument,
+  place: MessagePlace = {},
+  msgtype: TextType = "m.text",
+): Content | undefined {
+  if (isBlankDocument(document)) return undefined;
+  return { msgtype, ...writtenText(trimmed(document), mentioned(place)), ...relation(place) };
+}
+
+/** The content of a message that carries a file; its address comes when the file is uploaded. */
+export function fileContent(file: ComposerFile, caption: string, place: MessagePlace = {}): Content {
+  const document = documentOfMarkdown(caption);
+  const words = isBlankDocument(document) ? undefined : writtenText(trimmed(document), mentioned(place));
+  const { name, mimeType, bytes, width, height, durationMs } = file;
+  return {
+    msgtype: fileType(mimeType),
+    body: name,
+    ...(words ?? { "m.mentions": writtenText([], mentioned(place))["m.mentions"] }),
+    filename: name,
+    info: present({ mimetype: mimeType || undefined, size: bytes.length, w: width, h: height, duration: durationMs }),
+    ...relation(place),
+  };
+}
+
+/** The event content that gives a message another text, or its file another caption. */
+export function editContent(eventId: string, before: Content, document: EditorDocument): Content {
+  const { "m.relates_to": _, format: __, formatted_body: ___, ...kept } = before;
+  const words: Partial<WrittenText> = isBlankDocument(document) ? {} : writtenText(trimmed(document));
+  const next: Content = { ...kept, body: before.filename ?? "", ...words };
+  return {
+    ...next,
+    body: `* ${words.body ?? ""}`,
+    // Whom the message named before was alerted then.
+    "m.mentions": {},
+    "m.new_content": next,
+    "m.relates_to": { rel_type: "m.replace", event_id: eventId },
+  };
+}
+
+/** The text without empty lines at its ends. */
+function trimmed(document: EditorDocument): EditorDocument {
+  const isEmpty = (block: EditorDocument[number]): boolean => block.type === "paragraph" && isBlankDocument([block]);
+  const start = document.findIndex((block) => !isEmpty(block));
+  return document.slice(start, document.findLastIndex((block) => !isEmpty(block)) + 1);
+}
+
+function mentioned({ alerts }: MessagePlace): readonly string[] {
+  return alerts === undefined ? [] : [alerts];
+}
+
+function relation({ answers, thread }: MessagePlace): Content {
+  if (thread) {
+    return {
+      "m.relates_to": {
+        rel_type: "m.thread",
+        event_id: thread.rootId,
+        // Clients without threads show the message as an answer to the one before it.
+        is_falling_back: answers === undefined,
+        "m.in_reply_to": { event_id: answers ?? thread.latestId },
+      },
+    };
+  }
+  return answers === undefined ? {} : { "m.relates_to": { "m.in_reply_to": { event_id: answers } } };
+}
+
+function fileType(mimeType: string): string {
+  if (mimeType.startsWith("image/")) return "m.image";
+  if (mimeType.startsWith("video/")) return "m.video";
+  return mimeType.startsWith("audio/") ? "m.audio" : "m.file";
+}

@@ -1,0 +1,164 @@
+import { randomUUID } from "node:crypto";
+import { CoreError } from "../../shared/core-error.ts";
+import type { PollAnswerId } from "../../shared/core-port/identifiers.ts";
+import type { EditorDocument } from "../../shared/markup/document.ts";
+import { markdownOf } from "../../shared/markup/writer.ts";
+import { editContent } from "../composer/outgoing-content.ts";
+import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { StoredEvent } from "../storage/event-store.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
+import { takeOwnStep } from "../sync/own-step.ts";
+import { documentOfBlocks } from "../text/written-message.ts";
+import { isRedacted, POLL_START } from "./event-kinds.ts";
+import { currentContent, textOf } from "./message-content.ts";
+import { pollOf, questionOf } from "./poll-content.ts";
+import type { RoomView } from "./room-view.ts";
+
+/** A link preview list that is empty tells every client that the message is to show none. */
+export const LINK_PREVIEWS = "com.beeper.linkpreviews";
+
+/**
+ * What the reader does to messages that are there. Each act is sent at once, and what the homeserver took shows before
+ * the next sync brings it back.
+ */
+export class Acting {
+  readonly #context: SessionContext;
+  readonly #view: RoomView;
+  /** Edits that the homeserver has not answered yet, by the event that they change. */
+  readonly #edits = new Map<string, Content>();
+  readonly #onEdit: (eventId: string) => void;
+
+  constructor(context: SessionContext, view: RoomView, onEdit: (eventId: string) => void) {
+    this.#context = context;
+    this.#view = view;
+    this.#onEdit = onEdit;
+  }
+
+  editUnderWay(eventId: string): Content | undefined {
+    return this.#edits.get(eventId);
+  }
+
+  /** Adds the reader's reaction or takes it away; gives whether it is there then. */
+  async react(eventId: string, key: string): Promise<boolean> {
+    const own = this.#context.events
+      .related(eventId, "m.annotation")
+      .filter(({ event }) => event.sender === this.#context.userId && keyOf(event) === key)
+      .filter((reaction) => !isRedacted(reaction));
+    if (own.length > 0) {
+      for (const { event } of own) await this.delete(event.event_id);
+      return false;
+    }
+    const content = { "m.relates_to": { rel_type: "m.annotation", event_id: eventId, key } };
+    try {
+      await this.#send("m.reaction", content, "Plain");
+    } catch (error) {
+      // Another device of the reader's was faster.
+      if (!(error instanceof HomeserverError && error.code === "M_DUPLICATE_ANNOTATION")) throw error;
+    }
+    return true;
+  }
+
+  async delete(eventId: string): Promise<void> {
+    const { homeserver, events, userId } = this.#context;
+    const { room, roomId } = this.#view;
+    const { event_id } = await homeserver.redact(roomId, eventId, randomUUID());
+    takeOwnStep(this.#context, () => {
+      const redaction = {
+        event_id,
+        type: "m.room.redaction",
+        sender: userId,
+        origin_server_ts: Date.now(),
+        content: {},
+      };
+      events.redact({ ...redaction, redacts: eventId });
+      return changesOf(roomChange({ room, roomId, changedEvents: [eventId] }));
+    });
+  }
+
+  /** The text of a message as the editor takes it. */
+  editText(stored: StoredEvent): string {
+    const { content } = currentContent(stored, this.#context.events);
+    return markdownOf(documentOfBlocks(textOf(stored.event.type, content, this.#view.nameOf).blocks));
+  }
+
+  async edit(stored: StoredEvent, document: EditorDocument): Promise<void> {
+    const { content } = currentContent(stored, this.#context.events);
+    await this.#replace(stored, editContent(stored.event.event_id, content, document));
+  }
+
+  /** Takes the previews of its links off a message, for everybody. */
+  async removeLinkPreviews(stored: StoredEvent): Promise<void> {
+    const { "m.relates_to": _, ...content } = currentContent(stored, this.#context.events).content;
+    const next = { ...content, [LINK_PREVIEWS]: [] };
+    await this.#replace(stored, {
+      ...next,
+      body: `* ${text(content.body) ?? ""}`,
+      "m.mentions": {},
+      "m.new_content": next,
+      "m.relates_to": { rel_type: "m.replace", event_id: stored.event.event_id },
+    });
+  }
+
+  /** The reader's vote replaces the one before; without answers it is taken back. */
+  async vote(poll: StoredEvent, answers: readonly PollAnswerId[]): Promise<void> {
+    const { event } = poll;
+    const relation = { "m.relates_to": { rel_type: "m.reference", event_id: event.event_id } };
+    if (event.type === "m.poll.start") await this.#send("m.poll.response", { ...relation, "m.selections": answers });
+    else {
+      const type = "org.matrix.msc3381.poll.response";
+      await this.#send(type, { ...relation, [type]: { answers } });
+    }
+  }
+
+  async endPoll(poll: StoredEvent): Promise<void> {
+    const { event } = poll;
+    const words = `The poll "${questionOf(event.content) ?? ""}" has closed.`;
+    const relation = { "m.relates_to": { rel_type: "m.reference", event_id: event.event_id } };
+    if (event.type === "m.poll.start") await this.#send("m.poll.end", { ...relation, "m.text": [{ body: words }] });
+    else {
+      const type = "org.matrix.msc3381.poll.end";
+      await this.#send(type, { ...relation, [type]: {}, "org.matrix.msc1767.text": words });
+    }
+  }
+
+  async #replace(stored: StoredEvent, content: Content): Promise<void> {
+    const eventId = stored.event.event_id;
+    this.#edits.set(eventId, { ...record(content["m.new_content"]), ...relationOf(stored.event) });
+    this.#onEdit(eventId);
+    try {
+      await this.#send(stored.event.type, content);
+    } finally {
+      this.#edits.delete(eventId);
+      this.#onEdit(eventId);
+    }
+  }
+
+  /** Reactions stand in the clear in every room: homeservers and clients count them so. */
+  async #send(type: string, content: Content, form: "Plain" | "AsRoom" = "AsRoom"): Promise<void> {
+    const { homeserver, encryption, events, userId } = this.#context;
+    const { room, roomId } = this.#view;
+    const sent = form === "Plain" ? { type, content } : await encryption.encrypt(roomId, type, content);
+    const { event_id } = await homeserver.send(roomId, sent.type, randomUUID(), sent.content);
+    takeOwnStep(this.#context, () => {
+      const event: MatrixEvent = { event_id, ...sent, sender: userId, origin_server_ts: Date.now() };
+      events.addLoose(room, [sent.type === type ? { event } : { event, clear: { type, content } }]);
+      return changesOf(roomChange({ room, roomId, changedEvents: [event_id] }));
+    });
+  }
+}
+
+function keyOf(event: MatrixEvent): string | undefined {
+  return text(record(event.content["m.relates_to"])?.key);
+}
+
+function relationOf(event: MatrixEvent): Content {
+  const relation = event.content["m.relates_to"];
+  return relation === undefined ? {} : { "m.relates_to": relation };
+}
+
+export function pollStartOf(stored: StoredEvent): StoredEvent {
+  if (POLL_START.includes(stored.event.type) && pollOf(stored.event.content)) return stored;
+  throw new CoreError({ kind: "NotFound", message: "the message holds no poll" });
+}

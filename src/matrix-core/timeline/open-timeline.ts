@@ -1,0 +1,217 @@
+import { CoreError } from "../../shared/core-error.ts";
+import type { ItemId, PollAnswerId } from "../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../shared/core-port/messages.ts";
+import type { LinkPreview } from "../../shared/core-port/reading.ts";
+import { Logger } from "../../shared/log.ts";
+import type { Outbox } from "../composer/outbox.ts";
+import type { CoreComposer, CoreTimeline, Follower, ListChanges } from "../interface.ts";
+import { type Content, record } from "../matrix-event.ts";
+import { fileOf, type MediaLibrary, writeWhole } from "../media/media-library.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import { notYet } from "../session/not-yet.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { StoredEvent } from "../storage/event-store.ts";
+import { type Acting, LINK_PREVIEWS, pollStartOf } from "./acting.ts";
+import type { EventSource } from "./event-source.ts";
+import type { History } from "./history.ts";
+import type { ItemIds } from "./item-ids.ts";
+import { linkPreviewOf, pictureOf } from "./link-preview.ts";
+import { currentContent, textOf } from "./message-content.ts";
+import { startedPoll } from "./poll-content.ts";
+import type { ReadTracker } from "./reading.ts";
+import type { RoomView } from "./room-view.ts";
+import type { TimelineRows } from "./timeline-rows.ts";
+
+const log = new Logger("matrix-core/timeline/open-timeline");
+
+/** Pages that bring no row, only edits and reactions, are followed by another, this often. */
+const MOST_PAGES = 8;
+
+export interface OpenTimelineParts {
+  readonly context: SessionContext;
+  readonly view: RoomView;
+  readonly threadRootId: string | undefined;
+  readonly ids: ItemIds;
+  readonly source: EventSource;
+  readonly history: History;
+  readonly rows: TimelineRows;
+  readonly acting: Acting;
+  readonly tracker: ReadTracker;
+  readonly library: MediaLibrary;
+  readonly outbox: Outbox;
+  readonly composer: (timeline: OpenTimeline) => CoreComposer;
+  readonly onClose: () => void;
+}
+
+/** An open timeline as the core host holds it. */
+export class OpenTimeline implements CoreTimeline {
+  readonly #parts: OpenTimelineParts;
+  #composer: CoreComposer | undefined;
+  readonly sendGif = notYet(["sendGif"]).sendGif;
+
+  constructor(parts: OpenTimelineParts) {
+    this.#parts = parts;
+  }
+
+  followRows(onChanges: (changes: ListChanges<MessageItem>) => void): Follower {
+    return this.#parts.rows.follow(onChanges);
+  }
+
+  async paginateBackwards(count: number): Promise<boolean> {
+    const { history, rows } = this.#parts;
+    const before = rows.rows.length;
+    for (let page = 0; page < MOST_PAGES && !history.isComplete && rows.rows.length === before; page += 1) {
+      await history.older(count);
+      rows.refresh();
+    }
+    return history.isComplete;
+  }
+
+  async paginateForwards(count: number): Promise<boolean> {
+    const { history, rows } = this.#parts;
+    const before = rows.rows.length;
+    for (let page = 0; page < MOST_PAGES && !history.isLive && rows.rows.length === before; page += 1) {
+      await history.newer(count);
+      rows.refresh();
+    }
+    return history.isLive;
+  }
+
+  seen(): void {
+    const { history, tracker } = this.#parts;
+    const newest = history.ids().at(-1);
+    if (newest !== undefined && history.isLive) tracker.seen(newest);
+  }
+
+  async leave(): Promise<boolean> {
+    return this.#parts.tracker.leave();
+  }
+
+  async close(): Promise<void> {
+    this.#parts.onClose();
+  }
+
+  composer(): CoreComposer {
+    this.#composer ??= this.#parts.composer(this);
+    return this.#composer;
+  }
+
+  // Acting on messages
+
+  async delete(itemId: ItemId): Promise<void> {
+    await this.#parts.acting.delete(this.stored(itemId).event.event_id);
+  }
+
+  async editTextOf(itemId: ItemId): Promise<string> {
+    return this.#parts.acting.editText(this.stored(itemId));
+  }
+
+  async lastEditable(): Promise<ItemId | undefined> {
+    return this.#parts.rows.rows.findLast((row) => row.canEdit)?.itemId;
+  }
+
+  // Polls
+
+  async startPoll(
+    question: string,
+    answers: readonly string[],
+    allowsMultiple: boolean,
+    durationMs: number,
+  ): Promise<void> {
+    const { outbox, view, threadRootId } = this.#parts;
+    const content = startedPoll(question, answers, allowsMultiple, Date.now() + durationMs);
+    outbox.add({ roomId: view.roomId, thread: threadRootId, ...content });
+  }
+
+  async voteInPoll(itemId: ItemId, answers: readonly PollAnswerId[]): Promise<void> {
+    await this.#parts.acting.vote(pollStartOf(this.stored(itemId)), answers);
+  }
+
+  async removePollVote(itemId: ItemId): Promise<void> {
+    await this.#parts.acting.vote(pollStartOf(this.stored(itemId)), []);
+  }
+
+  async endPoll(itemId: ItemId): Promise<void> {
+    await this.#parts.acting.endPoll(pollStartOf(this.stored(itemId)));
+  }
+
+  // Files and pictures
+
+  async picture(itemId: ItemId, width: number, height: number): Promise<Uint8Array> {
+    const waiting = this.#waitingFile(itemId);
+    return waiting ?? this.#parts.library.picture(this.#contentOf(itemId), width, height);
+  }
+
+  async media(itemId: ItemId): Promise<Uint8Array> {
+    const waiting = this.#waitingFile(itemId);
+    if (waiting) return waiting;
+    const source = fileOf(this.#contentOf(itemId));
+    if (!source) throw new CoreError({ kind: "NotFound", message: "the message carries no file" });
+    return this.#parts.library.whole(source);
+  }
+
+  async saveFile(itemId: ItemId, path: string): Promise<void> {
+    await writeWhole(path, await this.media(itemId));
+  }
+
+  // Link previews
+
+  async linkPreview(itemId: ItemId): Promise<LinkPreview | undefined> {
+    const page = await this.#linkedPage(itemId);
+    return page && linkPreviewOf(page.link, page.about);
+  }
+
+  async linkPicture(itemId: ItemId, width: number, height: number): Promise<Uint8Array> {
+    const page = await this.#linkedPage(itemId);
+    const address = page && pictureOf(page.about);
+    if (address === undefined) throw new CoreError({ kind: "NotFound", message: "the link has no picture" });
+    return this.#parts.library.fitted({ address, key: undefined }, width, height);
+  }
+
+  async removeLinkPreview(itemId: ItemId): Promise<void> {
+    await this.#parts.acting.removeLinkPreviews(this.stored(itemId));
+  }
+
+  /** The event of a row, also of one that is not in the timeline any more. */
+  stored(itemId: ItemId): StoredEvent {
+    const { ids, context, view } = this.#parts;
+    const eventId = ids.eventOf(itemId);
+    const stored = eventId === undefined ? undefined : context.events.byId(eventId);
+    if (stored?.room !== view.room) throw new CoreError({ kind: "NotFound", message: "the message is not known here" });
+    return stored;
+  }
+
+  #contentOf(itemId: ItemId): Content {
+    return currentContent(this.stored(itemId), this.#parts.context.events).content;
+  }
+
+  /** The file of a message that is still on its way out. */
+  #waitingFile(itemId: ItemId): Promise<Uint8Array> | undefined {
+    const { ids, outbox } = this.#parts;
+    const transactionId = ids.transactionOf(itemId);
+    const file = transactionId === undefined ? undefined : outbox.get(transactionId)?.file;
+    return file && outbox.files.read(file);
+  }
+
+  /**
+   * What the homeserver knows of the page that a message links to. It is not asked about links in encrypted rooms: that
+   * would tell it what people talk about there.
+   */
+  async #linkedPage(itemId: ItemId): Promise<{ readonly link: string; readonly about: Content } | undefined> {
+    const { context, view } = this.#parts;
+    if (context.rooms.room(view.roomId)?.encryption) return undefined;
+    const stored = this.stored(itemId);
+    const content = this.#contentOf(itemId);
+    const previews = content[LINK_PREVIEWS];
+    const { link } = textOf(stored.event.type, content, view.nameOf);
+    if (link === undefined || (Array.isArray(previews) && previews.length === 0)) return undefined;
+    try {
+      const about = record(await context.homeserver.linkPreview(link, stored.event.origin_server_ts));
+      return about && { link, about };
+    } catch (error) {
+      if (error instanceof HomeserverError && error.mayPass) throw error;
+      log.debug("the homeserver has no preview of a link", { error });
+      return undefined;
+    }
+  }
+}

@@ -1,0 +1,135 @@
+import { CoreError } from "../../shared/core-error.ts";
+import type { MessageItem } from "../../shared/core-port/messages.ts";
+import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
+import type { Follower } from "../interface.ts";
+import { type Content, texts } from "../matrix-event.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { RoomChange } from "../sync/changes.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
+import { takeOwnStep } from "../sync/own-step.ts";
+
+const PINNED = "m.room.pinned_events";
+/** The newest pin that the reader has seen in each room, by our own word: Matrix has none for it. */
+const SEEN = "timeline/seen-pins";
+
+export interface PinnedRows {
+  /** Loads a message unless it is there; gives whether it is. */
+  readonly load: (roomId: string, eventId: string) => Promise<boolean>;
+  readonly itemOf: (roomId: string, eventId: string) => MessageItem | undefined;
+}
+
+/** Rooms' pinned messages. */
+export function pinsOf(context: SessionContext, rows: PinnedRows) {
+  const { rooms, homeserver, changes } = context;
+
+  const pinned = (roomId: string): readonly string[] => {
+    const room = rooms.numberOf(roomId);
+    return room === undefined ? [] : texts(rooms.stateContent(room, PINNED).pinned).toReversed();
+  };
+  const seen = (): Readonly<Record<string, string>> => rooms.kept(SEEN) ?? {};
+  const pinsIn = (roomId: string): RoomPins => {
+    const ids = pinned(roomId);
+    return { pinned: ids, unseen: ids[0] !== undefined && ids[0] !== seen()[roomId] };
+  };
+
+  /** Writes the list as it stands on the homeserver with one change, so that nobody else's pin is lost. */
+  const write = async (roomId: string, change: (ids: readonly string[]) => readonly string[]): Promise<void> => {
+    const before = await homeserver.stateContent(roomId, PINNED).catch((error: unknown): Content => {
+      if (error instanceof CoreError && error.kind === "NotFound") return {};
+      throw error;
+    });
+    const content = { pinned: change(texts(before.pinned)) };
+    const { event_id } = await homeserver.putState(roomId, PINNED, "", content);
+    takeOwnStep(context, () => {
+      const room = rooms.ensure(roomId);
+      const event = { event_id, type: PINNED, state_key: "", sender: context.userId, origin_server_ts: Date.now() };
+      rooms.setState(room, { ...event, content });
+      return changesOf(roomChange({ room, roomId, state: [{ type: PINNED, state_key: "" }] }));
+    });
+  };
+
+  const followers = new Map<string, Set<(change: RoomChange | undefined) => void>>();
+  const unfollow = changes.follow((step) => {
+    for (const [roomId, tells] of followers) {
+      const change = step.rooms.get(roomId);
+      if (change) for (const tell of [...tells]) tell(change);
+    }
+  });
+  const follow = (roomId: string, tell: (change: RoomChange | undefined) => void): Follower => {
+    const entries = followers.get(roomId) ?? new Set();
+    followers.set(roomId, entries.add(tell));
+    queueMicrotask(() => {
+      if (entries.has(tell)) tell(undefined);
+    });
+    return {
+      close: () => {
+        entries.delete(tell);
+        if (entries.size === 0) followers.delete(roomId);
+      },
+    };
+  };
+  const see = (roomId: string): void => {
+    const [newest] = pinned(roomId);
+    if (newest === undefined || seen()[roomId] === newest) return;
+    rooms.keep(SEEN, { ...seen(), [roomId]: newest });
+    for (const tell of [...(followers.get(roomId) ?? [])]) tell(undefined);
+  };
+  const isAboutPins = (change: RoomChange | undefined): boolean =>
+    change === undefined || change.state.some(({ type }) => type === PINNED);
+
+  return {
+    operations: {
+      async pinMessage(roomId: string, eventId: string): Promise<void> {
+        await write(roomId, (ids) => [...ids.filter((id) => id !== eventId), eventId]);
+        // What the reader pins themselves is no news to them.
+        see(roomId);
+      },
+
+      unpinMessage: (roomId: string, eventId: string): Promise<void> =>
+        write(roomId, (ids) => ids.filter((id) => id !== eventId)),
+
+      seePins: async (roomId: string): Promise<void> => see(roomId),
+
+      followPins: (roomId: string, onPins: (pins: RoomPins) => void): Follower =>
+        follow(roomId, (change) => {
+          if (isAboutPins(change)) onPins(pinsIn(roomId));
+        }),
+
+      followPinned(roomId: string, onPinned: (list: PinnedList) => void): Follower {
+        const failed = new Set<string>();
+        const loading = new Set<string>();
+        let isOpen = true;
+        const tell = (): void => {
+          if (!isOpen) return;
+          const ids = pinned(roomId);
+          const messages = ids.flatMap((id) => rows.itemOf(roomId, id) ?? []);
+          for (const id of ids) {
+            if (failed.has(id) || loading.has(id) || rows.itemOf(roomId, id)) continue;
+            loading.add(id);
+            void rows.load(roomId, id).then((isThere) => {
+              loading.delete(id);
+              if (!isThere) failed.add(id);
+              tell();
+            });
+          }
+          const isPinned = (id: string): boolean => ids.includes(id);
+          onPinned({
+            messages,
+            loading: [...loading].filter(isPinned).length,
+            failed: [...failed].filter(isPinned).length,
+          });
+        };
+        const follower = follow(roomId, (change) => {
+          if (isAboutPins(change) || change?.changedEvents.length || change?.events.length) tell();
+        });
+        return {
+          close: () => {
+            isOpen = false;
+            follower.close();
+          },
+        };
+      },
+    },
+    close: unfollow,
+  };
+}

@@ -1,0 +1,128 @@
+import type { UnreadStart } from "../../shared/core-port/rooms.ts";
+import { Logger } from "../../shared/log.ts";
+import { IS_MESSAGE, readPositionOf, unreadOf } from "../inbox/unread.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
+import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
+import { fullyRead } from "./timeline-rows.ts";
+
+const log = new Logger("matrix-core/timeline/reading");
+
+/** Receipts of a timeline go out no more often than this. */
+const RECEIPT_PAUSE_MS = 2000;
+
+const FULLY_READ = "m.fully_read";
+
+/** Where a room's unread messages begin; none when all is read. */
+export function unreadStartOf({ database, rooms, userId }: SessionContext, roomId: string): UnreadStart | undefined {
+  const room = rooms.room(roomId);
+  const read = room && readPositionOf(database, userId, room.number);
+  if (!room || !read) return undefined;
+  const first = database.get<{ event_id: string; time: number }>(
+    `SELECT event_id, time FROM event WHERE room = ? AND segment = ? AND position > ? AND sender <> ? AND ${IS_MESSAGE}
+     ORDER BY position LIMIT 1`,
+    room.number,
+    read.segment,
+    read.position,
+    userId,
+  );
+  if (!first) return undefined;
+  const count = Math.max(1, unreadOf(database, userId, room).messages);
+  return { eventId: first.event_id, timestampMs: first.time, count };
+}
+
+/** Marks a room read up to its newest event, on every device of the reader's. */
+export async function markRead(context: SessionContext, roomId: string): Promise<boolean> {
+  const newest = newestEvent(context, roomId);
+  if (newest === undefined) return false;
+  await context.homeserver.readMarkers(roomId, { [FULLY_READ]: newest, "m.read": newest });
+  takeReceipt(context, roomId, newest, "");
+  takeOwnAccountData(context, FULLY_READ, { event_id: newest }, roomId);
+  return true;
+}
+
+function newestEvent({ events, rooms }: SessionContext, roomId: string): string | undefined {
+  const room = rooms.numberOf(roomId);
+  const live = room === undefined ? undefined : events.live(room);
+  return room === undefined || !live ? undefined : events.page(room, live.segment, 1)[0]?.event.event_id;
+}
+
+/** The reader's own receipt as the next sync will tell it, so that the lists show the room read at once. */
+function takeReceipt(context: SessionContext, roomId: string, eventId: string, thread: string): void {
+  const { database, rooms, userId } = context;
+  takeOwnStep(context, () => {
+    const room = rooms.ensure(roomId);
+    database.run(
+      `INSERT INTO receipt (room, user_id, type, thread, event_id, time) VALUES (?, ?, 'm.read', ?, ?, ?)
+       ON CONFLICT DO UPDATE SET event_id = excluded.event_id, time = excluded.time`,
+      room,
+      userId,
+      thread,
+      eventId,
+      Date.now(),
+    );
+    return changesOf(roomChange({ room, roomId, receipts: [userId], summary: true }));
+  });
+}
+
+/** Sends the reader's receipts for one open timeline, and the room's read marker when they leave it. */
+export class ReadTracker {
+  readonly #context: SessionContext;
+  readonly #roomId: string;
+  readonly #threadRootId: string | undefined;
+  #seen: string | undefined;
+  #sent: string | undefined;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(context: SessionContext, roomId: string, threadRootId: string | undefined) {
+    this.#context = context;
+    this.#roomId = roomId;
+    this.#threadRootId = threadRootId;
+  }
+
+  /** The reader sees everything up to this event. */
+  seen(eventId: string): void {
+    if (eventId === this.#seen) return;
+    this.#seen = eventId;
+    takeReceipt(this.#context, this.#roomId, eventId, this.#threadRootId ?? "main");
+    // Held back while one has just gone out: the next one tells of both.
+    if (this.#timer) return;
+    this.#sendLogged();
+    this.#timer = setTimeout(() => {
+      this.#timer = undefined;
+      this.#sendLogged();
+    }, RECEIPT_PAUSE_MS);
+  }
+
+  /** Sends what was held back and moves the room's read marker; gives whether it moved. */
+  async leave(): Promise<boolean> {
+    clearTimeout(this.#timer);
+    const seen = this.#seen;
+    if (seen === undefined) return false;
+    await this.#send();
+    const { homeserver, rooms } = this.#context;
+    const room = rooms.numberOf(this.#roomId);
+    if (this.#threadRootId !== undefined || room === undefined || fullyRead(this.#context, room) === seen) return false;
+    await homeserver.readMarkers(this.#roomId, { [FULLY_READ]: seen });
+    takeOwnAccountData(this.#context, FULLY_READ, { event_id: seen }, this.#roomId);
+    return true;
+  }
+
+  #sendLogged(): void {
+    this.#send().catch((error: unknown) => {
+      log.debug("a read receipt could not be sent", { roomId: this.#roomId, error });
+    });
+  }
+
+  async #send(): Promise<void> {
+    const seen = this.#seen;
+    if (seen === undefined || seen === this.#sent) return;
+    this.#sent = seen;
+    try {
+      await this.#context.homeserver.receipt(this.#roomId, "m.read", seen, this.#threadRootId ?? "main");
+    } catch (error) {
+      this.#sent = undefined;
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,204 @@
+import { afterEach, expect, inject, test } from "vitest";
+import type { MessageItem } from "../../shared/core-port/messages.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { followRows, openMessages } from "../../testing/open-messages.ts";
+import { until } from "../../testing/plain-session.ts";
+
+const closers: (() => Promise<void>)[] = [];
+afterEach(async () => {
+  for (const close of closers.splice(0)) await close();
+});
+
+async function pair(): Promise<readonly [TestAccount, TestAccount]> {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  await Promise.all([kim.setDisplayName("Kim"), ada.setDisplayName("Ada")]);
+  return [kim, ada];
+}
+
+async function reader(account: TestAccount, folder?: string) {
+  const opened = openMessages(account, folder);
+  closers.push(opened.close);
+  await opened.sync();
+  return opened;
+}
+
+const relation = (type: string, eventId: string, more: object = {}) => ({
+  "m.relates_to": { rel_type: type, event_id: eventId, ...more },
+});
+
+test("a room opens from the store, pages back to its beginning, and follows what happens", async () => {
+  const [kim, ada] = await pair();
+  const room = await ada.createRoom({ name: "Garden", open: true });
+  const ids = await ada.chatter(room, 70);
+  await kim.join(room);
+  await ada.say(room, "welcome");
+
+  const { follow } = await reader(kim);
+  const garden = await follow(room);
+  await garden.reach((rows) => rows.length > 0);
+  expect(garden.texts().at(-1)).toBe("welcome");
+  while (!(await garden.timeline.paginateBackwards(20)));
+  expect(garden.outline()).toEqual([
+    "TimelineStart",
+    "DateDivider",
+    ...Array.from({ length: 70 }, (_, index) => `message ${index + 1}`),
+    "System",
+    "welcome",
+  ]);
+  expect(garden.rows().at(-2)?.system).toEqual({ kind: "Joined", member: "Kim" });
+  expect(garden.find("message 2").continuesGroup).toBe(true);
+
+  const [first = ""] = ids;
+  await ada.say(room, "* changed", {
+    "m.new_content": { msgtype: "m.text", body: "changed" },
+    ...relation("m.replace", first),
+  });
+  await ada.send(room, "m.reaction", relation("m.annotation", first, { key: "👍" }));
+  await ada.say(room, "an answer", { "m.relates_to": { "m.in_reply_to": { event_id: first } } });
+  await garden.reach((rows) => rows.at(-1)?.body === "an answer");
+  expect(garden.find("changed")).toMatchObject({
+    eventId: first,
+    isEdited: true,
+    reactions: [{ key: "👍", count: 1, reactedByMe: false, senders: [{ userId: ada.userId, name: "Ada" }] }],
+  });
+  expect(garden.rows().at(-1)?.reply).toMatchObject({
+    kind: "Ready",
+    senderName: "Ada",
+    firstLine: [{ text: "changed" }],
+  });
+
+  const touched = garden.batches.length;
+  await ada.call("PUT", `/rooms/${encodeURIComponent(room)}/redact/${encodeURIComponent(first)}/gone`, {});
+  await garden.reach((rows) => rows.some((row) => row.kind === "Redacted"));
+  expect(garden.rows().at(-1)?.reply).toEqual({ kind: "Unavailable", firstLine: [] });
+  expect(
+    garden.batches
+      .slice(touched)
+      .flat()
+      .every((change) => change.kind === "Set"),
+  ).toBe(true);
+});
+
+test("a room opens around an old message and reads on to the present", async () => {
+  const [kim, ada] = await pair();
+  const room = await ada.createRoom({ invite: [kim] });
+  const ids = await ada.chatter(room, 150);
+  await kim.join(room);
+  const { follow } = await reader(kim);
+
+  const past = await follow(room, ids[40]);
+  await past.reach((rows) => rows.some((row) => row.eventId === ids[40]));
+  expect(past.texts()).not.toContain("message 150");
+  while (!(await past.timeline.paginateForwards(20)));
+  expect(past.texts().slice(-2)).toEqual(["message 149", "message 150"]);
+  await ada.say(room, "news");
+  await past.reach((rows) => rows.at(-1)?.body === "news");
+  while (!(await past.timeline.paginateBackwards(50)));
+  expect(past.texts()).toEqual([...Array.from({ length: 150 }, (_, index) => `message ${index + 1}`), "news"]);
+  await expect(follow(room, "$nowhere")).rejects.toMatchObject({ kind: "NotFound" });
+});
+
+test("a sent message keeps its row, and what the reader does to messages shows", async () => {
+  const [kim, ada] = await pair();
+  const room = await ada.createRoom({ open: true });
+  await kim.join(room);
+  const { follow, context } = await reader(kim);
+  const chat = await follow(room);
+  const box = chat.timeline.composer();
+
+  box.keepDraft("**hello** :)");
+  expect(await box.send("**hello** :)")).toEqual({ kind: "Sent" });
+  expect(await box.draft()).toBe("");
+  const isWritten = (row: MessageItem): boolean => row.isOwn && row.kind === "Message";
+  const echo = (await chat.reach((rows) => rows.some(isWritten))).find(isWritten);
+  expect(echo).toMatchObject({ sendState: "Sending", body: "hello 🙂", isLocalEcho: true });
+  await chat.reach((rows) => rows.some((row) => isWritten(row) && !row.isLocalEcho));
+  expect(chat.rows().at(-1)).toMatchObject({ itemId: echo?.itemId, sendState: "Sent", canEdit: true });
+  expect(chat.rows().filter(isWritten)).toHaveLength(1);
+
+  const itemId = echo?.itemId ?? "";
+  expect(await chat.timeline.editTextOf(itemId)).toBe("**hello** 🙂");
+  expect(await chat.timeline.lastEditable()).toBe(itemId);
+  await box.edit(itemId, "bye");
+  expect(chat.rows().at(-1)).toMatchObject({ itemId, body: "bye", isEdited: true });
+  expect(await box.react(itemId, "🎉")).toBe(true);
+  expect(chat.rows().at(-1)?.reactions).toMatchObject([{ key: "🎉", reactedByMe: true }]);
+  expect(await box.react(itemId, "🎉")).toBe(false);
+  expect(chat.rows().at(-1)?.reactions).toEqual([]);
+  await box.send("an answer", { itemId, mentionsAuthor: true });
+  await chat.reach((rows) => rows.at(-1)?.sendState === "Sent");
+  expect(chat.rows().at(-1)).toMatchObject({
+    body: "an answer",
+    reply: { kind: "Ready", firstLine: [{ text: "bye" }] },
+  });
+  await chat.timeline.delete(itemId);
+  expect(chat.rows().at(-2)?.kind).toBe("Redacted");
+  expect(context.database.all("SELECT * FROM outbox")).toEqual([]);
+});
+
+test("what the homeserver refuses for good says so, and the rest goes on, over a restart too", async () => {
+  const [kim, ada] = await pair();
+  const room = await ada.createRoom({ open: true });
+  await kim.join(room);
+  const first = await reader(kim);
+  const chat = await first.follow(room);
+  // The server takes no event of more than 64 KB.
+  await chat.timeline.composer().send("x".repeat(80_000));
+  await chat.timeline.composer().send("after it");
+  await chat.reach((rows) => rows.some((row) => row.body === "after it" && row.sendState === "Sent"));
+  const refused = chat.rows().find((row) => row.sendState === "Failed");
+  expect(refused?.body.length).toBe(80_000);
+  for (const close of closers.splice(0)) await close();
+
+  const offline = openMessages(kim, first.context.folder);
+  closers.push(offline.close);
+  const again = await offline.follow(room);
+  await again.timeline.composer().send("written offline");
+  await again.reach((rows) => rows.at(-1)?.sendState === "Sending");
+  expect(
+    again
+      .texts()
+      .slice(-3)
+      .map((text) => text.slice(0, 20)),
+  ).toEqual(["after it", "x".repeat(20), "written offline"]);
+  await offline.sync();
+  await again.reach((rows) => rows.some((row) => row.body === "written offline" && !row.isLocalEcho));
+  const left = again.rows().find((row) => row.sendState === "Failed")?.itemId ?? "";
+  await again.timeline.composer().cancel(left);
+  await until(
+    () => again.texts().at(-1),
+    (text) => text === "written offline",
+  );
+});
+
+test("threads hang on their root and are read apart from the room", async () => {
+  const [kim, ada] = await pair();
+  const room = await ada.createRoom({ open: true });
+  await kim.join(room);
+  const root = await ada.say(room, "root");
+  await ada.chatter(room, 3, (number) => `aside ${number}`);
+  for (let number = 1; number <= 3; number += 1) {
+    await ada.say(
+      room,
+      `reply ${number}`,
+      relation("m.thread", root, { is_falling_back: true, "m.in_reply_to": { event_id: root } }),
+    );
+  }
+  const session = await reader(kim);
+  const chat = await session.follow(room);
+  while (!(await chat.timeline.paginateBackwards(20)));
+  expect(chat.texts()).toEqual(["root", "aside 1", "aside 2", "aside 3"]);
+  expect(chat.find("root").thread).toMatchObject({ replyCount: 3, latest: { preview: "reply 3", senderName: "Ada" } });
+
+  const thread = followRows(await session.openThread(room, root));
+  await thread.reach((rows) => rows.length > 0);
+  expect(thread.outline()).toEqual(["DateDivider", "root", "reply 1", "reply 2", "reply 3"]);
+  await thread.timeline.composer().send("mine");
+  await thread.reach((rows) => rows.at(-1)?.isLocalEcho === false && rows.at(-1)?.body === "mine");
+  await chat.reach((rows) => rows.some((row) => row.thread?.replyCount === 4));
+  expect(chat.texts()).not.toContain("mine");
+  expect(await session.threadRoot(room, root)).toMatchObject({ preview: "root" });
+});

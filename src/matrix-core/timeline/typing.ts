@@ -1,0 +1,42 @@
+import type { TypingPerson } from "../../shared/core-port/people.ts";
+import type { Follower } from "../interface.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { viewRoom } from "./room-view.ts";
+
+/** Who types in each room, besides the reader. */
+export function watchTyping(context: SessionContext) {
+  const typing = new Map<string, readonly string[]>();
+  const followers = new Map<string, Set<() => void>>();
+
+  const unfollow = context.changes.follow((step) => {
+    for (const change of step.rooms.values()) {
+      if (!change.typing) continue;
+      if (change.typing.length === 0) typing.delete(change.roomId);
+      else typing.set(change.roomId, change.typing);
+      for (const tell of [...(followers.get(change.roomId) ?? [])]) tell();
+    }
+  });
+
+  return {
+    follow(roomId: string, onTyping: (people: readonly TypingPerson[]) => void): Follower {
+      const room = context.rooms.numberOf(roomId);
+      const tell = (): void => {
+        const view = room === undefined ? undefined : viewRoom(context, room, roomId);
+        const others = (typing.get(roomId) ?? []).filter((userId) => userId !== context.userId);
+        onTyping(others.map((userId) => ({ userId, name: view?.face(userId).displayName ?? userId })));
+      };
+      const entries = followers.get(roomId) ?? new Set();
+      followers.set(roomId, entries.add(tell));
+      queueMicrotask(() => {
+        if (entries.has(tell)) tell();
+      });
+      return {
+        close: () => {
+          entries.delete(tell);
+          if (entries.size === 0) followers.delete(roomId);
+        },
+      };
+    },
+    close: unfollow,
+  };
+}

@@ -1,0 +1,78 @@
+import { openAppParts } from "../matrix-core/app/app-operations.ts";
+import type { CoreTimeline, ListChanges } from "../matrix-core/interface.ts";
+import { startMessages } from "../matrix-core/timeline/messages.ts";
+import type { MessageItem } from "../shared/core-port/messages.ts";
+import { apply, type ListDiff } from "../shared/list-diff.ts";
+import type { TestAccount } from "./homeserver.ts";
+import { plainSession, until } from "./plain-session.ts";
+
+/** A timeline's rows, as the page would hold them. */
+export interface FollowedRows {
+  readonly timeline: CoreTimeline;
+  rows(): readonly MessageItem[];
+  /** The changes so far, batch by batch. */
+  readonly batches: readonly ListChanges<MessageItem>[];
+  /** The messages' texts. */
+  texts(): readonly string[];
+  /** The kinds of the rows that are no messages, and the messages' texts. */
+  outline(): readonly string[];
+  find(text: string): MessageItem;
+  reach(passes: (rows: readonly MessageItem[]) => boolean): Promise<readonly MessageItem[]>;
+}
+
+export function followRows(timeline: CoreTimeline): FollowedRows {
+  let rows: readonly MessageItem[] = [];
+  const batches: ListChanges<MessageItem>[] = [];
+  timeline.followRows((changes) => {
+    batches.push(changes);
+    rows = apply(rows, diffsOf(changes));
+  });
+  const isMessage = ({ kind }: MessageItem): boolean => kind === "Message";
+  return {
+    timeline,
+    batches,
+    rows: () => rows,
+    texts: () => rows.filter(isMessage).map((row) => row.body),
+    outline: () => rows.map((row) => (isMessage(row) ? row.body : row.kind)),
+    find(text) {
+      const row = rows.find((one) => one.body === text);
+      if (!row) throw new Error(`no row says "${text}"`);
+      return row;
+    },
+    reach: (passes) => until(() => rows, passes),
+  };
+}
+
+function diffsOf(changes: ListChanges<MessageItem>): ListDiff<MessageItem>[] {
+  return changes.map(({ kind, values, index }) =>
+    kind === "Reset" ? { kind, values: values ?? [] } : ({ kind, index, value: values?.[0] } as ListDiff<MessageItem>),
+  );
+}
+
+/** A signed-in reader with the messages' family alone, in rooms without encryption. */
+export function openMessages(account: TestAccount, folder?: string) {
+  const session = plainSession(account, folder);
+  const app = openAppParts(session.context.folder);
+  const messages = startMessages({
+    context: session.context,
+    app,
+    book: { entries: new Map(), placeOf: () => undefined },
+    openDirectMessage: async () => {
+      throw new Error("no conversation is opened here");
+    },
+  });
+  return {
+    context: session.context,
+    ...messages.operations,
+    sendToRoom: messages.sendToRoom,
+    sync: session.sync,
+    async follow(roomId: string, aroundEventId?: string): Promise<FollowedRows> {
+      return followRows(await messages.operations.openTimeline(roomId, aroundEventId));
+    },
+    async close(): Promise<void> {
+      messages.close();
+      app.close();
+      await session.close();
+    },
+  };
+}
