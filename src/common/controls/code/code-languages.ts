@@ -1,3 +1,4 @@
+import type { HLJSApi } from "highlight.js";
 import highlighter from "highlight.js/lib/core";
 import bash from "highlight.js/lib/languages/bash";
 import c from "highlight.js/lib/languages/c";
@@ -61,25 +62,31 @@ const CODE_LANGUAGES = {
 
 type CodeLanguage = keyof typeof CODE_LANGUAGES;
 
-/** The page's own highlighter; it writes tokens and never markup. */
-const reader = highlighter.newInstance();
-reader.configure({ __emitter: CodeTokenTree });
-for (const [name, grammar] of Object.entries(CODE_LANGUAGES)) reader.registerLanguage(name, grammar);
+let reader: HLJSApi | undefined;
+
+/** The page's own highlighter, which writes tokens and never markup. It is made for the first block of code. */
+function codeReader(): HLJSApi {
+  if (reader) return reader;
+  reader = highlighter.newInstance();
+  reader.configure({ __emitter: CodeTokenTree });
+  for (const [name, grammar] of Object.entries(CODE_LANGUAGES)) reader.registerLanguage(name, grammar);
+  return reader;
+}
 
 const languageNames = Object.keys(CODE_LANGUAGES) as CodeLanguage[];
 
 /** The registered name of the language that a code block names, in any case and by any of its aliases. */
 export function codeLanguageOf(name: string | undefined): CodeLanguage | undefined {
   const wanted = name?.trim().toLowerCase();
-  const language = wanted ? reader.getLanguage(wanted) : undefined;
-  return language && languageNames.find((each) => reader.getLanguage(each) === language);
+  const language = wanted ? codeReader().getLanguage(wanted) : undefined;
+  return language && languageNames.find((each) => codeReader().getLanguage(each) === language);
 }
 
 /** A code block's text as tokens to colour; one plain text when its language is unknown or the reading fails. */
 export function codeTokensOf(text: string, language?: string): readonly CodeToken[] {
   const name = codeLanguageOf(language);
   if (!name) return [text];
-  const reading = reader.highlight(text, { language: name, ignoreIllegals: true });
+  const reading = codeReader().highlight(text, { language: name, ignoreIllegals: true });
   const tree: unknown = reading._emitter;
   return reading.errorRaised || !(tree instanceof CodeTokenTree) ? [text] : keyColonsApart(tree.tokens);
 }

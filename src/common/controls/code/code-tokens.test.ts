@@ -36,7 +36,7 @@ test.each([
 test.each([
   ["yaml", "name: 12", ["Attribute name", "plain :", "Literal 12"]],
   ["diff", "+ new\n- old", ["Addition + new", "Deletion - old"]],
-  ["typescript", "let a = 'b' // c", ["Keyword let", "plain a", "plain =", "String 'b'", "Comment // c"]],
+  ["typescript", "let a = 'b' // c", ["Keyword let", "plain a =", "String 'b'", "Comment // c"]],
   ["xml", "<style>a{color:red}</style>", undefined],
   ["none", "a < b && c", ["plain a < b && c"]],
 ])("%s code is coloured and keeps its text", (language, text, expected) => {

@@ -51,8 +51,12 @@ export class CodeTokenTree {
     this.closeNode();
   }
 
+  /** The highlighter hands plain code over bit by bit: bits that follow one another are kept as one text. */
   addText(text: string): void {
-    if (text) this.#innermost.tokens.push(text);
+    const { tokens } = this.#innermost;
+    const last = tokens.at(-1);
+    if (typeof last === "string") tokens[tokens.length - 1] = last + text;
+    else if (text) tokens.push(text);
   }
 
   /** Takes in what another language's grammar read of a stretch of this text, as a script inside markup. */
