@@ -7,7 +7,7 @@ const openPage = builtPages();
 
 test("the page starts and shows the version of its build", async () => {
   const page = await openPage(new ScriptedCore());
-  expect(await page.textContent("#root")).toMatch(/Talvero \d+\.\d+\.\d+/);
+  await page.getByText(/^Talvero \d+\.\d+\.\d+$/).waitFor();
 });
 
 test("bytes and absent values cross to the scripted core and the stub bridge as they are", async () => {

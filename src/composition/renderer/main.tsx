@@ -1,6 +1,79 @@
+import "../../common/look/base-look.ts";
 import { createRoot } from "react-dom/client";
+import { PageStores } from "../../common/core/page-stores.ts";
+import { COLOUR_SCHEME_QUERY, followSystemTheme } from "../../common/look/root-theme.ts";
+import { AdoptedSheetSlot } from "../../common/look/sheet-slot.ts";
+import { Shell } from "../../features/shell/shell.tsx";
+import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
+import { formatLogLine, Logger, startLog } from "../../shared/log.ts";
+import { corePortArrival } from "../core-port/port-arrival.ts";
+import { openPortCore } from "../core-port/port-core.ts";
+import { bundledChangelog } from "./changelog.ts";
+import { MainProcessLink } from "./links/main-process-link.ts";
+import { PresenceLink, visibilityOf } from "./links/presence-link.ts";
+import { WindowNeedLink } from "./links/window-need-link.ts";
+import { LookApplier, lookMediaOf } from "./look/look-applier.ts";
 
-declare const TALVERO_VERSION: string;
+declare const talvero: PageBridge;
 
-const root = document.getElementById("root");
-if (root) createRoot(root).render(<p>Talvero {TALVERO_VERSION}</p>);
+const logger = new Logger("composition/renderer/main");
+
+// All of this happens while the script loads, so that neither a log line nor the port is missed.
+startLog((record) => talvero.log(formatLogLine(record)));
+const stopSystemTheme = followSystemTheme(document.documentElement, window.matchMedia(COLOUR_SCHEME_QUERY));
+document.addEventListener("securitypolicyviolation", ({ effectiveDirective, blockedURI }) => {
+  logger.error("the content security policy refused a load", { directive: effectiveDirective, blocked: blockedURI });
+});
+const portArrival = corePortArrival(window);
+void start();
+
+/** Builds the page once the core port is there. What it builds lives until the page is hidden for good. */
+async function start(): Promise<void> {
+  try {
+    await talvero.testMode();
+    const core = openPortCore(await portArrival);
+    const root = document.getElementById("root");
+    if (!root) throw new Error("the page has no root element");
+    const stores = new PageStores(core);
+    const { avatars, chosenPlace, opener, threads, memberList, threadTimeline } = stores;
+    const mainProcessLink = new MainProcessLink(talvero, core, { chosen: chosenPlace, thread: threadTimeline }, opener);
+    const presenceLink = new PresenceLink(talvero, core, visibilityOf(document));
+    const windowNeedLink = new WindowNeedLink(talvero, core.account);
+    const slot = new AdoptedSheetSlot(document, new CSSStyleSheet());
+    const lookApplier = new LookApplier(core, document.documentElement, lookMediaOf(window), talvero, slot);
+    stopSystemTheme();
+    const closing = [lookApplier, windowNeedLink, presenceLink, mainProcessLink, stores];
+    const close = (): void => {
+      for (const each of closing) each.close();
+    };
+    window.addEventListener("pagehide", close, { once: true });
+
+    const { openInBrowser, saveFile, saveThemeFile, openThemeFile } = talvero;
+    const copyText = (text: string): Promise<void> => navigator.clipboard.writeText(text);
+    createRoot(root).render(
+      <Shell
+        core={core}
+        bridge={talvero}
+        avatars={avatars}
+        chosenPlace={chosenPlace}
+        opener={opener}
+        threads={threads}
+        memberList={memberList}
+        reading={stores}
+        composing={stores}
+        profiles={stores}
+        encryption={stores}
+        settings={stores}
+        system={{ copyText, openInBrowser, saveFile, saveThemeFile, openThemeFile }}
+        diagnostics={talvero}
+        updates={talvero}
+        startSettings={talvero}
+        changelog={bundledChangelog}
+        clock={Date.now}
+      />,
+    );
+    logger.info("the page is mounted", { core: "real" });
+  } catch (error) {
+    logger.error("the page could not start", { error });
+  }
+}

@@ -1,0 +1,117 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { PLAYER_ORIGINS } from "../../shared/bridge/player-origins.ts";
+import type { LookSettings } from "../../shared/core-port/settings.ts";
+import { defaultLookSettings } from "../../shared/look/look-settings.ts";
+import { lookSheet } from "../../shared/look/look-sheet.ts";
+import { builtPages } from "../../testing/built-page.ts";
+import { ScriptedCore } from "../../testing/scripted-core.ts";
+import { StubBridge } from "../../testing/stub-bridge.ts";
+
+const openPage = builtPages();
+const look: LookSettings = { ...defaultLookSettings(), roundness: 2 };
+
+let core: ScriptedCore;
+let bridge: StubBridge;
+beforeEach(() => {
+  bridge = new StubBridge();
+  core = new ScriptedCore()
+    .starts("account", { kind: "SignedOut" })
+    .answers("theme", "Light")
+    .answers("deviceDarkTheme", "Onyx")
+    .answers("colourTheme", undefined)
+    .answers("appIcon", "Dark")
+    .answers("lookSettings", look)
+    .answers("settingFlag", (flag) => flag === "SyncContrast" || flag === "UnderlineLinks")
+    .answers("lookSheet", (request) => lookSheet(request))
+    .answers("desktopNotifications", true)
+    .answers("autoUpdates", false)
+    .answers("rememberedPlaces", { shown: { kind: "Home" }, homeRoomId: "!h", spaceRooms: {} });
+});
+
+/** The marks on the page's root, and what a token is drawn as there. */
+const rootOf = (page: Awaited<ReturnType<typeof openPage>>) =>
+  page.evaluate(() => ({
+    marks: { ...document.documentElement.dataset },
+    radius: getComputedStyle(document.documentElement).getPropertyValue("--radius-medium"),
+    background: getComputedStyle(document.documentElement).backgroundImage,
+  }));
+
+test("the page starts in the reader's look and tells the main process what it must know", async () => {
+  const page = await openPage(core, { bridge });
+  await page.getByText("SignedOut").waitFor();
+  await vi.waitFor(async () => expect((await rootOf(page)).radius).toBe("16px 16px 16px 16px"));
+  expect((await rootOf(page)).marks).toEqual({ theme: "light", underlineLinks: "on" });
+  expect(
+    ["setThemeSource", "setZoom", "setAppIcon", "needWindow"].map((name) => bridge.called(name as "setZoom")),
+  ).toEqual([[["Light"]], [[100]], [["Dark"]], [["SignIn"]]]);
+  const lines = bridge.called("log").map(([line]) => line.replace(/^.{24}/, ""));
+  expect(lines).toEqual(["[INF] composition/renderer/main the page is mounted core=real"]);
+  expect(core.sent("lookSheet")).toHaveLength(1);
+});
+
+test("a colour theme is drawn once its sheet is there, never without", async () => {
+  const held = core.holds("lookSheet");
+  core.answers("colourTheme", "ROSE_QUARTZ");
+  const page = await openPage(core, { bridge });
+  await page.getByText("SignedOut").waitFor();
+  const asked = await held;
+  expect((await rootOf(page)).marks).not.toHaveProperty("colourTheme");
+  asked.answer(lookSheet(asked.args[0]));
+  await vi.waitFor(async () => expect((await rootOf(page)).marks.colourTheme).toBe("ROSE_QUARTZ"));
+  expect((await rootOf(page)).background).toContain("linear-gradient(180.14deg");
+  expect(core.sent("lookSheet")).toHaveLength(1);
+});
+
+test("the root follows the system until the look is known, and then the reader", async () => {
+  core.holds("theme");
+  const waiting = await openPage(new ScriptedCore(), { bridge, dark: true });
+  expect((await rootOf(waiting)).marks.theme).toMatch(/ash|dark/);
+  core.answers("theme", "System");
+  const page = await openPage(core, { bridge, dark: true });
+  await page.getByText("SignedOut").waitFor();
+  await page.emulateMedia({ colorScheme: "light" });
+  await vi.waitFor(async () => expect((await rootOf(page)).marks.theme).toBe("light"));
+});
+
+test("the main process hears of the room, the unread messages and the reader's switches", async () => {
+  core.starts("account", { kind: "SignedIn", userId: "@ada:home", sync: "Running" }).starts("unreadTotal", 3);
+  const page = await openPage(core, { bridge });
+  await page.getByText("SignedIn").waitFor();
+  const switches = { desktopNotifications: true, autoUpdates: false };
+  await vi.waitFor(() =>
+    expect(bridge.called("reportPageState").at(-1)).toEqual([{ ...switches, unreadTotal: 3, chosenRoomId: "!h" }]),
+  );
+
+  core.answers("roomPlace", { isDirect: false, place: { spaceId: "!s", spaceName: "S" } });
+  core.answers("rememberPlace", undefined).answers("rememberRoom", undefined);
+  await bridge.tells("onOpenRoom", { roomId: "!b", eventId: "$e" });
+  await vi.waitFor(() => expect(bridge.called("reportPageState").at(-1)?.[0].chosenRoomId).toBe("!b"));
+  expect(core.sent("rememberRoom")).toEqual([[{ kind: "Space", spaceId: "!s" }, "!b"]]);
+
+  core.starts("account", { kind: "SignedOut" });
+  await vi.waitFor(() => expect(bridge.called("reportPageState").at(-1)).toEqual([{ ...switches, unreadTotal: 0 }]));
+  expect(core.follows("unreadTotal")).toEqual([]);
+});
+
+test("the content policy lets in pictures of the page's own and the player's frames, and nothing else", async () => {
+  const page = await openPage(core, { bridge });
+  await page.getByText("SignedOut").waitFor();
+  const policy = await page.getAttribute("meta[http-equiv]", "content");
+  expect(policy).toContain(`frame-src ${PLAYER_ORIGINS.join(" ")};`);
+  await page.evaluate(async () => {
+    const load = (src: string) =>
+      new Promise((resolve) => {
+        const image = new Image();
+        image.onload = image.onerror = resolve;
+        image.src = src;
+      });
+    await load(URL.createObjectURL(new Blob(["<svg xmlns='http://www.w3.org/2000/svg'/>"], { type: "image/svg+xml" })));
+    await load("https://elsewhere.invalid/picture.png");
+  });
+  await vi.waitFor(() =>
+    expect(bridge.called("log").at(-1)?.[0]).toContain(
+      "the content security policy refused a load directive=img-src blocked=https://elsewhere.invalid/picture.png",
+    ),
+  );
+  expect(bridge.called("log").filter(([line]) => line.includes("refused a load"))).toHaveLength(1);
+});
