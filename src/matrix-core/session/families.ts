@@ -3,6 +3,7 @@ import { type EncryptionOptions, startEncryption } from "../crypto/encryption.ts
 import { watchAttention } from "../inbox/room-attention.ts";
 import type { CoreSession } from "../interface.ts";
 import { startRooms } from "../rooms/rooms.ts";
+import { startMessages } from "../timeline/messages.ts";
 import { notYet } from "./not-yet.ts";
 import type { Family, SessionContext } from "./session-context.ts";
 
@@ -23,14 +24,12 @@ const NOT_YET = [
   "updateRoomSettings",
   "moveChannel",
   "searchDirectory",
-  "sendRoomLink",
   "switchResults",
   "previousChannels",
   "openReportConversation",
   // People
   "personCard",
   "personLink",
-  "sendToPerson",
   "ignore",
   "unignore",
   "watchPresence",
@@ -71,8 +70,6 @@ const NOT_YET = [
   "roomPrivacy",
   "setRoomPrivate",
   // Inbox and alerts
-  "unreadStart",
-  "markRead",
   "inboxMentions",
   "removeMention",
   "markAllRead",
@@ -83,24 +80,10 @@ const NOT_YET = [
   "followInboxUnread",
   "followUnreadTotal",
   "followAlerts",
-  "replyToAlert",
-  "markAlertRead",
   // Reading
-  "avatar",
-  "openTimeline",
-  "openThread",
-  "openThreadList",
   "openRoomFiles",
-  "followTyping",
-  "followPins",
-  "followPinned",
-  "pinMessage",
-  "unpinMessage",
-  "seePins",
-  "threadRoot",
   "searchMessages",
   "parseSearchWords",
-  "messageLink",
   // GIFs
   "gifCategories",
   "gifTrending",
@@ -122,7 +105,7 @@ export interface FamilyNeeds extends Omit<EncryptionOptions, "conversationWith">
  */
 export function startFamilies(
   context: SessionContext,
-  { app: _app, ...encryptionOptions }: FamilyNeeds,
+  { app, ...encryptionOptions }: FamilyNeeds,
 ): Family<Omit<CoreSession, OwnOperation>> {
   const attention = watchAttention(context);
   const rooms = startRooms(context, attention);
@@ -130,9 +113,16 @@ export function startFamilies(
     ...encryptionOptions,
     conversationWith: rooms.operations.openDirectMessage,
   });
+  const messages = startMessages({
+    context,
+    app,
+    book: rooms.book,
+    openDirectMessage: rooms.operations.openDirectMessage,
+  });
   return {
-    operations: { ...notYet(NOT_YET), ...rooms.operations, ...encryption.operations },
+    operations: { ...notYet(NOT_YET), ...rooms.operations, ...encryption.operations, ...messages.operations },
     async close() {
+      messages.close();
       encryption.close();
       rooms.close();
       attention.close();

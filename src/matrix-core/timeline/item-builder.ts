@@ -96,7 +96,10 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
 }
 
 /** The content of a message as the reader sees it, their own edit under way included. */
-export function contentNow(stored: StoredEvent, { context, editOf }: ItemSources): CurrentContent {
+export function contentNow(
+  stored: StoredEvent,
+  { context, editOf }: Pick<ItemSources, "context" | "editOf">,
+): CurrentContent {
   const current = currentContent(stored, context.events);
   const edit = editOf(stored.event.event_id);
   return edit ? { content: edit, isEdited: true, revision: current.revision + 1 } : current;
@@ -158,7 +161,11 @@ function reasonOf({ event, locked }: StoredEvent, view: RoomView): Undecryptable
   return locked === "keys" ? "WaitingForKey" : "WithheldBySender";
 }
 
-function replyOf(eventId: string, sources: ItemSources): Reply {
+/** The answered message as a quote. */
+export function replyOf(
+  eventId: string,
+  sources: Pick<ItemSources, "context" | "view" | "editOf" | "missing">,
+): Reply {
   const { context, view, missing } = sources;
   const stored = context.events.byId(eventId);
   if (!stored || stored.room !== view.room) return { kind: missing(eventId), firstLine: [] };

@@ -10,7 +10,7 @@ import { Composer } from "../composer/core-composer.ts";
 import { Drafts } from "../composer/drafts.ts";
 import { withEmoticons } from "../composer/emoticons.ts";
 import { Outbox } from "../composer/outbox.ts";
-import { textContent } from "../composer/outgoing-content.ts";
+import { type MessagePlace, textContent } from "../composer/outgoing-content.ts";
 import { TypingNotice } from "../composer/typing-notice.ts";
 import { UploadLimit } from "../composer/upload-limit.ts";
 import type { CoreThreadList, CoreTimeline } from "../interface.ts";
@@ -19,6 +19,7 @@ import { roomLink } from "../rooms/links.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Acting } from "./acting.ts";
+import { threadRootOf } from "./event-kinds.ts";
 import { EventSource } from "./event-source.ts";
 import { roomHistory, threadHistory } from "./history.ts";
 import { type ItemSources, itemOf } from "./item-builder.ts";
@@ -66,9 +67,9 @@ export function startMessages({ context, app, book, openDirectMessage }: Message
     return withEmoticons(document, emoji.ofEmoticon);
   };
 
-  const sendToRoom = async (roomId: string, markdown: string): Promise<void> => {
-    const content = textContent(await withEmoji(documentOfMarkdown(markdown)));
-    if (content) outbox.add({ roomId, type: "m.room.message", content });
+  const sendToRoom = async (roomId: string, markdown: string, place: MessagePlace = {}): Promise<void> => {
+    const content = textContent(await withEmoji(documentOfMarkdown(markdown)), place);
+    if (content) outbox.add({ roomId, thread: place.thread?.rootId, type: "m.room.message", content });
   };
 
   const sendToPerson = async (person: string, markdown: string): Promise<string> => {
@@ -225,6 +226,20 @@ export function startMessages({ context, app, book, openDirectMessage }: Message
         await markRead(context, roomId);
       },
       sendToPerson,
+      sendRoomLink: (groupId: string, roomId: string): Promise<void> =>
+        sendToRoom(groupId, roomLink(rooms, roomId, serverName)),
+
+      async replyToAlert(roomId: string, eventId: string, markdown: string): Promise<void> {
+        const stored = events.byId(eventId);
+        const rootId = stored && threadRootOf(stored);
+        await sendToRoom(roomId, markdown, {
+          answers: eventId,
+          alerts: stored?.event.sender,
+          thread: rootId === undefined ? undefined : { rootId, latestId: eventId },
+        });
+        await markRead(context, roomId);
+      },
+      markAlertRead: (roomId: string): Promise<boolean> => markRead(context, roomId),
     },
     /** Sends a text into a room, through the outbox. */
     sendToRoom,

@@ -148,7 +148,7 @@ test("what the homeserver refuses for good says so, and the rest goes on, over a
   // The server takes no event of more than 64 KB.
   await chat.timeline.composer().send("x".repeat(80_000));
   await chat.timeline.composer().send("after it");
-  await chat.reach((rows) => rows.some((row) => row.body === "after it" && row.sendState === "Sent"));
+  await chat.reach((rows) => rows.some((row) => row.body === "after it" && !row.isLocalEcho));
   const refused = chat.rows().find((row) => row.sendState === "Failed");
   expect(refused?.body.length).toBe(80_000);
   for (const close of closers.splice(0)) await close();
