@@ -1,0 +1,83 @@
+import { setImmediate } from "node:timers/promises";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { SettingFlag } from "../../../shared/core-port/settings.ts";
+import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
+import { pairedCore } from "../../../testing/paired-core.ts";
+import { LookApplier, type LookMedia } from "./look-applier.ts";
+
+class Query extends EventTarget {
+  matches = false;
+  turn(matches: boolean): void {
+    this.matches = matches;
+    this.dispatchEvent(new Event("change"));
+  }
+}
+
+const pair = pairedCore();
+const look = defaultLookSettings();
+let media: Record<keyof LookMedia, Query>;
+let marks: DOMStringMap;
+let installed: string[];
+let told: unknown[][];
+let flags: Partial<Record<SettingFlag, boolean>>;
+
+function apply(): LookApplier {
+  const { core, host } = pair;
+  host.answers("settingFlag", (flag) => flags[flag] ?? false).answers("setSettingFlag", undefined);
+  const tell = (name: string) => (value: unknown) => void told.push([name, value]);
+  const bridge = { setThemeSource: tell("theme"), setZoom: tell("zoom"), setAppIcon: tell("icon") };
+  const slot = { install: (css: string) => void installed.push(css) };
+  return new LookApplier(core, { dataset: marks } as HTMLElement, media as unknown as LookMedia, bridge, slot);
+}
+
+beforeEach(() => {
+  media = { colourScheme: new Query(), forcedColours: new Query(), reducedMotion: new Query() };
+  marks = {};
+  installed = [];
+  told = [];
+  flags = { SyncContrast: true, SyncMotion: true };
+});
+
+test("before any answer the page goes by the system and the defaults", () => {
+  media.colourScheme.matches = true;
+  apply();
+  expect([marks, told, pair.host.sent("lookSheet")]).toEqual([{ theme: "dark" }, [], []]);
+});
+
+test("a sheet is asked only when what it depends on changed, and only the newest answer is installed", async () => {
+  const { core, host } = pair;
+  const [first, second] = [host.holds("lookSheet"), host.holds("lookSheet")];
+  host.answers("lookSettings", look).answers("setLookSettings", undefined);
+  const applier = apply();
+  const older = await first;
+  const done = core.setLook({ ...look, roundness: 2 });
+  const newer = await second;
+  newer.answer("newer");
+  older.answer("older");
+  await done;
+  await vi.waitFor(() => expect(installed).toEqual(["newer"]));
+
+  await core.setSettingFlag("UnderlineLinks", true);
+  media.reducedMotion.turn(true);
+  expect([marks.underlineLinks, marks.motion]).toEqual(["on", "reduced"]);
+  expect(host.sent("lookSheet")).toHaveLength(2);
+  expect(told.filter(([name]) => name === "zoom")).toEqual([["zoom", 100]]);
+
+  const late = host.holds("lookSheet");
+  void core.setLook({ ...look, roundness: 0.5, zoom: 110 });
+  (await late).answer("late");
+  applier.close();
+  await setImmediate();
+  expect([installed, told.at(-1)]).toEqual([["newer"], ["zoom", 110]]);
+});
+
+test("the system's contrast theme takes the colours over only while the reader follows it", async () => {
+  const { core, host } = pair;
+  host.answers("lookSettings", look).answers("lookSheet", ({ colours }) => colours);
+  media.forcedColours.matches = true;
+  apply();
+  await vi.waitFor(() => expect(installed).toEqual(["LeftOut"]));
+  await core.setSettingFlag("SyncContrast", false);
+  await vi.waitFor(() => expect(installed).toEqual(["LeftOut", "Written"]));
+  expect(marks.ownColours).toBe("on");
+});
