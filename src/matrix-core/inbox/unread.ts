@@ -92,11 +92,15 @@ export function unreadOf(database: Database, userId: string, room: StoredRoom): 
   );
   const found = database.get<{ mentions: number }>(
     `SELECT count(*) AS mentions FROM mention JOIN event USING (event_id) WHERE mention.room = ?
-     AND CASE WHEN event.segment = ? THEN event.position > ? ELSE event.time > ? END`,
+     AND CASE WHEN event.segment = ? THEN event.position > ? ELSE event.time > ? END
+     AND NOT EXISTS (SELECT 1 FROM receipt LEFT JOIN event AS seen ON seen.event_id = receipt.event_id
+       WHERE receipt.room = mention.room AND user_id = ? AND event.relation_type = 'm.thread'
+       AND thread = event.relation AND coalesce(seen.time, receipt.time) >= event.time)`,
     number,
     read.segment,
     read.position,
     read.time,
+    userId,
   );
   // Across a gap only the homeserver counted; where it can't read the messages, it counts no mentions.
   const counted = !read.isExact && (seen?.messages ?? 0) > 0;

@@ -1,44 +1,21 @@
 import { afterEach, expect, inject, test } from "vitest";
-import type { Rail, RoomSummary, SpaceTree } from "../../shared/core-port/rooms.ts";
-import { apply, type ListDiff } from "../../shared/list-diff.ts";
+import type { SpaceTree } from "../../shared/core-port/rooms.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
-import { plainSession, until } from "../../testing/plain-session.ts";
-import { watchAttention } from "../inbox/room-attention.ts";
-import type { ListChanges, RoomListName } from "../interface.ts";
-import { startRooms } from "./rooms.ts";
+import { latest, type PlainReader, plainReader } from "../../testing/plain-reader.ts";
+import { until } from "../../testing/plain-session.ts";
 
-const closers: (() => Promise<void>)[] = [];
+const readers: PlainReader[] = [];
 afterEach(async () => {
-  for (const close of closers.splice(0)) await close();
+  for (const reader of readers.splice(0)) await reader.close();
 });
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
 
-function roomsOf(account: TestAccount, folder?: string) {
-  const session = plainSession(account, folder);
-  const attention = watchAttention(session.context);
-  const rooms = startRooms(session.context, attention);
-  closers.push(session.close);
-  const list = (name: RoomListName) => {
-    let rows: readonly RoomSummary[] = [];
-    rooms.operations.followRoomList(name, (changes) => {
-      rows = apply(rows, diffsOf(changes));
-    });
-    return { rows: () => rows, names: () => rows.map((row) => row.displayName) };
-  };
-  let rail: Rail | undefined;
-  rooms.operations.followRail("Server", (next) => {
-    rail = next;
-  });
-  return { ...session, ...rooms.operations, list, rail: () => rail };
+function roomsOf(account: TestAccount, folder?: string): PlainReader {
+  const reader = plainReader(account, folder);
+  readers.push(reader);
+  return reader;
 }
-
-const diffsOf = (changes: ListChanges<RoomSummary>): ListDiff<RoomSummary>[] =>
-  changes.map(({ values, ...change }) =>
-    change.kind === "Reset" || change.kind === "Append" || values === undefined
-      ? ({ ...change, values } as ListDiff<RoomSummary>)
-      : ({ ...change, value: values[0] } as ListDiff<RoomSummary>),
-  );
 
 test("lists, the rail and a space's tree follow the account, and are there after a restart without a network", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
@@ -69,15 +46,9 @@ test("lists, the rail and a space's tree follow the account, and are there after
   expect(await reader.roomPlace(dm)).toEqual({ isDirect: true });
   expect(await reader.openDirectMessage(ada.userId)).toBe(dm);
 
-  let tree: SpaceTree | undefined;
-  reader.followSpace(space, (next) => {
-    tree = next;
-  });
-  await until(
-    () => tree,
-    (now) => now?.joinable.length === 1,
-  );
-  expect(tree).toMatchObject({
+  const tree = latest<SpaceTree>((take) => reader.followSpace(space, take));
+  await until(tree, (now) => now?.joinable.length === 1);
+  expect(tree()).toMatchObject({
     space: { displayName: "Club" },
     rooms: [{ displayName: "general" }],
     joinable: [{ roomId: open, displayName: "lobby" }],
@@ -89,10 +60,7 @@ test("lists, the rail and a space's tree follow the account, and are there after
     place: { spaceId: space, spaceName: "Club", categoryName: "Games" },
   });
   await reader.joinSpaceRoom(open, ["talvero.test"]);
-  await until(
-    () => tree,
-    (now) => now?.rooms.length === 2 && now.joinable.length === 0,
-  );
+  await until(tree, (now) => now?.rooms.length === 2 && now.joinable.length === 0);
 
   await ada.say(dm, "hello");
   await ada.say(general, "one");
@@ -108,11 +76,11 @@ test("lists, the rail and a space's tree follow the account, and are there after
     ],
     rooms: { roomCount: 1, hasUnread: false, unreadMentions: 0 },
   });
-  expect(tree?.rooms.find((room) => room.roomId === general)).toMatchObject({ unreadMessages: 2, unreadMentions: 1 });
+  expect(tree()?.rooms.find((room) => room.roomId === general)).toMatchObject({ unreadMessages: 2, unreadMentions: 1 });
 
   const { folder } = reader.context;
   const before = { rail: reader.rail(), all: lists.all.rows(), place: await reader.roomPlace(chess) };
-  await closers.pop()?.();
+  await readers.pop()?.close();
   const again = roomsOf(kim, folder);
   expect({ rail: again.rail(), all: again.list("Conversations").rows(), place: await again.roomPlace(chess) }).toEqual(
     before,

@@ -12,6 +12,7 @@ import { invitingOperations } from "./inviting.ts";
 import { latestLines } from "./latest-line.ts";
 import { roomLink } from "./links.ts";
 import { failed, membershipOperations, watchArrivals } from "./membership.ts";
+import { moderationOperations } from "./moderation.ts";
 import { powersOf, rightsOf } from "./power-levels.ts";
 import { followRail } from "./rail.ts";
 import { openRoomBook } from "./room-book.ts";
@@ -33,6 +34,7 @@ export function startRooms(context: SessionContext, attention: RoomAttention) {
     ...membership,
     ...directMessageOperations(context, book, arrivals, markDirect, membership),
     ...invitingOperations(context, book),
+    ...moderationOperations(context),
 
     followRoomList: (list: RoomListName, onChanges: (changes: ListChanges<RoomSummary>) => void): Follower =>
       followRoomList(book, list, onChanges),

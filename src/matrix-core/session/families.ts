@@ -1,7 +1,10 @@
 import type { AppParts } from "../app/app-operations.ts";
 import { type EncryptionOptions, startEncryption } from "../crypto/encryption.ts";
+import { personTrust } from "../crypto/person-trust.ts";
+import { startInbox } from "../inbox/inbox.ts";
 import { watchAttention } from "../inbox/room-attention.ts";
 import type { CoreSession } from "../interface.ts";
+import { startPeople } from "../people/people.ts";
 import { startRooms } from "../rooms/rooms.ts";
 import { startMessages } from "../timeline/messages.ts";
 import { notYet } from "./not-yet.ts";
@@ -28,58 +31,13 @@ const NOT_YET = [
   "previousChannels",
   "openReportConversation",
   // People
-  "personCard",
-  "personLink",
-  "ignore",
-  "unignore",
-  "watchPresence",
-  "setStatus",
-  "setIdle",
-  "setPresencePaused",
-  "setCustomStatus",
-  "customStatusLimits",
-  "profileRights",
-  "setDisplayName",
-  "setAvatar",
-  "removeAvatar",
-  "readerName",
-  "setRoomNickname",
   "spaceProfile",
   "setSpaceProfile",
-  "followOwnProfile",
-  "followOwnStatus",
-  "followPresence",
-  "followMembers",
-  "followIgnored",
-  "followFriends",
   // Moderation and roles
-  "personRights",
-  "kick",
-  "ban",
-  "unban",
-  "revokeInvitation",
-  "invitedMembers",
-  "bannedMembers",
-  "memberAccount",
   "mayDeleteChannel",
   "deleteChannel",
-  "roomPermissions",
-  "personPermissions",
-  "setActionRole",
-  "setPersonRole",
   "roomPrivacy",
   "setRoomPrivate",
-  // Inbox and alerts
-  "inboxMentions",
-  "removeMention",
-  "markAllRead",
-  "roomMode",
-  "setRoomMode",
-  "muteUntil",
-  "unmute",
-  "followInboxUnread",
-  "followUnreadTotal",
-  "followAlerts",
   // Reading
   "openRoomFiles",
   "searchMessages",
@@ -119,9 +77,20 @@ export function startFamilies(
     book: rooms.book,
     openDirectMessage: rooms.operations.openDirectMessage,
   });
+  const people = startPeople(context, rooms.book, personTrust(encryptionOptions.link));
+  const inbox = startInbox(context, attention, rooms, people);
   return {
-    operations: { ...notYet(NOT_YET), ...rooms.operations, ...encryption.operations, ...messages.operations },
+    operations: {
+      ...notYet(NOT_YET),
+      ...rooms.operations,
+      ...encryption.operations,
+      ...messages.operations,
+      ...people.operations,
+      ...inbox.operations,
+    },
     async close() {
+      inbox.close();
+      people.close();
       messages.close();
       encryption.close();
       rooms.close();

@@ -251,11 +251,7 @@ export function homeserverOver(transport: Transport, userId: string) {
     setPresence: (presence: "online" | "unavailable" | "offline", statusText?: string) =>
       put(path`/presence/${userId}/status`, { presence, status_msg: statusText }),
     mutualRooms: (person: string) =>
-      get<{ joined?: readonly string[] }>(
-        "/user/mutual_rooms",
-        { user_id: person },
-        { prefix: "/_matrix/client/unstable/uk.half-shot.msc2666" },
-      ),
+      get<{ joined?: readonly string[] }>("/mutual_rooms", { user_id: person }, { prefix: CLIENT_V1 }),
     searchPeople: (searchTerm: string, limit: number) =>
       post<{ results: readonly FoundPerson[]; limited: boolean }>("/user_directory/search", {
         search_term: searchTerm,

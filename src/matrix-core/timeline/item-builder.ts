@@ -162,10 +162,7 @@ function reasonOf({ event, locked }: StoredEvent, view: RoomView): Undecryptable
 }
 
 /** The answered message as a quote. */
-export function replyOf(
-  eventId: string,
-  sources: Pick<ItemSources, "context" | "view" | "editOf" | "missing">,
-): Reply {
+export function replyOf(eventId: string, sources: Pick<ItemSources, "context" | "view" | "editOf" | "missing">): Reply {
   const { context, view, missing } = sources;
   const stored = context.events.byId(eventId);
   if (!stored || stored.room !== view.room) return { kind: missing(eventId), firstLine: [] };

@@ -1,0 +1,69 @@
+import type { Alert } from "../../shared/core-host-messages.ts";
+import { present } from "../../shared/core-port/present.ts";
+import { text } from "../matrix-event.ts";
+import type { RoomBook } from "../rooms/room-book.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { messageLineOf } from "../timeline/message-content.ts";
+import { viewRoom } from "../timeline/room-view.ts";
+import type { NotedEvent, RoomAttention } from "./room-attention.ts";
+
+/** After a long sleep old news are no reason to disturb anybody. */
+const NEWS_MS = 15 * 60_000;
+const BODY_LENGTH = 300;
+
+export interface AlertRules {
+  readonly isIgnored: (userId: string) => boolean;
+  /** The reader asked not to be disturbed. */
+  readonly isQuiet: () => boolean;
+}
+
+/** Tells what the reader's push rules want to be told, of each room the newest message of a step. */
+export function followAlerts(
+  context: SessionContext,
+  book: RoomBook,
+  attention: RoomAttention,
+  { isIgnored, isQuiet }: AlertRules,
+  onAlert: (alert: Alert) => void,
+): () => void {
+  const unfollow = attention.follow((noted) => {
+    if (isQuiet()) return;
+    const newest = new Map<string, NotedEvent>();
+    for (const one of noted) {
+      const isNews = Date.now() - one.event.origin_server_ts < NEWS_MS;
+      if (isNews && !isIgnored(one.event.sender) && one.event.state_key === undefined) newest.set(one.roomId, one);
+    }
+    for (const one of newest.values()) {
+      const alert = alertOf(context, one);
+      if (alert) onAlert(alert);
+    }
+  });
+  const unfollowRooms = book.follow((changes) => {
+    if (isQuiet()) return;
+    for (const { before, after } of changes) {
+      if (after?.membership !== "invite" || before || Date.now() - after.since > NEWS_MS) continue;
+      const { roomId, inviter, displayName, isDm } = after.summary;
+      if (inviter === undefined) continue;
+      onAlert({ senderName: inviter, body: isDm ? "Wants to talk with you" : `Invited you to ${displayName}`, roomId });
+    }
+  });
+  return () => {
+    unfollow();
+    unfollowRooms();
+  };
+}
+
+function alertOf(context: SessionContext, { roomId, event }: NotedEvent): Alert | undefined {
+  const { events, rooms } = context;
+  const stored = events.byId(event.event_id);
+  const room = rooms.numberOf(roomId);
+  if (!stored || room === undefined) return undefined;
+  const { senderName, preview, media } = messageLineOf(stored, viewRoom(context, room, roomId), events);
+  const body = preview === "" ? (media?.filename ?? text(stored.event.content.body) ?? "") : preview;
+  return present({
+    senderName,
+    body: stored.locked ? "Sent an encrypted message" : body.slice(0, BODY_LENGTH),
+    roomId,
+    eventId: event.event_id,
+    threadRootId: stored.relation?.type === "m.thread" ? stored.relation.target : undefined,
+  });
+}

@@ -1,0 +1,90 @@
+import { afterEach, expect, inject, test } from "vitest";
+import type { Alert } from "../../shared/core-host-messages.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { latest, type PlainReader, plainReader } from "../../testing/plain-reader.ts";
+import { until } from "../../testing/plain-session.ts";
+
+const readers: PlainReader[] = [];
+afterEach(async () => {
+  for (const reader of readers.splice(0)) await reader.close();
+});
+
+const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
+const mention = (account: TestAccount) => ({ "m.mentions": { user_ids: [account.userId] } });
+
+async function meeting(): Promise<{ kim: TestAccount; ada: TestAccount; room: string; reader: PlainReader }> {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  await ada.setDisplayName("Ada");
+  const room = await ada.createRoom({ name: "lounge", open: true });
+  await kim.join(room);
+  await ada.say(room, "before you came to this device", mention(kim));
+  const reader = plainReader(kim);
+  readers.push(reader);
+  await reader.sync();
+  return { kim, ada, room, reader };
+}
+
+test("mentions, unread rooms and alerts tell what came, and a mode silences a room", async () => {
+  const { kim, ada, room, reader } = await meeting();
+  const unread = latest(reader.followInboxUnread);
+  const total = latest(reader.followUnreadTotal);
+  const alerts: Alert[] = [];
+  await reader.followAlerts((alert) => void alerts.push(alert));
+
+  await ada.say(room, "nothing special");
+  const id = await ada.say(room, "look, Kim", mention(kim));
+  await until(
+    () => alerts.map((alert) => alert.body),
+    (bodies) => bodies.includes("look, Kim"),
+  );
+  expect(alerts.at(-1)).toEqual({ senderName: "Ada", body: "look, Kim", roomId: room, eventId: id });
+  await until(total, (count) => count === 2);
+  expect(unread()).toMatchObject([{ room: { roomId: room, unreadMentions: 2 }, latest: { preview: "look, Kim" } }]);
+  const { mentions } = await reader.inboxMentions();
+  expect(mentions).toMatchObject([
+    { eventId: id, room: { displayName: "lounge" }, message: { preview: "look, Kim" } },
+    { message: { preview: "before you came to this device" } },
+  ]);
+  await reader.removeMention(id);
+  expect((await reader.inboxMentions()).mentions).toHaveLength(1);
+  await reader.markAllRead([room]);
+  expect([unread(), total()]).toEqual([[], 0]);
+
+  expect(await reader.roomMode(room)).toBeUndefined();
+  await reader.setRoomMode(room, "MentionsOnly");
+  expect(await reader.roomMode(room)).toBe("MentionsOnly");
+  await reader.muteUntil(room, Date.now() + 1200);
+  expect(await reader.roomMode(room)).toBe("Muted");
+  const count = alerts.length;
+  await ada.say(room, "muted", mention(kim));
+  const rooms = reader.list("RoomsByName");
+  await until(rooms.rows, (rows) => rows[0]?.unreadMessages === 1);
+  expect([rooms.rows()[0]?.isMuted, rooms.rows()[0]?.unreadMentions, unread(), alerts.length]).toEqual([
+    true,
+    0,
+    [],
+    count,
+  ]);
+  // The mute ends by itself, and the mode from before it is in force again.
+  await until(rooms.rows, (rows) => rows[0]?.isMuted === false);
+  expect(await reader.roomMode(room)).toBe("MentionsOnly");
+  await reader.setRoomMode(room, undefined);
+  expect(await reader.roomMode(room)).toBeUndefined();
+});
+
+test("a reader who asked not to be disturbed hears no alerts; an invitation is one", async () => {
+  const { kim, ada, room, reader } = await meeting();
+  const alerts: Alert[] = [];
+  await reader.followAlerts((alert) => void alerts.push(alert));
+  await reader.setStatus("DoNotDisturb");
+  await ada.say(room, "quiet?", mention(kim));
+  await until(latest(reader.followUnreadTotal), (count) => count === 2);
+  expect(alerts).toEqual([]);
+  await reader.setStatus("Online");
+  const other = await ada.createRoom({ name: "garden", invite: [kim] });
+  await until(
+    () => alerts,
+    ({ length }) => length === 1,
+  );
+  expect(alerts).toEqual([{ senderName: "Ada", body: "Invited you to garden", roomId: other }]);
+});

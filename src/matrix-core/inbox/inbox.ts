@@ -1,0 +1,130 @@
+import type { Alert } from "../../shared/core-host-messages.ts";
+import type { RoomMode, UnreadRoom } from "../../shared/core-port/rooms.ts";
+import { Logger } from "../../shared/log.ts";
+import { WriteChain } from "../../shared/write-chain.ts";
+import type { Follower } from "../interface.ts";
+import { patiently } from "../rooms/membership.ts";
+import { MUTE_END } from "../rooms/own-data.ts";
+import { followValue, unreadRoomOf } from "../rooms/rail.ts";
+import type { RoomEntry } from "../rooms/room-entry.ts";
+import type { Rooms } from "../rooms/rooms.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { takeOwnAccountData } from "../sync/own-step.ts";
+import { markRead } from "../timeline/reading.ts";
+import { type AlertRules, followAlerts } from "./alerts.ts";
+import { openMentions } from "./mentions.ts";
+import type { PushRules } from "./push-rules.ts";
+import type { RoomAttention } from "./room-attention.ts";
+import { modeOf, writeMode, writeMute } from "./room-modes.ts";
+
+const log = new Logger("matrix-core/inbox/inbox");
+
+const RULES = "m.push_rules";
+const LONGEST_WAIT_MS = 24 * 3_600_000;
+const RETRY_MS = 60_000;
+
+/** What waits for the reader, and how rooms ask for attention. */
+export function startInbox(
+  context: SessionContext,
+  attention: RoomAttention,
+  { book, latest }: Pick<Rooms, "book" | "latest">,
+  rules: AlertRules,
+) {
+  const { homeserver } = context;
+  const isWaiting = ({ membership, summary, isReplaced }: RoomEntry): boolean =>
+    membership === "join" && !summary.isSpace && !isReplaced && summary.isUnread && !summary.isMuted;
+
+  const unread = (): readonly UnreadRoom[] =>
+    [...book.entries.values()]
+      .filter(isWaiting)
+      .sort((a, b) => b.lastActivity - a.lastActivity)
+      .map((entry) => unreadRoomOf(entry, latest));
+  /** Every message of a conversation is for the reader; of a channel's only those that mention them. */
+  const total = (): number => {
+    let count = 0;
+    for (const entry of book.entries.values()) {
+      if (!isWaiting(entry)) continue;
+      const { isDm, unreadMessages, unreadMentions } = entry.summary;
+      count += isDm ? unreadMessages : unreadMentions;
+    }
+    return count;
+  };
+
+  // Rules are written one after another: each write is made of what the one before left.
+  const writes = new WriteChain();
+  const writeRules = (write: (rules: PushRules) => Promise<PushRules>): Promise<void> =>
+    writes.run(async () => takeOwnAccountData(context, RULES, await write(attention.rules())));
+  const setMuteEnd = async (roomId: string, endMs: number | undefined): Promise<void> => {
+    if (attention.muteEndOf(roomId) === endMs) return;
+    const content = endMs === undefined ? {} : { until: endMs };
+    await patiently(() => homeserver.setRoomAccountData(roomId, MUTE_END, content));
+    takeOwnAccountData(context, MUTE_END, content, roomId);
+  };
+  const unmute = async (roomId: string): Promise<void> => {
+    await writeRules((now) => writeMute(homeserver, now, roomId, false));
+    await setMuteEnd(roomId, undefined);
+  };
+
+  // Mutes that end by themselves, on whichever device is there at the time
+  let timer: NodeJS.Timeout | undefined;
+  const waitForMutes = (): void => {
+    clearTimeout(timer);
+    let next: { readonly roomId: string; readonly endMs: number } | undefined;
+    for (const { summary } of book.entries.values()) {
+      const endMs = summary.isMuted ? attention.muteEndOf(summary.roomId) : undefined;
+      if (endMs !== undefined && (next === undefined || endMs < next.endMs)) next = { roomId: summary.roomId, endMs };
+    }
+    if (next === undefined) return;
+    const { roomId, endMs } = next;
+    const left = endMs - Date.now();
+    timer = setTimeout(
+      () => {
+        if (endMs > Date.now()) return waitForMutes();
+        unmute(roomId).then(waitForMutes, (error: unknown) => {
+          log.debug("a mute that ran out could not be ended", { roomId, error });
+          timer = setTimeout(waitForMutes, RETRY_MS);
+          timer.unref();
+        });
+      },
+      Math.min(Math.max(left, 0), LONGEST_WAIT_MS),
+    );
+    timer.unref();
+  };
+  const unfollow = context.changes.follow(({ accountData, rooms }) => {
+    const isAbout =
+      accountData.includes(RULES) || [...rooms.values()].some((room) => room.accountData.includes(MUTE_END));
+    if (isAbout) waitForMutes();
+  });
+  void context.synced.then(waitForMutes);
+
+  return {
+    operations: {
+      ...openMentions(context, book, rules.isIgnored),
+      followInboxUnread: (onUnread: (rooms: readonly UnreadRoom[]) => void): Follower =>
+        followValue(book, unread, onUnread),
+      followUnreadTotal: (onTotal: (total: number) => void): Follower => followValue(book, total, onTotal),
+      async followAlerts(onAlert: (alert: Alert) => void): Promise<Follower> {
+        return { close: followAlerts(context, book, attention, rules, onAlert) };
+      },
+      async markAllRead(roomIds: readonly string[]): Promise<void> {
+        const outcomes = await Promise.allSettled(roomIds.map((roomId) => patiently(() => markRead(context, roomId))));
+        const refused = outcomes.find((outcome) => outcome.status === "rejected");
+        if (refused) throw refused.reason;
+      },
+      roomMode: async (roomId: string): Promise<RoomMode | undefined> => modeOf(attention.rules(), roomId),
+      async setRoomMode(roomId: string, mode: RoomMode | undefined): Promise<void> {
+        await writeRules((now) => writeMode(homeserver, now, roomId, mode));
+        await setMuteEnd(roomId, undefined);
+      },
+      async muteUntil(roomId: string, endMs?: number): Promise<void> {
+        await setMuteEnd(roomId, endMs);
+        await writeRules((now) => writeMute(homeserver, now, roomId, true));
+      },
+      unmute,
+    },
+    close() {
+      clearTimeout(timer);
+      unfollow();
+    },
+  };
+}

@@ -1,0 +1,113 @@
+import { present } from "../../shared/core-port/present.ts";
+import type { InboxMention, MentionsPage } from "../../shared/core-port/reading.ts";
+import { Logger } from "../../shared/log.ts";
+import { type MatrixEvent, number, record, text } from "../matrix-event.ts";
+import type { RoomBook } from "../rooms/room-book.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { answeredBy } from "../timeline/event-kinds.ts";
+import { replyOf } from "../timeline/item-builder.ts";
+import { messageLineOf } from "../timeline/message-content.ts";
+import { viewRoom } from "../timeline/room-view.ts";
+
+const log = new Logger("matrix-core/inbox/mentions");
+
+const PAGE = 25;
+const MOST_REQUESTS = 4;
+
+interface MentionRow {
+  readonly event_id: string;
+  readonly time: number;
+}
+
+/**
+ * The messages that mention the reader, newest first. Those since this device signed in were found here; the homeserver
+ * adds what it found before, in rooms that it can read.
+ */
+export function openMentions(context: SessionContext, book: RoomBook, isIgnored: (userId: string) => boolean) {
+  const { database, events, rooms, homeserver } = context;
+  /** Where the homeserver's own list goes on, and down to which time it is known; none once its end was reached. */
+  let further: { readonly token: string | undefined; readonly time: number } | undefined = {
+    token: undefined,
+    time: Number.POSITIVE_INFINITY,
+  };
+
+  const rowsBefore = (time: number, eventId: string): MentionRow[] =>
+    database.all<MentionRow>(
+      `SELECT event_id, mention.time AS time FROM mention JOIN room ON room.number = mention.room
+       WHERE removed = 0 AND membership = 'join' AND (mention.time, event_id) < (?, ?)
+       ORDER BY mention.time DESC, event_id DESC LIMIT ?`,
+      time,
+      eventId,
+      PAGE,
+    );
+
+  const loadFurther = async (token: string | undefined): Promise<void> => {
+    const answer = await homeserver.notifications(present({ from: token, limit: 50, only: "highlight" }));
+    let time = Number.POSITIVE_INFINITY;
+    database.transaction(() => {
+      for (const { room_id, ts, event } of answer.notifications) {
+        const roomId = text(room_id);
+        const found = record(event) as MatrixEvent | undefined;
+        const room = roomId === undefined ? undefined : rooms.numberOf(roomId);
+        time = Math.min(time, number(ts) ?? time);
+        if (room === undefined || !found?.event_id || !found.sender || !record(found.content)) continue;
+        // What came encrypted was judged here, or will be when its key comes.
+        if (found.type === "m.room.encrypted" || found.state_key !== undefined) continue;
+        if (!events.byId(found.event_id)) events.addLoose(room, [{ event: found }]);
+        database.run(
+          "INSERT OR IGNORE INTO mention (event_id, room, time) VALUES (?, ?, ?)",
+          found.event_id,
+          room,
+          found.origin_server_ts,
+        );
+      }
+    });
+    further = answer.next_token === undefined ? undefined : { token: answer.next_token, time };
+  };
+
+  const mentionOf = ({ event_id: eventId }: MentionRow): InboxMention | undefined => {
+    const stored = events.byId(eventId);
+    const roomId = stored && rooms.idOf(stored.room);
+    const entry = roomId === undefined ? undefined : book.entries.get(roomId);
+    if (!stored || roomId === undefined || !entry || isIgnored(stored.event.sender)) return undefined;
+    const view = viewRoom(context, stored.room, roomId);
+    const answered = answeredBy(stored.event.content);
+    return present({
+      room: entry.summary,
+      eventId,
+      message: messageLineOf(stored, view, events),
+      place: entry.summary.isDm ? undefined : book.placeOf(roomId),
+      reply:
+        answered === undefined
+          ? undefined
+          : replyOf(answered, { context, view, editOf: () => undefined, missing: () => "Unavailable" as const }),
+    });
+  };
+
+  return {
+    /** A position is the time and id of the last mention of the page before. */
+    async inboxMentions(from?: string): Promise<MentionsPage> {
+      const [, time, eventId = ""] = /^(\d+) (.*)$/.exec(from ?? "") ?? [];
+      const read = (): MentionRow[] => rowsBefore(time === undefined ? Number.MAX_SAFE_INTEGER : Number(time), eventId);
+      let page = read();
+      for (let request = 0; request < MOST_REQUESTS && further; request++) {
+        if (page.length === PAGE && further.time <= (page.at(-1)?.time ?? 0)) break;
+        try {
+          await loadFurther(further.token);
+        } catch (error) {
+          log.debug("the homeserver did not tell older mentions", { error });
+          break;
+        }
+        page = read();
+      }
+      const last = page.at(-1);
+      return present({
+        mentions: page.map(mentionOf).filter((mention) => mention !== undefined),
+        nextFrom: last && page.length === PAGE ? `${last.time} ${last.event_id}` : undefined,
+      });
+    },
+    async removeMention(eventId: string): Promise<void> {
+      database.run("UPDATE mention SET removed = 1 WHERE event_id = ?", eventId);
+    },
+  };
+}

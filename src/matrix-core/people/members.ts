@@ -1,0 +1,138 @@
+import type { MemberFace, MemberGroups, Role, Verification } from "../../shared/core-port/people.ts";
+import type { PersonTrust } from "../crypto/person-trust.ts";
+import type { Follower } from "../interface.ts";
+import { text } from "../matrix-event.ts";
+import { knowMembers } from "../rooms/inviting.ts";
+import { levelOf, type Powers, powersOf, ROLE_LEVELS, roleOf } from "../rooms/power-levels.ts";
+import type { RoomBook } from "../rooms/room-book.ts";
+import { compareTexts } from "../rooms/summary.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { personFace } from "./face.ts";
+import { verificationOf } from "./profiles.ts";
+
+/** In a larger room nobody's verification is looked up: the list would wait for thousands of answers. */
+const MOST_VERIFIED = 300;
+/** Members who come one after another are told together. */
+const GATHER_MS = 100;
+
+const names = new Intl.Collator(undefined, { sensitivity: "base", numeric: true });
+
+/** Follows a room's members in the groups of their roles: those known at once, then the whole list. */
+export function followMembers(
+  context: SessionContext,
+  book: RoomBook,
+  trust: PersonTrust,
+  roomId: string,
+  onMembers: (members: MemberGroups) => void,
+): Follower {
+  const { rooms, changes, userId: ownId } = context;
+  const members = new Map<string, MemberFace>();
+  const verifications = new Map<string, Verification>();
+  let powers: Powers | undefined;
+  let timer: NodeJS.Timeout | undefined;
+  let told = "";
+  let isOpen = true;
+
+  const room = rooms.numberOf(roomId);
+  const isDirect = (): boolean => book.entries.get(roomId)?.summary.isDm ?? false;
+
+  const read = (userId: string): void => {
+    const member = room === undefined ? undefined : rooms.member(room, userId);
+    // In a conversation those count who were asked into it; a channel's list holds whoever is there.
+    const isThere = member?.membership === "join" || (member?.membership === "invite" && isDirect());
+    if (!member || !isThere) {
+      members.delete(userId);
+      return;
+    }
+    const { displayname, avatar_url } = member.event.content;
+    members.set(userId, {
+      ...personFace(userId, text(displayname), text(avatar_url)),
+      verification: verifications.get(userId) ?? "NotVerified",
+      isCrowned: powersNow().makers.includes(userId) && levelOf(powersNow(), userId) >= ROLE_LEVELS.Admin,
+      isReader: userId === ownId,
+    });
+  };
+  const powersNow = (): Powers => {
+    powers ??= powersOf(
+      room === undefined ? {} : rooms.stateContent(room, "m.room.power_levels"),
+      room === undefined ? undefined : rooms.state(room, "m.room.create"),
+    );
+    return powers;
+  };
+  const readAll = (): void => {
+    members.clear();
+    if (room !== undefined) for (const { userId } of rooms.members(room, "join", "invite")) read(userId);
+  };
+
+  const tell = (): void => {
+    timer = undefined;
+    if (!isOpen) return;
+    const groups = new Map<Role, MemberFace[]>([
+      ["Admin", []],
+      ["Moderator", []],
+      ["Member", []],
+    ]);
+    for (const member of members.values()) groups.get(roleOf(levelOf(powersNow(), member.userId)))?.push(member);
+    const list: MemberGroups = {
+      isDirect: isDirect(),
+      groups: [...groups]
+        .filter(([, group]) => group.length > 0)
+        .map(([role, group]) => ({
+          role,
+          members: group.sort(
+            (a, b) => names.compare(a.displayName, b.displayName) || compareTexts(a.userId, b.userId),
+          ),
+        })),
+    };
+    const text = JSON.stringify(list);
+    if (text === told) return;
+    told = text;
+    onMembers(list);
+  };
+  const tellSoon = (): void => {
+    timer ??= setTimeout(tell, GATHER_MS);
+  };
+
+  const verify = async (userIds: Iterable<string>): Promise<void> => {
+    if (members.size > MOST_VERIFIED) return;
+    for (const userId of userIds) {
+      if (!isOpen) return;
+      if (userId === ownId) continue;
+      verifications.set(userId, await verificationOf(trust, userId));
+      if (members.has(userId)) read(userId);
+    }
+    tellSoon();
+  };
+
+  const unfollow = changes.follow((step) => {
+    const change = step.rooms.get(roomId);
+    if (!change) return;
+    const people = change.state.filter(({ type }) => type === "m.room.member").map(({ state_key }) => state_key);
+    const rightsChanged = change.state.some(({ type }) => type === "m.room.power_levels");
+    if (rightsChanged) {
+      powers = undefined;
+      readAll();
+    } else for (const userId of people) read(userId);
+    if (rightsChanged || people.length > 0) tellSoon();
+    const news = people.filter((userId) => members.has(userId) && !verifications.has(userId));
+    if (news.length > 0) void verify(news);
+  });
+  const untrust = trust.follow((userIds) => void verify(userIds.filter((userId) => members.has(userId))));
+
+  readAll();
+  tell();
+  void knowMembers(context, roomId).then(() => {
+    if (!isOpen) return;
+    readAll();
+    tell();
+    return verify([...members.keys()]);
+  });
+  return {
+    close() {
+      isOpen = false;
+      clearTimeout(timer);
+      unfollow();
+      untrust();
+    },
+  };
+}

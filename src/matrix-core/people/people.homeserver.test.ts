@@ -1,0 +1,116 @@
+import { afterEach, expect, inject, test } from "vitest";
+import type { MemberGroups, OwnProfile, OwnStatus, PersonPresence } from "../../shared/core-port/people.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { latest, type PlainReader, plainReader } from "../../testing/plain-reader.ts";
+import { until } from "../../testing/plain-session.ts";
+
+const readers: PlainReader[] = [];
+afterEach(async () => {
+  for (const reader of readers.splice(0)) await reader.close();
+});
+
+const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
+
+async function reading(account: TestAccount): Promise<PlainReader> {
+  const reader = plainReader(account);
+  readers.push(reader);
+  await reader.sync();
+  return reader;
+}
+
+test("two people see each other's names, statuses and presence", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const dm = await ada.createRoom({ direct: true, invite: [kim] });
+  const [first, second] = await Promise.all([reading(kim), reading(ada)]);
+  await first.acceptInvitation(dm);
+
+  const heard = new Map<string, PersonPresence>();
+  first.followPresence((presence) => heard.set(presence.userId, presence));
+  const ofAda = (): PersonPresence | undefined => heard.get(ada.userId);
+  await until(ofAda, (presence) => presence?.state === "Online");
+  const status = latest<OwnStatus>((take) => second.followOwnStatus(take));
+  expect(status()).toMatchObject({
+    supported: true,
+    choice: "Online",
+    panelLine: { kind: "Status", status: "Online" },
+  });
+  await until(status, (now) => now?.canSetCustomStatus === true);
+
+  await second.setCustomStatus({ emoji: "🏖️", text: " at the sea " }, Date.now() + 1500);
+  expect(status()).toMatchObject({ customStatus: { emoji: "🏖️", text: "at the sea" }, panelLine: { kind: "Custom" } });
+  await until(
+    ofAda,
+    (presence) => presence?.customStatus?.text === "at the sea" && presence.customStatus.emoji === "🏖️",
+  );
+  await until(status, (now) => now?.customStatus === undefined);
+  await until(ofAda, (presence) => presence?.customStatus === undefined);
+  await expect(second.setCustomStatus({ emoji: "", text: "x".repeat(300) })).rejects.toMatchObject({
+    kind: "InvalidSetting",
+  });
+
+  second.setIdle(true);
+  expect(status()).toMatchObject({ choice: "Online", effective: "Idle", panelDot: "Idle" });
+  second.setIdle(false);
+  await second.setStatus("Invisible");
+  expect(status()).toMatchObject({ choice: "Invisible", panelDot: "Invisible" });
+
+  const profile = latest<OwnProfile>((take) => second.followOwnProfile(take));
+  await second.setDisplayName("Ada Lovelace");
+  expect(profile()).toMatchObject({ displayName: "Ada Lovelace", initials: "AL" });
+  const friends = latest(first.followFriends);
+  await until(friends, (now) => now?.[0]?.person.displayName === "Ada Lovelace");
+  expect(await first.personCard(ada.userId, dm)).toMatchObject({ displayName: "Ada Lovelace", isReader: false });
+  expect((await first.searchPeople(ada.userId))[0]).toMatchObject({ userId: ada.userId });
+
+  await first.ignore(ada.userId);
+  const ignored = latest(first.followIgnored);
+  expect(ignored()).toEqual([ada.userId]);
+  await first.unignore(ada.userId);
+  expect(ignored()).toEqual([]);
+});
+
+test("members stand in the groups of their roles, and a moderator can do what the role allows", async () => {
+  const [kim, ada, ben] = await Promise.all([person("kim"), person("ada"), person("ben")]);
+  const room = await kim.createRoom({ name: "club", open: true });
+  for (const guest of [ada, ben]) await guest.join(room);
+  const reader = await reading(kim);
+  const members = latest<MemberGroups>((take) => reader.followMembers(room, take));
+  const shape = () => members()?.groups.map(({ role, members }) => [role, members.map((member) => member.userId)]);
+  await until(shape, (groups) => groups?.length === 2 && groups[1]?.[1]?.length === 2);
+  expect(shape()).toEqual([
+    ["Admin", [kim.userId]],
+    ["Member", [ada.userId, ben.userId]],
+  ]);
+  expect(members()?.groups[0]?.members[0]).toMatchObject({ isCrowned: true, isReader: true });
+
+  await reader.setPersonRole(room, ada.userId, "Moderator");
+  await until(shape, (groups) => groups?.length === 3);
+  expect(await reader.personRights(room, ada.userId)).toEqual({
+    canKick: true,
+    canBan: true,
+    outranks: true,
+    moderates: true,
+  });
+  expect(await reader.personPermissions(room, ada.userId)).toMatchObject({ role: { role: "Moderator" } });
+  const guest = await reading(ada);
+  expect(await guest.personRights(room, kim.userId)).toMatchObject({ outranks: false });
+  expect((await guest.personPermissions(room, kim.userId)).choices).toEqual([]);
+  await expect(guest.setPersonRole(room, ben.userId, "Admin")).rejects.toMatchObject({ kind: "Forbidden" });
+
+  await reader.setActionRole(room, "PinMessages", "Member");
+  await until(
+    () => reader.context.rooms.stateContent(reader.context.rooms.ensure(room), "m.room.power_levels"),
+    (now) => JSON.stringify(now).includes("pinned"),
+  );
+  const rows = await reader.roomPermissions(room);
+  expect(rows.find((row) => row.action === "PinMessages")?.needed).toEqual({ role: "Member" });
+  expect(rows.find((row) => row.action === "BanMembers")).toMatchObject({ needed: { role: "Moderator" } });
+
+  expect((await reader.memberAccount(room, ben.userId)).joinedAtMs).toBeGreaterThan(0);
+  await reader.ban(room, ben.userId, "too loud");
+  await until(shape, (groups) => groups?.length === 2);
+  expect(await reader.bannedMembers(room)).toMatchObject([
+    { person: { userId: ben.userId }, by: { userId: kim.userId }, reason: "too loud" },
+  ]);
+  await reader.unban(room, ben.userId);
+});

@@ -1,0 +1,113 @@
+import type {
+  CustomStatus,
+  CustomStatusLimits,
+  Friend,
+  MemberGroups,
+  OwnStatus,
+  StatusChoice,
+} from "../../shared/core-port/people.ts";
+import { Logger } from "../../shared/log.ts";
+import { WriteChain } from "../../shared/write-chain.ts";
+import type { PersonTrust } from "../crypto/person-trust.ts";
+import type { Follower } from "../interface.ts";
+import { record } from "../matrix-event.ts";
+import { followValue } from "../rooms/rail.ts";
+import type { RoomBook } from "../rooms/room-book.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { takeOwnAccountData } from "../sync/own-step.ts";
+import { told } from "../told.ts";
+import { STATUS_LIMITS } from "./custom-status.ts";
+import { personFace } from "./face.ts";
+import { followMembers } from "./members.ts";
+import { keepOwnStatus } from "./own-status.ts";
+import { watchPresence } from "./presence.ts";
+import { openProfiles, profileOperations } from "./profiles.ts";
+import { knownFeatures, readFeatures } from "./server-features.ts";
+
+const log = new Logger("matrix-core/people/people");
+
+const IGNORED = "m.ignored_user_list";
+const names = new Intl.Collator(undefined, { sensitivity: "base", numeric: true });
+
+/** The reader's own profile and status, and the people around them. */
+export function startPeople(context: SessionContext, book: RoomBook, trust: PersonTrust) {
+  const { rooms, homeserver, changes, synced } = context;
+  let features = knownFeatures(context);
+  const presence = watchPresence(context, book, () => features);
+  const status = keepOwnStatus(context, () => features);
+  const profiles = openProfiles(context);
+  const profile = profileOperations(context, profiles, trust, () => features);
+
+  void synced
+    .then(() => readFeatures(context, status.status.value?.effective !== "Invisible"))
+    .then((read) => {
+      features = read;
+      status.featuresCame();
+    })
+    .catch((error: unknown) => log.debug("the homeserver's features could not be read", { error }));
+
+  const ignoredIds = (): string[] => Object.keys(record(rooms.accountData(0, IGNORED)?.ignored_users) ?? {});
+  const ignored = told<readonly string[]>(ignoredIds());
+  const unfollow = changes.follow(({ accountData }) => {
+    if (accountData.includes(IGNORED)) ignored.tell(ignoredIds());
+  });
+  const writes = new WriteChain();
+  const setIgnored = (userId: string, on: boolean): Promise<void> =>
+    writes.run(async () => {
+      const { [userId]: _, ...others } = record(rooms.accountData(0, IGNORED)?.ignored_users) ?? {};
+      const content = { ignored_users: on ? { ...others, [userId]: {} } : others };
+      await homeserver.setAccountData(IGNORED, content);
+      takeOwnAccountData(context, IGNORED, content);
+    });
+
+  /** Everybody whom the reader has a conversation of two with, each with the latest one. */
+  const friends = (): readonly Friend[] => {
+    const latest = new Map<string, { readonly friend: Friend; readonly at: number }>();
+    for (const { membership, summary, lastActivity, isReplaced } of book.entries.values()) {
+      const { roomId, partnerId, displayName, avatarUrl } = summary;
+      if (membership !== "join" || partnerId === undefined || isReplaced) continue;
+      if ((latest.get(partnerId)?.at ?? -1) >= lastActivity) continue;
+      latest.set(partnerId, {
+        friend: { person: personFace(partnerId, displayName, avatarUrl), roomId },
+        at: lastActivity,
+      });
+    }
+    return [...latest.values()]
+      .map(({ friend }) => friend)
+      .sort((a, b) => names.compare(a.person.displayName, b.person.displayName) || (a.roomId < b.roomId ? -1 : 1));
+  };
+
+  const operations = {
+    ...profile.operations,
+    followOwnStatus: (onStatus: (status: OwnStatus) => void): Follower => status.status.follow(onStatus),
+    setStatus: (choice: StatusChoice): Promise<void> => status.setStatus(choice),
+    setIdle: (idle: boolean): void => status.setIdle(idle),
+    setCustomStatus: (custom?: CustomStatus, clearAtMs?: number): Promise<void> =>
+      status.setCustomStatus(custom, clearAtMs),
+    customStatusLimits: async (): Promise<CustomStatusLimits> => STATUS_LIMITS,
+    followPresence: presence.followPresence,
+    watchPresence: presence.watchPresence,
+    setPresencePaused: presence.setPresencePaused,
+    followMembers: (roomId: string, onMembers: (members: MemberGroups) => void): Follower =>
+      followMembers(context, book, trust, roomId, onMembers),
+    followFriends: (onFriends: (friends: readonly Friend[]) => void): Follower => followValue(book, friends, onFriends),
+    followIgnored: (onIgnored: (userIds: readonly string[]) => void): Follower => ignored.follow(onIgnored),
+    ignore: (userId: string): Promise<void> => setIgnored(userId, true),
+    unignore: (userId: string): Promise<void> => setIgnored(userId, false),
+  };
+  return {
+    operations,
+    profiles,
+    isIgnored: (userId: string): boolean => ignored.value?.includes(userId) ?? false,
+    /** The reader asked not to be disturbed. */
+    isQuiet: status.isQuiet,
+    close() {
+      unfollow();
+      presence.close();
+      status.close();
+      profile.close();
+    },
+  };
+}
+
+export type People = ReturnType<typeof startPeople>;

@@ -1,0 +1,175 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { CustomStatus, PersonPresence, PresenceScope, PresenceState } from "../../shared/core-port/people.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { Follower } from "../interface.ts";
+import { type Content, text } from "../matrix-event.ts";
+import type { RoomBook } from "../rooms/room-book.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { STATUS_FIELD, statusOfField, statusOfLine } from "./custom-status.ts";
+import type { ServerFeatures } from "./server-features.ts";
+
+/** People of conversations who are asked about at most; the latest conversations come first. */
+const MOST_PARTNERS = 100;
+const ASKED_AT_ONCE = 3;
+/** How long an answer stands where the homeserver tells no changes. */
+const STANDS_MS = 10 * 60_000;
+const ROUND_MS = 60_000;
+
+const STATES: Readonly<Record<string, PresenceState>> = {
+  online: "Online",
+  busy: "Online",
+  unavailable: "Idle",
+  offline: "Offline",
+};
+
+interface Known {
+  readonly presence: PersonPresence;
+  /** When it was asked for; none for what the homeserver told by itself. */
+  readonly askedAt?: number;
+}
+
+export interface PresenceWatch {
+  followPresence(onPresence: (presence: PersonPresence) => void): Follower;
+  watchPresence(scope: PresenceScope, userIds: readonly string[]): void;
+  /** While nobody looks, nobody is asked about. */
+  setPresencePaused(paused: boolean): void;
+  /** A person's custom status as last heard. */
+  customStatusOf(userId: string): CustomStatus | undefined;
+  close(): void;
+}
+
+/**
+ * Follows the presence of the people whom the reader sees: partners in conversations, and those whom a view names. The
+ * sync tells changes; who was not heard of since the start is asked about. Where the homeserver keeps no presence, custom
+ * statuses are read from people's profiles now and then.
+ */
+export function watchPresence(context: SessionContext, book: RoomBook, features: () => ServerFeatures): PresenceWatch {
+  const { homeserver, changes, userId: ownId, closing } = context;
+  const known = new Map<string, Known>();
+  const scopes = new Map<PresenceScope, readonly string[]>();
+  const listeners = new Set<(presence: PersonPresence) => void>();
+  let partners = new Set<string>();
+  let isPaused = false;
+  let isAsking = false;
+
+  const readPartners = (): void => {
+    const conversations = [...book.entries.values()].filter(
+      (entry) => entry.membership === "join" && entry.summary.isDm,
+    );
+    conversations.sort((a, b) => b.lastActivity - a.lastActivity);
+    partners = new Set();
+    for (const { summary } of conversations) {
+      if (partners.size >= MOST_PARTNERS) break;
+      for (const person of summary.partnerId === undefined ? summary.groupMemberIds : [summary.partnerId])
+        partners.add(person);
+    }
+    partners.delete(ownId);
+  };
+  const isSeen = (person: string): boolean =>
+    partners.has(person) || [...scopes.values()].some((people) => people.includes(person));
+
+  const take = (presence: PersonPresence, askedAt?: number): void => {
+    const before = known.get(presence.userId)?.presence;
+    known.set(presence.userId, askedAt === undefined ? { presence } : { presence, askedAt });
+    if (!isSeen(presence.userId) || JSON.stringify(before) === JSON.stringify(presence)) return;
+    for (const listener of [...listeners]) listener(presence);
+  };
+
+  const ask = async (person: string): Promise<void> => {
+    try {
+      const { presence, profileFields } = features();
+      if (presence) return take(presenceOf(person, await homeserver.presence(person)), Date.now());
+      const customStatus = profileFields ? statusOfField((await homeserver.profile(person))[STATUS_FIELD]) : undefined;
+      take(present({ userId: person, state: "Unknown" as const, customStatus }), Date.now());
+    } catch {
+      // People who share no room with the reader keep their presence to themselves.
+      take({ userId: person, state: "Unknown" }, Date.now());
+    }
+  };
+  const isOutdated = (person: string): boolean => {
+    const { askedAt } = known.get(person) ?? {};
+    if (!known.has(person)) return true;
+    return askedAt !== undefined && !features().presence && Date.now() - askedAt > STANDS_MS;
+  };
+  const askAboutOthers = async (): Promise<void> => {
+    if (isAsking) return;
+    isAsking = true;
+    await context.synced;
+    const next = (): string | undefined =>
+      isPaused || closing.aborted || listeners.size === 0
+        ? undefined
+        : [...new Set([...scopes.values()].flat()), ...partners].find(
+            (person) => person !== ownId && isOutdated(person),
+          );
+    const worker = async (): Promise<void> => {
+      for (let person = next(); person !== undefined; person = next()) {
+        // Whoever is being asked about is not asked about twice.
+        known.set(person, {
+          presence: known.get(person)?.presence ?? { userId: person, state: "Unknown" },
+          askedAt: Date.now(),
+        });
+        await ask(person);
+        await sleep(20);
+      }
+    };
+    await Promise.all(Array.from({ length: ASKED_AT_ONCE }, worker));
+    isAsking = false;
+  };
+
+  readPartners();
+  const unfollow = changes.follow((step) => {
+    for (const { type, sender, content } of step.presence) {
+      if (type === "m.presence" && sender !== undefined && sender !== ownId) take(presenceOf(sender, content));
+    }
+  });
+  const unfollowRooms = book.follow((entries) => {
+    if (!entries.some(({ before, after }) => before?.summary.isDm || after?.summary.isDm)) return;
+    const earlier = partners;
+    readPartners();
+    const news = [...partners].filter((person) => !earlier.has(person));
+    for (const person of news) {
+      const heard = known.get(person)?.presence;
+      if (heard) for (const listener of [...listeners]) listener(heard);
+    }
+    if (news.length > 0) void askAboutOthers();
+  });
+  const round = setInterval(() => void askAboutOthers(), ROUND_MS);
+  round.unref();
+
+  return {
+    followPresence(onPresence) {
+      const entry = (presence: PersonPresence): void => onPresence(presence);
+      listeners.add(entry);
+      for (const { presence } of known.values()) if (isSeen(presence.userId)) entry(presence);
+      void askAboutOthers();
+      return { close: () => void listeners.delete(entry) };
+    },
+    watchPresence(scope, userIds) {
+      const before = new Set([...known.keys()].filter(isSeen));
+      scopes.set(scope, userIds);
+      for (const person of userIds) {
+        const heard = known.get(person)?.presence;
+        if (heard && !before.has(person)) for (const listener of [...listeners]) listener(heard);
+      }
+      void askAboutOthers();
+    },
+    setPresencePaused(paused) {
+      isPaused = paused;
+      if (!paused) void askAboutOthers();
+    },
+    customStatusOf: (userId) => known.get(userId)?.presence.customStatus,
+    close() {
+      unfollow();
+      unfollowRooms();
+      clearInterval(round);
+    },
+  };
+}
+
+function presenceOf(userId: string, content: Content): PersonPresence {
+  return present({
+    userId,
+    state: STATES[text(content.presence) ?? ""] ?? "Unknown",
+    customStatus: statusOfLine(content.status_msg),
+  });
+}

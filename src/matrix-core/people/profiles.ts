@@ -1,0 +1,183 @@
+import { CoreError } from "../../shared/core-error.ts";
+import type { OwnProfile, PersonCard, PersonFace, ProfileRights, ReaderName } from "../../shared/core-port/people.ts";
+import { Logger } from "../../shared/log.ts";
+import type { PersonTrust } from "../crypto/person-trust.ts";
+import type { Follower } from "../interface.ts";
+import { type Content, text } from "../matrix-event.ts";
+import { linkTo } from "../rooms/links.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { type Told, told } from "../told.ts";
+import { personFace } from "./face.ts";
+import type { ServerFeatures } from "./server-features.ts";
+
+const log = new Logger("matrix-core/people/profiles");
+
+const MEMBER = "m.room.member";
+/** How long a person's public profile stands. */
+const FRESH_MS = 60 * 60_000;
+
+/** People's public profiles, kept as last heard. */
+export function openProfiles({ database, homeserver, rooms }: SessionContext) {
+  const keep = (userId: string, content: Content): void => {
+    database.run(
+      "INSERT OR REPLACE INTO profile (user_id, content, time) VALUES (?, ?, ?)",
+      userId,
+      JSON.stringify(content),
+      Date.now(),
+    );
+  };
+  const known = (userId: string): { readonly content: Content; readonly time: number } | undefined => {
+    const row = database.get<{ content: string; time: number }>(
+      "SELECT content, time FROM profile WHERE user_id = ?",
+      userId,
+    );
+    return row && { content: JSON.parse(row.content), time: row.time };
+  };
+  const faceOf = (userId: string, content: Content | undefined): PersonFace =>
+    personFace(userId, text(content?.displayname), text(content?.avatar_url));
+
+  /** How some room shows the person; for whoever is known from rooms alone. */
+  const memberContent = (userId: string): Content | undefined => {
+    const room = rooms.roomsOf(userId)[0];
+    return room === undefined ? undefined : rooms.member(room, userId)?.event.content;
+  };
+
+  return {
+    keep,
+    known: (userId: string): Content | undefined => known(userId)?.content,
+    /** Asks the homeserver; fails when it gives no answer. */
+    async read(userId: string): Promise<Content> {
+      const content = await homeserver.profile(userId);
+      keep(userId, content);
+      return content;
+    },
+    /** A person's face, as the room shows them where one is given and knows them. */
+    async face(userId: string, roomId?: string): Promise<PersonFace> {
+      const room = roomId === undefined ? undefined : rooms.numberOf(roomId);
+      const member = room === undefined ? undefined : rooms.member(room, userId);
+      if (member && member.membership !== "leave") return faceOf(userId, member.event.content);
+      const kept = known(userId);
+      if (kept && Date.now() - kept.time < FRESH_MS) return faceOf(userId, kept.content);
+      try {
+        return faceOf(userId, await this.read(userId));
+      } catch (error) {
+        log.debug("a profile could not be read", { userId, error });
+        return faceOf(userId, kept?.content ?? memberContent(userId));
+      }
+    },
+  };
+}
+
+export type Profiles = ReturnType<typeof openProfiles>;
+
+/** The reader's own profile, and what the page asks of a person. */
+export function profileOperations(
+  context: SessionContext,
+  profiles: Profiles,
+  trust: PersonTrust,
+  features: () => ServerFeatures,
+) {
+  const { homeserver, rooms, changes, userId } = context;
+  const own: Told<OwnProfile> = told();
+
+  const tellOwn = (content: Content): void => {
+    const { userId: _, ...profile } = personFace(userId, text(content.displayname), text(content.avatar_url));
+    if (JSON.stringify(profile) !== JSON.stringify(own.value)) own.tell(profile);
+  };
+  const kept = profiles.known(userId);
+  if (kept) tellOwn(kept);
+  const readOwn = async (): Promise<void> => {
+    try {
+      tellOwn(await profiles.read(userId));
+    } catch (error) {
+      log.debug("the own profile could not be read", { error });
+    }
+  };
+  void context.synced.then(readOwn);
+
+  // Another device changed the profile when the reader's rooms show another one. Rooms tell it one after another.
+  let timer: NodeJS.Timeout | undefined;
+  const unfollow = changes.follow((step) => {
+    if (step.initial) return;
+    for (const { state } of step.rooms.values()) {
+      if (!state.some(({ type, state_key }) => type === MEMBER && state_key === userId)) continue;
+      clearTimeout(timer);
+      timer = setTimeout(() => void readOwn(), 500);
+      timer.unref();
+      return;
+    }
+  });
+
+  const write = async (change: Content): Promise<void> => {
+    for (const [field, value] of Object.entries(change)) await homeserver.setProfileField(field, value);
+    const content = { ...profiles.known(userId), ...change };
+    profiles.keep(userId, content);
+    tellOwn(content);
+  };
+
+  return {
+    operations: {
+      async personCard(person: string, roomId?: string): Promise<PersonCard> {
+        const isReader = person === userId;
+        const [face, verification] = await Promise.all([
+          profiles.face(person, roomId),
+          isReader ? ("NotVerified" as const) : verificationOf(trust, person),
+        ]);
+        return { ...face, verification, isReader };
+      },
+      personLink: async (person: string): Promise<string> => linkTo(person),
+      followOwnProfile: (onProfile: (profile: OwnProfile) => void): Follower => own.follow(onProfile),
+      async profileRights(): Promise<ProfileRights> {
+        const { canChangeName, canChangeAvatar, presence, profileFields } = features();
+        return { canChangeName, canChangeAvatar, canSetCustomStatus: presence || profileFields };
+      },
+      setDisplayName: (name: string): Promise<void> => write({ displayname: name.trim() }),
+      async setAvatar(bytes: Uint8Array, mimeType: string): Promise<void> {
+        await write({ avatar_url: await homeserver.upload(bytes, { mimeType }) });
+      },
+      removeAvatar: (): Promise<void> => write({ avatar_url: "" }),
+
+      async readerName(roomId: string): Promise<ReaderName> {
+        const room = rooms.numberOf(roomId);
+        const member = room === undefined ? undefined : rooms.member(room, userId);
+        if (member?.membership !== "join")
+          throw new CoreError({ kind: "NotFound", message: "the room is not known here" });
+        const { displayName: name } = personFace(userId, text(member.event.content.displayname));
+        return { name, differsFromGlobal: name !== (own.value?.displayName ?? name) };
+      },
+      /** Without a name the room shows the global one again. */
+      async setRoomNickname(roomId: string, name?: string): Promise<void> {
+        await setMemberProfile(context, roomId, { displayname: name?.trim() || own.value?.displayName });
+      },
+    },
+    own,
+    close() {
+      clearTimeout(timer);
+      unfollow();
+    },
+  };
+}
+
+/** Writes how one room shows the reader; what is not given stays as it is. */
+export async function setMemberProfile(
+  { homeserver, rooms, userId }: SessionContext,
+  roomId: string,
+  change: Content,
+): Promise<void> {
+  const room = rooms.numberOf(roomId);
+  const member = room === undefined ? undefined : rooms.member(room, userId);
+  if (member?.membership !== "join") throw new CoreError({ kind: "NotFound", message: "the room is not known here" });
+  const content = { ...member.event.content, ...change, membership: "join" };
+  if (JSON.stringify(content) === JSON.stringify(member.event.content)) return;
+  await homeserver.putState(roomId, MEMBER, userId, content);
+}
+
+/** Not yet verified, for all that is known, while the encryption can't be asked. */
+export async function verificationOf(trust: PersonTrust, userId: string): Promise<PersonCard["verification"]> {
+  try {
+    return await trust.verificationOf(userId);
+  } catch (error) {
+    log.debug("a person's verification could not be read", { userId, error });
+    return "NotVerified";
+  }
+}

@@ -1,0 +1,168 @@
+import type {
+  MemberAccount,
+  ModeratedPerson,
+  PersonFace,
+  PersonPermissions,
+  PersonRights,
+  Role,
+  RoomAction,
+} from "../../shared/core-port/people.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { PermissionRow } from "../../shared/core-port/rooms.ts";
+import { type MatrixEvent, record, text } from "../matrix-event.ts";
+import { personFace } from "../people/face.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { Membership } from "../storage/room-store.ts";
+import { knowMembers } from "./inviting.ts";
+import { failed } from "./membership.ts";
+import {
+  ACTION_RULES,
+  actionLevel,
+  eventLevel,
+  levelOf,
+  MAKER_LEVEL,
+  type Powers,
+  powersOf,
+  ROLE_LEVELS,
+  roleLevelOf,
+  withActionLevel,
+} from "./power-levels.ts";
+
+const POWER_LEVELS = "m.room.power_levels";
+const ACTIONS = Object.keys(ACTION_RULES) as readonly RoomAction[];
+const ROLES = Object.keys(ROLE_LEVELS) as readonly Role[];
+
+/** What may be done to members, and which role may do what. */
+export function moderationOperations(context: SessionContext) {
+  const { homeserver, rooms, userId: ownId } = context;
+
+  const roomOf = (roomId: string): number => {
+    const room = rooms.room(roomId);
+    if (room?.membership !== "join") throw failed("NotFound", "the room is not known here");
+    return room.number;
+  };
+  const powersIn = (room: number): Powers =>
+    powersOf(rooms.stateContent(room, POWER_LEVELS), rooms.state(room, "m.room.create"));
+  const faceIn = (room: number, userId: string): PersonFace => {
+    const content = rooms.member(room, userId)?.event.content;
+    return personFace(userId, text(content?.displayname), text(content?.avatar_url));
+  };
+
+  /** People of a membership with what their member event tells of it, the newest first. */
+  const peopleWho = async (
+    roomId: string,
+    membership: Membership,
+    tell: (event: MatrixEvent) => Partial<ModeratedPerson>,
+  ): Promise<readonly ModeratedPerson[]> => {
+    const room = roomOf(roomId);
+    await knowMembers(context, roomId);
+    return rooms
+      .members(room, membership)
+      .sort((a, b) => b.event.origin_server_ts - a.event.origin_server_ts)
+      .map(({ userId, event }) => {
+        const { displayname, avatar_url } = { ...event.unsigned?.prev_content, ...event.content };
+        return {
+          person: personFace(userId, text(displayname), text(avatar_url)),
+          by: faceIn(room, event.sender),
+          ...tell(event),
+        };
+      });
+  };
+
+  const writeLevels = async (roomId: string, change: (powers: Powers) => object): Promise<void> => {
+    const powers = powersIn(roomOf(roomId));
+    await homeserver.putState(roomId, POWER_LEVELS, "", change(powers));
+  };
+  const mayWriteLevels = (powers: Powers): boolean =>
+    levelOf(powers, ownId) >= eventLevel(powers.levels, POWER_LEVELS, true);
+
+  return {
+    async personRights(roomId: string, userId: string): Promise<PersonRights> {
+      const powers = powersIn(roomOf(roomId));
+      const own = levelOf(powers, ownId);
+      const may = (action: RoomAction): boolean => own >= actionLevel(powers.levels, action);
+      return {
+        canKick: may("KickMembers"),
+        canBan: may("BanMembers"),
+        outranks: userId !== ownId && own > levelOf(powers, userId),
+        moderates: may("KickMembers") && may("ManageMessages"),
+      };
+    },
+    async kick(roomId: string, userId: string, reason?: string): Promise<void> {
+      await homeserver.kick(roomId, userId, reason);
+    },
+    async ban(roomId: string, userId: string, reason?: string): Promise<void> {
+      await homeserver.ban(roomId, userId, reason);
+    },
+    async unban(roomId: string, userId: string, reason?: string): Promise<void> {
+      await homeserver.unban(roomId, userId, reason);
+    },
+    async revokeInvitation(roomId: string, userId: string, reason?: string): Promise<void> {
+      await homeserver.kick(roomId, userId, reason);
+    },
+    invitedMembers: (roomId: string): Promise<readonly ModeratedPerson[]> =>
+      peopleWho(roomId, "invite", (event) => ({ atMs: event.origin_server_ts })),
+    bannedMembers: (roomId: string): Promise<readonly ModeratedPerson[]> =>
+      peopleWho(roomId, "ban", (event) => present({ reason: text(event.content.reason) })),
+
+    /** Only an invitation tells who invited somebody; the event before the join is asked for. */
+    async memberAccount(roomId: string, userId: string): Promise<MemberAccount> {
+      const room = roomOf(roomId);
+      await knowMembers(context, roomId);
+      let event = rooms.member(room, userId)?.event;
+      if (event?.content.membership !== "join") return {};
+      // A new name or picture is a member event too; the join lies before those.
+      for (let step = 0; step < 20 && event; step++) {
+        const before = event.unsigned?.prev_content;
+        const earlier = text(event.unsigned?.replaces_state);
+        if (before?.membership !== "join" || earlier === undefined) break;
+        const found = await homeserver.event(roomId, earlier).catch(() => undefined);
+        if (!found) return {};
+        event = found;
+      }
+      const inviter =
+        event.unsigned?.prev_content?.membership === "invite" ? text(event.unsigned.prev_sender) : undefined;
+      return present({
+        joinedAtMs: event.origin_server_ts,
+        invitedBy: inviter === undefined ? undefined : faceIn(room, inviter),
+      });
+    },
+
+    async roomPermissions(roomId: string): Promise<readonly PermissionRow[]> {
+      const powers = powersIn(roomOf(roomId));
+      const own = levelOf(powers, ownId);
+      return ACTIONS.map((action) => {
+        const needed = actionLevel(powers.levels, action);
+        // Nobody may touch what stands above them, nor set it there.
+        const isOpen = mayWriteLevels(powers) && needed <= own;
+        const choices = isOpen ? ROLES.filter((role) => ROLE_LEVELS[role] <= own).map((role) => ({ role })) : [];
+        return { action, needed: roleLevelOf(needed), choices };
+      });
+    },
+    async personPermissions(roomId: string, userId: string): Promise<PersonPermissions> {
+      const powers = powersIn(roomOf(roomId));
+      const own = levelOf(powers, ownId);
+      const level = levelOf(powers, userId);
+      const isOpen = mayWriteLevels(powers) && level !== MAKER_LEVEL && (userId === ownId || own > level);
+      return {
+        role: roleLevelOf(level),
+        choices: isOpen
+          ? ROLES.filter((role) => ROLE_LEVELS[role] <= own).map((role) => ({
+              role,
+              lowers: ROLE_LEVELS[role] < level,
+            }))
+          : [],
+        allowed: ACTIONS.filter((action) => level >= actionLevel(powers.levels, action)),
+      };
+    },
+    setActionRole: (roomId: string, action: RoomAction, role: Role): Promise<void> =>
+      writeLevels(roomId, ({ levels }) => withActionLevel(levels, action, ROLE_LEVELS[role])),
+    setPersonRole: (roomId: string, userId: string, role: Role): Promise<void> =>
+      writeLevels(roomId, ({ levels, makers, makersStandAbove }) => {
+        // A room without levels gives its maker all rights; the first levels must keep them.
+        const first =
+          Object.keys(levels).length === 0 && !makersStandAbove ? { [makers[0] ?? ownId]: ROLE_LEVELS.Admin } : {};
+        return { ...levels, users: { ...first, ...record(levels.users), [userId]: ROLE_LEVELS[role] } };
+      }),
+  };
+}

@@ -1,0 +1,61 @@
+import type { PersonTrust } from "../matrix-core/crypto/person-trust.ts";
+import { startInbox } from "../matrix-core/inbox/inbox.ts";
+import { watchAttention } from "../matrix-core/inbox/room-attention.ts";
+import type { Follower, ListChanges, RoomListName } from "../matrix-core/interface.ts";
+import { startPeople } from "../matrix-core/people/people.ts";
+import { startRooms } from "../matrix-core/rooms/rooms.ts";
+import type { Rail, RoomSummary } from "../shared/core-port/rooms.ts";
+import { apply, type ListDiff } from "../shared/list-diff.ts";
+import type { TestAccount } from "./homeserver.ts";
+import { plainSession } from "./plain-session.ts";
+
+const NO_TRUST: PersonTrust = { verificationOf: async () => "NotVerified", follow: () => () => undefined };
+
+/** An account with its rooms, people and inbox, as the core has them, but without encryption. */
+export function plainReader(account: TestAccount, folder?: string) {
+  const session = plainSession(account, folder);
+  const attention = watchAttention(session.context);
+  const rooms = startRooms(session.context, attention);
+  const people = startPeople(session.context, rooms.book, NO_TRUST);
+  const inbox = startInbox(session.context, attention, rooms, people);
+  return {
+    context: session.context,
+    sync: session.sync,
+    ...rooms.operations,
+    ...people.operations,
+    ...inbox.operations,
+    list(name: RoomListName) {
+      let rows: readonly RoomSummary[] = [];
+      rooms.operations.followRoomList(name, (changes) => {
+        rows = apply(rows, diffsOf(changes));
+      });
+      return { rows: () => rows, names: () => rows.map((row) => row.displayName) };
+    },
+    rail: latest<Rail>((take) => rooms.operations.followRail("Server", take)),
+    async close() {
+      inbox.close();
+      people.close();
+      rooms.close();
+      attention.close();
+      await session.close();
+    },
+  };
+}
+
+export type PlainReader = ReturnType<typeof plainReader>;
+
+/** Follows something and gives what came last. */
+export function latest<Value>(follow: (take: (value: Value) => void) => Follower): () => Value | undefined {
+  let value: Value | undefined;
+  follow((next) => {
+    value = next;
+  });
+  return () => value;
+}
+
+const diffsOf = (changes: ListChanges<RoomSummary>): ListDiff<RoomSummary>[] =>
+  changes.map(({ values, ...change }) =>
+    change.kind === "Reset" || change.kind === "Append" || values === undefined
+      ? ({ ...change, values } as ListDiff<RoomSummary>)
+      : ({ ...change, value: values[0] } as ListDiff<RoomSummary>),
+  );
