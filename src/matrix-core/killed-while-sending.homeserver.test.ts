@@ -1,0 +1,131 @@
+import { type ChildProcess, fork } from "node:child_process";
+import { once } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
+import { afterEach, expect, inject, test } from "vitest";
+import type { MessageItem } from "../shared/core-port/messages.ts";
+import { type CoreFolder, coreFolder } from "../testing/core-run.ts";
+import { newAccount, type TestAccount } from "../testing/homeserver.ts";
+import { followRows } from "../testing/open-messages.ts";
+import type { AgentOrders } from "../testing/sending-agent.ts";
+
+const KILLS = 6;
+
+const folders: CoreFolder[] = [];
+const agents = new Set<ChildProcess>();
+afterEach(async () => {
+  for (const agent of agents) agent.kill("SIGKILL");
+  for (const folder of folders.splice(0)) await folder.remove();
+});
+
+function someFolder(): CoreFolder {
+  const folder = coreFolder();
+  folders.push(folder);
+  return folder;
+}
+
+function writer(account: TestAccount, name: string, roomId: string, folder = someFolder()) {
+  const accepted: number[] = [];
+  const start = (writes: boolean): ChildProcess => {
+    const { homeserver, userName: user, password } = account;
+    const orders: AgentOrders = { folder: folder.path, homeserver, user, password, roomId, name, writes };
+    const agent = fork(new URL("../testing/sending-agent.ts", import.meta.url), [JSON.stringify(orders)], {
+      env: { ...process.env, TALVERO_E2E: "1" },
+    });
+    agents.add(agent);
+    agent.on("exit", () => agents.delete(agent));
+    agent.on("message", (told) => {
+      if (typeof told === "number") accepted.push(told);
+    });
+    return agent;
+  };
+  return { accepted, start, folder };
+}
+
+test("two people killed again and again while they write lose, double and mix up nothing", {
+  timeout: 180_000,
+}, async () => {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
+  await ada.join(roomId);
+  const writers = [writer(kim, "kim", roomId), writer(ada, "ada", roomId)];
+
+  for (let round = 0; round < KILLS; round += 1) {
+    const running = writers.map((one) => one.start(true));
+    await Promise.all(running.map((agent) => once(agent, "message")));
+    await sleep(300 + Math.random() * 900);
+    for (const agent of running) {
+      agent.kill("SIGKILL");
+      await once(agent, "exit");
+    }
+  }
+  await Promise.all(writers.map(async (one) => expect((await once(one.start(false), "exit"))[0]).toBe(0)));
+
+  const events = await encryptedEvents(kim, roomId);
+  const places = events.map(({ session_id, ciphertext }) => `${session_id} ${messageIndex(ciphertext)}`);
+  expect(new Set(places).size).toBe(places.length);
+
+  // A device that comes later reads it all, once it has the recovery key.
+  const session = await (await writers[0]?.folder.open())?.restore();
+  const recoveryKey = (await session?.setUpRecovery()) ?? "";
+  await session?.close();
+  const later = await (await someFolder().open()).loginWithPassword(kim.homeserver, kim.userName, kim.password);
+  await later.recover(recoveryKey);
+  const timeline = followRows(await patiently(() => later.openTimeline(roomId)));
+  while (!(await timeline.timeline.paginateBackwards(100)));
+  const isReadable = (row: MessageItem): boolean => row.kind !== "UnableToDecrypt";
+  await patiently(async () => expect(timeline.rows().every(isReadable)).toBe(true));
+  for (const [index, name] of ["kim", "ada"].entries()) {
+    const written = timeline.texts().filter((text) => text.startsWith(name));
+    const accepted = writers[index]?.accepted ?? [];
+    expect(accepted.length).toBeGreaterThan(KILLS * 5);
+    expect(written.length).toBeGreaterThanOrEqual(Math.max(...accepted));
+    expect(written).toEqual(written.map((_, place) => `${name} ${place + 1}`));
+  }
+});
+
+/** Tries until it succeeds, for what a sync or late keys bring. */
+async function patiently<Value>(ask: () => Promise<Value>): Promise<Value> {
+  const end = Date.now() + 30_000;
+  for (;;) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (Date.now() > end) throw error;
+      await sleep(100);
+    }
+  }
+}
+
+interface Ciphertext {
+  readonly session_id: string;
+  readonly ciphertext: string;
+}
+
+/** Everything encrypted that the homeserver holds of the room. */
+async function encryptedEvents(account: TestAccount, roomId: string): Promise<readonly Ciphertext[]> {
+  const found: Ciphertext[] = [];
+  let from = "";
+  for (;;) {
+    const page = await account.call<{ chunk: { type: string; content: Ciphertext }[]; end?: string }>(
+      "GET",
+      `/rooms/${encodeURIComponent(roomId)}/messages?dir=b&limit=500${from}`,
+    );
+    found.push(...page.chunk.filter(({ type }) => type === "m.room.encrypted").map(({ content }) => content));
+    if (page.end === undefined) return found;
+    from = `&from=${encodeURIComponent(page.end)}`;
+  }
+}
+
+/** The index of a message in its session: a variable-length number after the version and the field's tag. */
+function messageIndex(ciphertext: string): number {
+  const bytes = Buffer.from(ciphertext, "base64");
+  let index = 0;
+  for (let place = 2; ; place += 1) {
+    const byte = bytes[place] ?? 0;
+    index += (byte & 127) * 128 ** (place - 2);
+    if (byte < 128) return index;
+  }
+}
