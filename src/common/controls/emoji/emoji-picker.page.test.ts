@@ -82,6 +82,17 @@ test("another skin tone is kept and redraws what was searched; one that can't be
   await page.getByRole("option", { name: "thumbs up" }).getByText("👍🏽").waitFor();
 });
 
+test("the keyboard reaches the skin tones and comes back to the search field", async () => {
+  const page = await openGallery("emoji");
+  await openButton(page, 0).click();
+  await search(page).fill("thumbs up");
+  for (const key of ["Tab", "Enter", "ArrowDown", "ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await page.getByRole("option", { name: "thumbs up" }).getByText("👍🏽").waitFor();
+  expect(await search(page).evaluate((field) => field === document.activeElement)).toBe(true);
+  await page.keyboard.press("Enter");
+  expect(await page.getByLabel("Picked").textContent()).toBe("👍🏽");
+});
+
 test("an emoji picked beside a name goes in at the caret, which stays behind it", async () => {
   const page = await openGallery("emoji");
   const name = page.getByRole("textbox", { name: "Name", exact: true });

@@ -25,6 +25,7 @@ const LABELS = { Insert: "Emoji", React: "Add Reaction" } as const;
 const SEARCH_WORDS = "Find the perfect emoji";
 
 interface PickerSearchProps {
+  readonly field: RefObject<HTMLInputElement | null>;
   readonly value: string;
   readonly onChange: (text: string) => void;
   readonly listId: string;
@@ -32,9 +33,8 @@ interface PickerSearchProps {
   readonly selectedId: string | undefined;
 }
 
-function PickerSearch({ value, onChange, listId, selectedId }: PickerSearchProps) {
-  const field = useRef<HTMLInputElement>(null);
-  useLayoutEffect(() => field.current?.focus({ preventScroll: true }), []);
+function PickerSearch({ field, value, onChange, listId, selectedId }: PickerSearchProps) {
+  useLayoutEffect(() => field.current?.focus({ preventScroll: true }), [field]);
   return (
     <div className={styles.search}>
       <TextField
@@ -92,7 +92,14 @@ export function EmojiPicker({ core, mode, anchor, onPick, onClose, opener }: Emo
   const { grid, selected, isSearching, sections } = picker;
   const { scroller, scrollTop, scrollTo, scrolled } = useListScrolling(grid);
   const [isChoosingTone, setIsChoosingTone] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  const toneButton = useRef<HTMLButtonElement>(null);
   const listId = useId();
+
+  const closeTones = (): void => {
+    setIsChoosingTone(false);
+    field.current?.focus({ preventScroll: true });
+  };
 
   const changeSearch = (text: string): void => {
     picker.changeSearch(text);
@@ -109,8 +116,14 @@ export function EmojiPicker({ core, mode, anchor, onPick, onClose, opener }: Emo
     if (event.key === "Escape") {
       event.preventDefault();
       event.stopPropagation();
-      if (isChoosingTone) setIsChoosingTone(false);
+      if (isChoosingTone) closeTones();
       else onClose();
+      return;
+    }
+    if (event.key === "Tab") {
+      // The focus stays in the card: Tab goes between the search field and the skin tone.
+      event.preventDefault();
+      (document.activeElement === field.current ? toneButton : field).current?.focus();
       return;
     }
     if (event.key === "Enter") {
@@ -137,17 +150,19 @@ export function EmojiPicker({ core, mode, anchor, onPick, onClose, opener }: Emo
     >
       <div className={styles.header}>
         <PickerSearch
+          field={field}
           value={picker.search}
           onChange={changeSearch}
           listId={listId}
           selectedId={picker.selectedEmoji && optionIdOf(listId, selected)}
         />
         <EmojiToneButton
+          ref={toneButton}
           tone={picker.tone}
           isChoosing={isChoosingTone}
           onToggle={() => setIsChoosingTone(!isChoosingTone)}
           onChoose={(tone) => {
-            setIsChoosingTone(false);
+            closeTones();
             picker.chooseTone(tone);
           }}
         />
