@@ -1,20 +1,9 @@
+import { PLAIN_RUN } from "../common/controls/messages/message-item.ts";
 import type { MessageItem, RichBlock, TextRun } from "../shared/core-port/messages.ts";
-
-const PLAIN: TextRun = {
-  text: "",
-  bold: false,
-  italic: false,
-  underline: false,
-  strike: false,
-  code: false,
-  spoiler: false,
-  roomMention: false,
-  command: false,
-};
 
 /** A run of text, plain but for the given styles. */
 export function textRun(text: string, styles: Partial<TextRun> = {}): TextRun {
-  return { ...PLAIN, ...styles, text };
+  return { ...PLAIN_RUN, ...styles, text };
 }
 
 /** A paragraph of runs or plain texts, or another block with the given fields. */

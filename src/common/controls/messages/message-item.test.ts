@@ -1,27 +1,10 @@
 import { describe, expect, test } from "vitest";
 import type { RichBlock, TextRun } from "../../../shared/core-port/messages.ts";
+import { textBlock, textRun } from "../../../testing/messages.ts";
 import { oneLineText, rowLabel, uploadShare } from "./message-item.ts";
 import { DEEPEST_QUOTE, isJumboMessage, type TextPart, textParts } from "./text-parts.ts";
 
-const run = (text: string, styles: Partial<TextRun> = {}): TextRun => ({
-  text,
-  bold: false,
-  italic: false,
-  underline: false,
-  strike: false,
-  code: false,
-  spoiler: false,
-  roomMention: false,
-  command: false,
-  ...styles,
-});
-
-const paragraph = (runs: readonly TextRun[], quoteDepth = 0): RichBlock => ({
-  kind: "Paragraph",
-  runs,
-  depth: 0,
-  quoteDepth,
-});
+const paragraph = (runs: readonly TextRun[], quoteDepth = 0): RichBlock => textBlock(runs, { quoteDepth });
 
 const media = { kind: "Image", filename: "cat.png" } as const;
 const message = { kind: "Message", body: "", rich: [], senderName: "Ada" } as const;
@@ -39,12 +22,12 @@ test.each([
       body: "It was the butler!\nYes",
       rich: [
         paragraph([
-          run("It was "),
-          run("the ", { spoiler: true }),
-          run("butler", { spoiler: true, bold: true }),
-          run("!"),
+          textRun("It was "),
+          textRun("the ", { spoiler: true }),
+          textRun("butler", { spoiler: true, bold: true }),
+          textRun("!"),
         ]),
-        paragraph([run("Yes")]),
+        paragraph([textRun("Yes")]),
       ],
     },
     "It was Spoiler!",
@@ -84,11 +67,11 @@ describe("quotations", () => {
       [0, [[1], 2]],
     ],
   ])("blocks at depths %j", (depths, shape) => {
-    expect(shapeOf(textParts(depths.map((depth) => paragraph([run("x")], depth))))).toEqual(shape);
+    expect(shapeOf(textParts(depths.map((depth) => paragraph([textRun("x")], depth))))).toEqual(shape);
   });
 
   test("end at a depth that can be drawn, and keep every block", () => {
-    let parts = textParts([paragraph([run("a")], 5000), paragraph([run("b")], 100_000)]);
+    let parts = textParts([paragraph([textRun("a")], 5000), paragraph([textRun("b")], 100_000)]);
     let depth = 0;
     for (; parts[0]?.kind === "Quote"; depth++) parts = parts[0].parts;
     expect([depth, parts.length]).toEqual([DEEPEST_QUOTE, 2]);
@@ -96,11 +79,11 @@ describe("quotations", () => {
 });
 
 test.each([
-  ["alone", [paragraph([run("👍"), run(" 👍")])], true],
-  ["bold", [paragraph([run("👍", { bold: true })])], false],
-  ["as a link", [paragraph([run("👍", { link: "https://a.example" })])], false],
-  ["quoted", [paragraph([run("👍")], 1)], false],
-  ["in two blocks", [paragraph([run("👍")]), paragraph([run("👍")])], false],
+  ["alone", [paragraph([textRun("👍"), textRun(" 👍")])], true],
+  ["bold", [paragraph([textRun("👍", { bold: true })])], false],
+  ["as a link", [paragraph([textRun("👍", { link: "https://a.example" })])], false],
+  ["quoted", [paragraph([textRun("👍")], 1)], false],
+  ["in two blocks", [paragraph([textRun("👍")]), paragraph([textRun("👍")])], false],
 ])("emoji %s are drawn large: %s", (_, blocks, expected) => {
   expect(isJumboMessage(blocks)).toBe(expected);
 });

@@ -71,7 +71,8 @@ function coveredText(runs: readonly TextRun[]): string {
     .join("");
 }
 
-const PLAIN_RUN: TextRun = {
+/** A run without any style or meaning, to be given a text. */
+export const PLAIN_RUN: TextRun = {
   text: "",
   bold: false,
   italic: false,
