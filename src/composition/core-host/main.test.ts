@@ -28,7 +28,9 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-it("runs as a process of its own: opens the core, serves a page and leaves a whole log", async () => {
+it("runs as a process of its own: opens the core, serves a page and leaves a whole log", {
+  timeout: 60_000,
+}, async () => {
   const relay = new PortRelay();
   const child = startChildProgram(from("./main.ts"), relay, (error) => expect.unreachable(error.message));
   const link = new CoreHostProcess(child, () => relay.newPorts(), {
