@@ -21,6 +21,7 @@ trusted_key_servers: []
 federation_domain_whitelist: []
 max_upload_size: 50M
 url_preview_enabled: false
+room_list_publication_rules: [{ action: allow }]
 user_directory: { enabled: true, search_all_users: true }
 presence: { enabled: true }
 allow_public_rooms_without_auth: true
