@@ -21,7 +21,10 @@ export default defineConfig({
           include: [`src/**/*.${kind}.test.{ts,tsx}`],
           testTimeout: 60_000,
           hookTimeout: 120_000,
-          globalSetup: kind === "page" ? "src/testing/pages-run.ts" : "src/testing/homeserver-run.ts",
+          globalSetup:
+            kind === "page"
+              ? ["src/testing/pages-run.ts", "src/testing/gallery-run.ts"]
+              : "src/testing/homeserver-run.ts",
           ...(kind === "app" ? { fileParallelism: false } : {}),
         },
       })),

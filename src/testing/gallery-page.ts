@@ -1,7 +1,5 @@
 import { type Browser, chromium, type Page } from "playwright-core";
-import type { ViteDevServer } from "vite";
-import { afterAll, afterEach, beforeAll } from "vitest";
-import { addressOf, serveGallery } from "./gallery/server.ts";
+import { afterAll, afterEach, beforeAll, inject } from "vitest";
 
 interface GalleryPageOptions {
   readonly theme?: "light" | "ash" | "dark" | "onyx";
@@ -10,21 +8,21 @@ interface GalleryPageOptions {
 }
 
 /**
- * For a file of page tests: serves the controls' gallery and keeps one browser while the file's tests run. The result
- * opens a page of the gallery, drawn and with its fonts loaded; it closes with its test. A fault that the page throws
- * fails the test that opened it.
+ * For a file of page tests: keeps one browser while the file's tests run. The result opens a page of the controls'
+ * gallery, drawn and with its fonts loaded; it closes with its test. A fault that the page throws fails the test that
+ * opened it.
  */
 export function startGallery(): (name: string, options?: GalleryPageOptions) => Promise<Page> {
-  let server: ViteDevServer;
   let browser: Browser;
   let faults: Error[] = [];
   const pages = new Set<Page>();
 
   beforeAll(async () => {
-    [server, browser] = await Promise.all([
-      serveGallery({ port: 0, live: false, cache: process.env.VITEST_POOL_ID ?? "test" }),
-      chromium.launch({ executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium" }),
-    ]);
+    browser = await chromium.launch({
+      executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
+      // As in the product's windows, scroll bars take their room.
+      ignoreDefaultArgs: ["--hide-scrollbars"],
+    });
   });
   afterEach(async () => {
     await Promise.all([...pages].map((page) => page.close()));
@@ -33,16 +31,13 @@ export function startGallery(): (name: string, options?: GalleryPageOptions) => 
     faults = [];
     if (fault) throw fault;
   });
-  afterAll(async () => {
-    await browser?.close();
-    await server?.close();
-  });
+  afterAll(() => browser?.close());
 
   return async (name, { theme = "dark", width = 1000, height = 700 } = {}) => {
     const page = await browser.newPage({ viewport: { width, height } });
     pages.add(page);
     page.on("pageerror", (fault) => faults.push(fault));
-    await page.goto(`${addressOf(server)}?page=${name}&theme=${theme}`);
+    await page.goto(`${inject("gallery")}?page=${name}&theme=${theme}`);
     await page.waitForFunction(() => (document.getElementById("root")?.childElementCount ?? 0) > 0);
     await page.evaluate(() => document.fonts.ready);
     return page;

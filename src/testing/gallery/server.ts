@@ -1,40 +1,33 @@
 import { resolve } from "node:path";
 import react from "@vitejs/plugin-react";
-import { createServer, type ViteDevServer } from "vite";
+import { build, createServer, type InlineConfig, preview } from "vite";
 
 const folder = import.meta.dirname;
 
-interface GalleryServerOptions {
-  /** The port to listen on; 0 takes a free one. */
-  readonly port: number;
-  /** Whether the page follows changes of the files while it is open. */
-  readonly live: boolean;
-  /** Tells apart the folders in which servers that run at once keep their prepared packages. */
-  readonly cache: string;
-}
+const shared: InlineConfig = { root: folder, configFile: false, logLevel: "warn", plugins: [react()] };
 
-/** Serves the controls' gallery until the server is closed. */
-export async function serveGallery({ port, live, cache }: GalleryServerOptions): Promise<ViteDevServer> {
-  const server = await createServer({
-    root: folder,
-    configFile: false,
-    logLevel: "warn",
-    cacheDir: resolve(folder, "../../../node_modules/.cache", `gallery-${cache}`),
-    plugins: [react()],
-    optimizeDeps: { include: ["react", "react/jsx-dev-runtime", "react-dom", "react-dom/client"] },
-    server: {
-      host: "127.0.0.1",
-      port,
-      fs: { allow: [resolve(folder, "../../..")] },
-      ...(live ? {} : { hmr: false as const, watch: null }),
-    },
-  });
-  return server.listen();
-}
-
-/** The address at which a served gallery answers. */
-export function addressOf(server: ViteDevServer): string {
+const addressOf = (server: { readonly resolvedUrls: { readonly local: readonly string[] } | null }): string => {
   const address = server.resolvedUrls?.local[0];
   if (!address) throw new Error("the gallery's server does not listen");
   return address;
+};
+
+/** Serves the gallery's sources; an open page follows their changes. */
+export async function serveGallery(port: number): Promise<string> {
+  const server = await createServer({
+    ...shared,
+    cacheDir: resolve(folder, "../../../node_modules/.cache/gallery"),
+    server: { host: "127.0.0.1", port, fs: { allow: [resolve(folder, "../../..")] } },
+  });
+  return addressOf(await server.listen());
+}
+
+/** Builds the gallery into a folder and serves it on a free port until it is closed. */
+export async function serveBuiltGallery(outDir: string) {
+  await build({
+    ...shared,
+    build: { outDir, emptyOutDir: true, minify: false, target: "esnext", chunkSizeWarningLimit: 1e5 },
+  });
+  const server = await preview({ ...shared, build: { outDir }, preview: { host: "127.0.0.1", port: 0 } });
+  return { address: addressOf(server), close: () => server.close() };
 }

@@ -3,6 +3,19 @@ import { classNames } from "../class-names.ts";
 import styles from "./glyph.module.css";
 import { type GlyphName, ICONS } from "./icons.ts";
 
+/**
+ * A cut refers to the first element of its name in the page, and the engine draws none that stands in a hidden box.
+ * So the page begins with a copy of every cut that is never hidden.
+ */
+if (typeof document !== "undefined") {
+  const cuts = document.createElement("div");
+  cuts.setAttribute("aria-hidden", "true");
+  cuts.className = styles.cuts ?? "";
+  const masks = Object.values(ICONS).flatMap((drawing) => drawing.match(/<mask.*?<\/mask>/g) ?? []);
+  cuts.innerHTML = `<svg width="0" height="0">${masks.join("")}</svg>`;
+  document.body.prepend(cuts);
+}
+
 interface GlyphProps {
   readonly name: GlyphName;
   readonly className?: string | undefined;

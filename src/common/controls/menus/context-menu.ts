@@ -22,8 +22,8 @@ function openContextMenu(event: MouseEvent, onMenu: OpenContextMenu): void {
   );
 }
 
-/** The engine names no pointer for a menu that the keyboard asked for. */
-const isFromKeyboard = ({ nativeEvent }: MouseEvent): boolean => (nativeEvent as PointerEvent).pointerType === "";
+/** The engine names no button for a menu that the keyboard asked for. */
+const isFromKeyboard = ({ button }: MouseEvent): boolean => button < 0;
 
 function cornerOfFocus(element: Element): { readonly x: number; readonly y: number } {
   const focused = document.activeElement;

@@ -1,0 +1,67 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { startGallery } from "../../../testing/gallery-page.ts";
+
+const open = startGallery();
+
+const tooltips = (page: Page) => page.getByRole("tooltip").allTextContents();
+const focusedName = (page: Page) =>
+  page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
+
+it("shows a tooltip after a rest of 400 ms, and at once to the keyboard", async () => {
+  const page = await open("cards");
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1000);
+  const reply = page.getByRole("button", { name: "Reply" });
+  await reply.hover();
+  await page.clock.runFor(399);
+  expect(await tooltips(page)).toEqual([]);
+  await page.clock.runFor(1);
+  expect(await tooltips(page)).toEqual(["Reply"]);
+  expect(await reply.getAttribute("aria-describedby")).toBe(await page.getByRole("tooltip").getAttribute("id"));
+
+  await page.keyboard.press("Escape");
+  await page.clock.runFor(1000);
+  expect(await tooltips(page), "hidden by Escape until the pointer comes anew").toEqual([]);
+
+  await reply.click();
+  expect(await tooltips(page), "focused by the pointer").toEqual([]);
+  await page.keyboard.press("Tab");
+  expect(await tooltips(page)).toEqual(["Direct Messages"]);
+});
+
+it("keeps a tooltip hidden while its control's own card is open", async () => {
+  const page = await open("cards");
+  const volume = page.getByRole("button", { name: "Volume" });
+  await volume.hover();
+  await page.getByRole("tooltip").waitFor();
+  await volume.click();
+  expect(await tooltips(page)).toEqual([]);
+  await volume.click();
+  expect(await tooltips(page)).toEqual(["Volume"]);
+});
+
+it("adds no listener to the document for tooltips that nobody points at", async () => {
+  const listeners = async (name: string): Promise<number> => {
+    const page = await open(name);
+    const session = await page.context().newCDPSession(page);
+    const { result } = await session.send("Runtime.evaluate", { expression: "document" });
+    const found = await session.send("DOMDebugger.getEventListeners", { objectId: result.objectId ?? "" });
+    return found.listeners.length;
+  };
+  expect(await listeners("cards")).toBe(await listeners("buttons"));
+});
+
+it("leaves a card's own field the focus, and gives it back to the opener", async () => {
+  const page = await open("cards");
+  const opener = page.getByRole("button", { name: "Open card" });
+  await opener.click();
+  expect(await focusedName(page)).toBe("In the card");
+  await page.getByRole("button", { name: "Done" }).click();
+  expect(await focusedName(page)).toBe("Open card");
+
+  await opener.click();
+  await page.getByRole("button", { name: "Something else" }).click();
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  expect(await focusedName(page), "the press outside moved the focus on").toBe("Something else");
+});

@@ -1,0 +1,94 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { startGallery } from "../../../testing/gallery-page.ts";
+
+const open = startGallery();
+
+const focusedName = (page: Page) =>
+  page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
+const dialogs = (page: Page) =>
+  page.evaluate(() => [...document.querySelectorAll('[role="dialog"]')].map((each) => each.getAttribute("aria-label")));
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+
+it("keeps Tab inside the top dialogue and gives the focus back one by one", async () => {
+  const page = await open("dialogs");
+  await press(page, "Plain dialogue");
+  expect(await focusedName(page)).toBe("Plain dialogue");
+  await page.keyboard.press("Shift+Tab");
+  expect(await focusedName(page)).toBe("Open another");
+  await page.keyboard.press("Tab");
+  expect(await focusedName(page)).toBe("Close (Escape)");
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Enter");
+  expect(await dialogs(page)).toEqual(["Plain dialogue", "Inner dialogue"]);
+
+  await page.keyboard.press("Escape");
+  expect(await dialogs(page)).toEqual(["Plain dialogue"]);
+  expect(await focusedName(page)).toBe("Open another");
+  await page.keyboard.press("Escape");
+  expect(await dialogs(page)).toEqual([]);
+  expect(await focusedName(page)).toBe("Plain dialogue");
+});
+
+it("gives the focus back to the button whose menu opened the dialogue", async () => {
+  const page = await open("dialogs");
+  await press(page, "Menu");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  expect(await focusedName(page)).toBe("Leave group");
+  await page.keyboard.press("Escape");
+  expect(await focusedName(page)).toBe("Menu");
+});
+
+it("asks two questions of one event as two dialogues, the later one on top", async () => {
+  const page = await open("dialogs");
+  await press(page, "Both at once");
+  expect(await dialogs(page)).toEqual(["Leave group", "Pin it. Pin it good."]);
+  expect(await focusedName(page)).toBe("Pin it");
+  await page.keyboard.press("Escape");
+  expect(await focusedName(page)).toBe("Leave group");
+  await page.keyboard.press("Enter");
+  expect(await page.getByLabel("Answers").textContent()).toBe("Pin it. Pin it good.: false, Leave group: true");
+  expect(await focusedName(page)).toBe("Both at once");
+});
+
+it("closes on the backdrop only when press and release are both there", async () => {
+  const page = await open("dialogs");
+  await press(page, "Plain dialogue");
+  const heading = await page.getByRole("heading", { name: "Plain dialogue" }).boundingBox();
+  await page.mouse.move((heading?.x ?? 0) + 5, (heading?.y ?? 0) + 5);
+  await page.mouse.down();
+  await page.mouse.move(20, 600);
+  await page.mouse.up();
+  await page.mouse.click(20, 600, { button: "right" });
+  expect(await dialogs(page)).toHaveLength(1);
+  await page.mouse.click(20, 600);
+  expect(await dialogs(page)).toHaveLength(0);
+
+  await press(page, "Leave");
+  await page.mouse.click(20, 600);
+  expect(await dialogs(page), "a question waits for its answer").toHaveLength(1);
+});
+
+it("sends a field on Enter, and selects it when there is a problem", async () => {
+  const page = await open("dialogs");
+  await press(page, "Rename");
+  const field = page.getByRole("textbox", { name: "Device name" });
+  await page.keyboard.press("Delete");
+  await page.keyboard.press("Enter");
+  expect(await page.getByRole("alert").count(), "nothing to save").toBe(0);
+  await field.fill("Desk");
+  await press(page, "Save");
+  expect(await page.getByRole("alert").textContent()).toContain("could not be saved");
+  expect(await page.evaluate(() => window.getSelection()?.toString())).toBe("Desk");
+});
+
+it("signs out only after asking, and says when that failed", async () => {
+  const page = await open("dialogs");
+  await press(page, "Sign out");
+  await press(page, "Cancel");
+  expect(await page.getByRole("alert").count()).toBe(0);
+  await press(page, "Sign out");
+  await page.keyboard.press("Enter");
+  await page.getByText("The sign-out failed. The log holds the details.").waitFor();
+});
