@@ -1,5 +1,6 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { openAppParts } from "../matrix-core/app/app-operations.ts";
-import type { CoreTimeline, ListChanges } from "../matrix-core/interface.ts";
+import type { CoreSession, CoreTimeline, ListChanges } from "../matrix-core/interface.ts";
 import { startMessages } from "../matrix-core/timeline/messages.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
 import { apply, type ListDiff } from "../shared/list-diff.ts";
@@ -41,6 +42,19 @@ export function followRows(timeline: CoreTimeline): FollowedRows {
     },
     reach: (passes) => until(() => rows, passes),
   };
+}
+
+/** The same of a whole session's room, which its first sync may still have to bring. */
+export async function followRoom(session: CoreSession, roomId: string, limitMs = 30_000): Promise<FollowedRows> {
+  const end = Date.now() + limitMs;
+  for (;;) {
+    try {
+      return followRows(await session.openTimeline(roomId));
+    } catch (error) {
+      if (Date.now() > end) throw error;
+      await sleep(50);
+    }
+  }
 }
 
 function diffsOf(changes: ListChanges<MessageItem>): ListDiff<MessageItem>[] {

@@ -5,7 +5,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { core } from "../matrix-core/binding/module.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
-import { followRows } from "./open-messages.ts";
+import { followRoom } from "./open-messages.ts";
 
 export interface AgentOrders {
   readonly folder: string;
@@ -21,7 +21,7 @@ export interface AgentOrders {
 const orders = JSON.parse(process.argv[2] ?? "") as AgentOrders;
 const app = await core.open(orders.folder, `${orders.folder}/logs`, "Talvero test");
 const session = (await app.restore()) ?? (await app.loginWithPassword(orders.homeserver, orders.user, orders.password));
-const room = followRows(await openWhenKnown());
+const room = await followRoom(session, orders.roomId);
 await room.reach((rows) => rows.length > 0);
 
 const isOwn = (row: MessageItem): boolean => row.isOwn && row.kind === "Message";
@@ -47,14 +47,3 @@ while (
   await pause(50);
 await app.close();
 process.exit();
-
-/** The first sync has to bring the room. */
-async function openWhenKnown() {
-  for (;;) {
-    try {
-      return await session.openTimeline(orders.roomId);
-    } catch {
-      await pause(50);
-    }
-  }
-}

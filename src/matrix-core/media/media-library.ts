@@ -42,7 +42,7 @@ export class MediaLibrary {
     const isPicture = content.msgtype === "m.image" || content.msgtype === undefined;
     const source = isPicture ? fileOf(content) : thumbnailOf(info);
     if (!source) throw new CoreError({ kind: "NotFound", message: "the message carries no picture" });
-    if (isPicture && info.mimetype === "image/gif") return this.whole(source);
+    if (info.mimetype === "image/gif" && isPicture) return this.whole(source);
     return this.fitted(smallest(source, info, width, height), width, height);
   }
 
@@ -53,7 +53,7 @@ export class MediaLibrary {
         const ready = await this.#thumbnail(source.address, { width, height, method: "scale" });
         if (ready) return ready;
       }
-      return resized(await this.whole(source), { width, height, fit: "inside" });
+      return shrunk(await this.whole(source), width, height);
     });
   }
 
@@ -106,6 +106,12 @@ function smallest(source: FileSource, info: Content, width: number, height: numb
   const { w, h } = record(info.thumbnail_info) ?? {};
   const isEnough = (number(w) ?? 0) >= width || (number(h) ?? 0) >= height;
   return small && isEnough ? small : source;
+}
+
+/** A picture no larger than asked for. One that moves stays whole. */
+export async function shrunk(bytes: Uint8Array, width: number, height: number): Promise<Uint8Array> {
+  const isGif = Buffer.from(bytes.subarray(0, 4)).toString("latin1") === "GIF8";
+  return isGif ? bytes : resized(bytes, { width, height, fit: "inside" });
 }
 
 async function resized(

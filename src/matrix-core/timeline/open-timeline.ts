@@ -6,7 +6,7 @@ import { Logger } from "../../shared/log.ts";
 import type { Outbox } from "../composer/outbox.ts";
 import type { CoreComposer, CoreTimeline, Follower, ListChanges } from "../interface.ts";
 import { type Content, record } from "../matrix-event.ts";
-import { fileOf, type MediaLibrary, writeWhole } from "../media/media-library.ts";
+import { fileOf, type MediaLibrary, shrunk, writeWhole } from "../media/media-library.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { notYet } from "../session/not-yet.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -139,7 +139,8 @@ export class OpenTimeline implements CoreTimeline {
 
   async picture(itemId: ItemId, width: number, height: number): Promise<Uint8Array> {
     const waiting = this.#waitingFile(itemId);
-    return waiting ?? this.#parts.library.picture(this.#contentOf(itemId), width, height);
+    if (!waiting) return this.#parts.library.picture(this.#contentOf(itemId), width, height);
+    return shrunk(await waiting, width, height);
   }
 
   async media(itemId: ItemId): Promise<Uint8Array> {
