@@ -14,6 +14,8 @@ export interface AppParts {
   readonly emojiUsed: (emoji: string) => void;
   /** Makes the remembered places those of a first start, for an account that was not the last one. */
   readonly forgetPlaces: () => void;
+  /** The rooms that were open, the latest first. */
+  readonly recentRooms: () => readonly string[];
   readonly emoji: () => Promise<EmojiBook>;
   readonly close: () => void;
 }
@@ -32,6 +34,7 @@ export function openAppParts(folder: string): AppParts {
     settings,
     emojiUsed: (used) => void emoji().then((opened) => opened.used(used)),
     forgetPlaces: places.forget,
+    recentRooms: places.recentRooms,
     emoji,
     close: database.close,
   };

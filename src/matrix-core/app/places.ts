@@ -1,8 +1,11 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { Place, RememberedPlaces } from "../../shared/core-port/rooms.ts";
+import { texts } from "../matrix-event.ts";
 import type { AppDatabase } from "./app-database.ts";
 
 const NAME = "rememberedPlaces";
+const RECENT = "recentRooms";
+const MOST_RECENT = 30;
 const FIRST: RememberedPlaces = { shown: { kind: "Home" }, spaceRooms: {} };
 
 /** Where the reader was, so that the next start shows it again. Each write fails with "Store" when it is not kept. */
@@ -11,12 +14,19 @@ export interface Places {
   rememberPlace(place: Place): void;
   rememberRoom(place: Place, roomId: string): void;
   forgetHomeRoom(): void;
+  /** The rooms that were open, the latest first. */
+  recentRooms(): readonly string[];
   /** For another account: its places are others. */
   forget(): void;
 }
 
 export function openPlaces(database: AppDatabase): Places {
   let places = kept(database.settings.get(NAME));
+  let recent = keptRooms(database.settings.get(RECENT));
+  const setRecent = (next: readonly string[]): void => {
+    recent = next;
+    database.keepSetting(RECENT, JSON.stringify(recent));
+  };
   const set = (next: RememberedPlaces): void => {
     places = next;
     database.keepSetting(NAME, JSON.stringify(places));
@@ -30,12 +40,17 @@ export function openPlaces(database: AppDatabase): Places {
       else if (kind === "Rooms") set({ ...places, roomsRoomId: roomId });
       else if (place.kind === "Space")
         set({ ...places, spaceRooms: { ...places.spaceRooms, [place.spaceId]: roomId } });
+      setRecent([roomId, ...recent.filter((other) => other !== roomId)].slice(0, MOST_RECENT));
     },
     forgetHomeRoom() {
       const { homeRoomId: _, ...rest } = places;
       set(rest);
     },
-    forget: () => set(FIRST),
+    recentRooms: () => recent,
+    forget() {
+      set(FIRST);
+      setRecent([]);
+    },
   };
 }
 
@@ -51,5 +66,13 @@ function kept(text: string | undefined): RememberedPlaces {
     return { ...places, shown: checked(places.shown), spaceRooms: { ...places.spaceRooms } };
   } catch {
     return FIRST;
+  }
+}
+
+function keptRooms(text: string | undefined): readonly string[] {
+  try {
+    return texts(JSON.parse(text ?? ""));
+  } catch {
+    return [];
   }
 }

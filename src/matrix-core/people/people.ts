@@ -23,6 +23,7 @@ import { keepOwnStatus } from "./own-status.ts";
 import { watchPresence } from "./presence.ts";
 import { openProfiles, profileOperations } from "./profiles.ts";
 import { knownFeatures, readFeatures } from "./server-features.ts";
+import { spaceProfileOperations } from "./space-profiles.ts";
 
 const log = new Logger("matrix-core/people/people");
 
@@ -79,6 +80,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
 
   const operations = {
     ...profile.operations,
+    ...spaceProfileOperations(context, book, profile.own),
     followOwnStatus: (onStatus: (status: OwnStatus) => void): Follower => status.status.follow(onStatus),
     setStatus: (choice: StatusChoice): Promise<void> => status.setStatus(choice),
     setIdle: (idle: boolean): void => status.setIdle(idle),

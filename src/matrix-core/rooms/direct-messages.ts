@@ -51,17 +51,19 @@ export function directMessageOperations(
   };
 
   const create = async (userIds: readonly string[], more: object): Promise<string> => {
-    const { room_id: roomId } = await homeserver.createRoom({
-      preset: "trusted_private_chat",
-      visibility: "private",
-      is_direct: true,
-      invite: userIds,
-      initial_state: [ENCRYPTED],
-      ...more,
+    const roomId = await book.whileMaking(async () => {
+      const { room_id } = await homeserver.createRoom({
+        preset: "trusted_private_chat",
+        visibility: "private",
+        is_direct: true,
+        invite: userIds,
+        initial_state: [ENCRYPTED],
+        ...more,
+      });
+      await patiently(() => markDirect(room_id, userIds));
+      return room_id;
     });
-    const arrived = arrivals.arrived(roomId);
-    await patiently(() => markDirect(roomId, userIds));
-    await arrived;
+    await arrivals.arrived(roomId);
     return roomId;
   };
 

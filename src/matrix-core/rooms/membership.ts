@@ -14,6 +14,8 @@ const ARRIVAL_LIMIT_MS = 20_000;
 const MOST_TRIES = 4;
 
 export interface Arrivals {
+  /** Completes once the lists have it so. What never comes is not waited for for ever. */
+  until(isThere: () => boolean): Promise<void>;
   /** Completes once the lists know the room as joined. */
   arrived(roomId: string): Promise<void>;
   /** The same, but only for rooms that are on their way; others are known as well as they will be. */
@@ -23,12 +25,14 @@ export interface Arrivals {
 /** Holds back the answers of operations that end in a room until the lists know it. */
 export function watchArrivals(book: RoomBook): Arrivals {
   const expected = new Map<string, Promise<void>>();
+  const until = (isThere: () => boolean): Promise<void> =>
+    Promise.race([book.waitFor(isThere), sleep(ARRIVAL_LIMIT_MS, undefined, { ref: false })]);
   return {
+    until,
     arrived(roomId) {
       let arrival = expected.get(roomId);
       if (!arrival) {
-        const there = book.waitFor(() => book.entries.get(roomId)?.membership === "join");
-        arrival = Promise.race([there, sleep(ARRIVAL_LIMIT_MS, undefined, { ref: false })]).finally(() => {
+        arrival = until(() => book.entries.get(roomId)?.membership === "join").finally(() => {
           expected.delete(roomId);
         });
         expected.set(roomId, arrival);

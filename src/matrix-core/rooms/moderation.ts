@@ -9,10 +9,11 @@ import type {
 } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { PermissionRow } from "../../shared/core-port/rooms.ts";
-import { type MatrixEvent, record, text } from "../matrix-event.ts";
+import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
 import { personFace } from "../people/face.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
+import { takeOwnState, writeState } from "../sync/own-step.ts";
 import { knowMembers } from "./inviting.ts";
 import { failed } from "./membership.ts";
 import {
@@ -69,12 +70,23 @@ export function moderationOperations(context: SessionContext) {
       });
   };
 
-  const writeLevels = async (roomId: string, change: (powers: Powers) => object): Promise<void> => {
+  const writeLevels = async (roomId: string, change: (powers: Powers) => Content): Promise<void> => {
     const powers = powersIn(roomOf(roomId));
-    await homeserver.putState(roomId, POWER_LEVELS, "", change(powers));
+    await writeState(context, roomId, POWER_LEVELS, "", change(powers));
   };
   const mayWriteLevels = (powers: Powers): boolean =>
     levelOf(powers, ownId) >= eventLevel(powers.levels, POWER_LEVELS, true);
+
+  const moderate = async (
+    request: "kick" | "ban" | "unban",
+    membership: Membership,
+    roomId: string,
+    userId: string,
+    reason: string | undefined,
+  ): Promise<void> => {
+    await homeserver[request](roomId, userId, reason);
+    takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
+  };
 
   return {
     async personRights(roomId: string, userId: string): Promise<PersonRights> {
@@ -88,18 +100,14 @@ export function moderationOperations(context: SessionContext) {
         moderates: may("KickMembers") && may("ManageMessages"),
       };
     },
-    async kick(roomId: string, userId: string, reason?: string): Promise<void> {
-      await homeserver.kick(roomId, userId, reason);
-    },
-    async ban(roomId: string, userId: string, reason?: string): Promise<void> {
-      await homeserver.ban(roomId, userId, reason);
-    },
-    async unban(roomId: string, userId: string, reason?: string): Promise<void> {
-      await homeserver.unban(roomId, userId, reason);
-    },
-    async revokeInvitation(roomId: string, userId: string, reason?: string): Promise<void> {
-      await homeserver.kick(roomId, userId, reason);
-    },
+    kick: (roomId: string, userId: string, reason?: string): Promise<void> =>
+      moderate("kick", "leave", roomId, userId, reason),
+    ban: (roomId: string, userId: string, reason?: string): Promise<void> =>
+      moderate("ban", "ban", roomId, userId, reason),
+    unban: (roomId: string, userId: string, reason?: string): Promise<void> =>
+      moderate("unban", "leave", roomId, userId, reason),
+    revokeInvitation: (roomId: string, userId: string, reason?: string): Promise<void> =>
+      moderate("kick", "leave", roomId, userId, reason),
     invitedMembers: (roomId: string): Promise<readonly ModeratedPerson[]> =>
       peopleWho(roomId, "invite", (event) => ({ atMs: event.origin_server_ts })),
     bannedMembers: (roomId: string): Promise<readonly ModeratedPerson[]> =>

@@ -30,6 +30,11 @@ export interface RoomBook {
   learnSpaces(spaces: readonly SpaceNode[]): void;
   /** Hears of changed entries after each step that changed any, and whether the spaces are arranged otherwise. */
   follow(listener: (changes: readonly EntryChange<RoomEntry>[], spacesChanged: boolean) => void): () => void;
+  /**
+   * Runs the making of a room. The homeserver tells of it event by event; nobody hears of it before it is whole, so that
+   * it does not stand nameless, or in a wrong list, for a moment.
+   */
+  whileMaking<Result>(make: () => Promise<Result>): Promise<Result>;
   /** Completes once `isThere` holds, which is asked after every step; fails when the session closes first. */
   waitFor(isThere: () => boolean): Promise<void>;
   /** Whom the reader has the room with as a direct conversation. */
@@ -75,8 +80,22 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
     if (room) write(room, entryOf(room, surroundings));
   };
 
+  let making = 0;
+  let unfinished = new Map<string, RoomEntry | undefined>();
+  const withoutUnfinished = (step: ReadonlyMap<string, RoomEntry | undefined>): typeof step => {
+    const finished = new Map(step);
+    for (const [roomId, entry] of step) {
+      if (entries.has(roomId) || entry?.membership !== "join") continue;
+      if (rooms.state(entry.number, "m.room.create")?.sender !== userId) continue;
+      unfinished.set(roomId, entry);
+      finished.delete(roomId);
+    }
+    return finished;
+  };
+
   /** Applies entries, with what they owe to one another, and tells which changed. */
-  const commit = (changed: ReadonlyMap<string, RoomEntry | undefined>, spacesLearnt = false): void => {
+  const commit = (step: ReadonlyMap<string, RoomEntry | undefined>, spacesLearnt = false): void => {
+    const changed = making === 0 ? step : withoutUnfinished(step);
     const before = new Map<string, RoomEntry | undefined>();
     const set = (roomId: string, entry: RoomEntry | undefined): void => {
       if (!before.has(roomId)) before.set(roomId, entries.get(roomId));
@@ -175,6 +194,19 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
       const entry: typeof listener = (changes, spacesChanged) => listener(changes, spacesChanged);
       listeners.add(entry);
       return () => void listeners.delete(entry);
+    },
+    async whileMaking(make) {
+      making += 1;
+      try {
+        return await make();
+      } finally {
+        making -= 1;
+        if (making === 0) {
+          const finished = unfinished;
+          unfinished = new Map();
+          if (finished.size > 0) commit(finished);
+        }
+      }
     },
     waitFor: (isThere) => whenThere(isThere, waiting, context.closing),
     close() {

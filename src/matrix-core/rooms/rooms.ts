@@ -6,6 +6,7 @@ import type { RoomAttention } from "../inbox/room-attention.ts";
 import type { Follower, ListChanges, RoomListName } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepChannelsJoined } from "./channel-joins.ts";
+import { creatingOperations } from "./creating.ts";
 import { directMessageOperations } from "./direct-messages.ts";
 import { openDirectRooms } from "./direct-rooms.ts";
 import { invitingOperations } from "./inviting.ts";
@@ -14,14 +15,22 @@ import { roomLink } from "./links.ts";
 import { failed, membershipOperations, watchArrivals } from "./membership.ts";
 import { moderationOperations } from "./moderation.ts";
 import { powersOf, rightsOf } from "./power-levels.ts";
+import { quickSwitcherOperations } from "./quick-switcher.ts";
 import { followRail } from "./rail.ts";
 import { openRoomBook } from "./room-book.ts";
 import { followRoomList } from "./room-lists.ts";
+import { roomSettingsOperations } from "./room-settings.ts";
 import { sharedRoomIds } from "./shared-rooms.ts";
 import { followSpace, openSpaceDirectory } from "./space-tree.ts";
 
+const REPORT_ACCOUNT = "TALVERO_REPORT_ACCOUNT";
+
 /** The reader's rooms, conversations, spaces and invitations: their lists and what the lists' rows and menus do. */
-export function startRooms(context: SessionContext, attention: RoomAttention) {
+export function startRooms(
+  context: SessionContext,
+  attention: RoomAttention,
+  recentRooms: () => readonly string[] = () => [],
+) {
   const { rooms, userId, serverName } = context;
   const book = openRoomBook(context, attention);
   const directory = openSpaceDirectory(context, book);
@@ -30,11 +39,16 @@ export function startRooms(context: SessionContext, attention: RoomAttention) {
   const markDirect = openDirectRooms(context);
   const membership = membershipOperations(context, book, arrivals, markDirect);
 
+  const conversations = directMessageOperations(context, book, arrivals, markDirect, membership);
+
   const operations = {
     ...membership,
-    ...directMessageOperations(context, book, arrivals, markDirect, membership),
+    ...conversations,
     ...invitingOperations(context, book),
     ...moderationOperations(context),
+    ...creatingOperations(context, book, arrivals),
+    ...roomSettingsOperations(context, book),
+    ...quickSwitcherOperations(context, book, recentRooms),
 
     followRoomList: (list: RoomListName, onChanges: (changes: ListChanges<RoomSummary>) => void): Follower =>
       followRoomList(book, list, onChanges),
@@ -59,6 +73,13 @@ export function startRooms(context: SessionContext, attention: RoomAttention) {
       if (room?.membership !== "join") throw failed("NotFound", "the room is not known here");
       const levels = rooms.stateContent(room.number, "m.room.power_levels");
       return rightsOf(powersOf(levels, rooms.state(room.number, "m.room.create")), userId);
+    },
+
+    /** Which account takes problem reports is for whoever runs the product to say. */
+    async openReportConversation(): Promise<string> {
+      const account = process.env[REPORT_ACCOUNT];
+      if (!account) throw failed("NotFound", "no account takes problem reports here");
+      return conversations.openDirectMessage(account);
     },
 
     roomLink: async (roomId: string): Promise<string> => roomLink(rooms, roomId, serverName),

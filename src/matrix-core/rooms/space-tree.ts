@@ -30,7 +30,9 @@ export function openSpaceDirectory({ homeserver }: SessionContext, book: RoomBoo
     if (room.join_rule === "public") return true;
     if (book.entries.get(room.room_id)?.membership === "invite") return true;
     const isRestricted = room.join_rule === "restricted" || room.join_rule === "knock_restricted";
-    return isRestricted && texts(room.allowed_room_ids).some((id) => book.entries.get(id)?.membership === "join");
+    // Older servers name no rooms there; they list only what the reader may see by being in one of them.
+    const { allowed_room_ids: allowed } = room;
+    return isRestricted && (!allowed || texts(allowed).some((id) => book.entries.get(id)?.membership === "join"));
   };
   return {
     joinable,

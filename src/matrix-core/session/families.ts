@@ -15,29 +15,6 @@ export type OwnOperation = "userId" | "followState" | "followSync" | "resumeWay"
 
 /** What no family does yet. A family that learns an operation takes its name from this list. */
 const NOT_YET = [
-  // Creating and settings of rooms
-  "createRoom",
-  "createSpace",
-  "createChannel",
-  "createCategory",
-  "checkRoomAddress",
-  "previewRoom",
-  "joinRoom",
-  "roomSettings",
-  "updateRoomSettings",
-  "moveChannel",
-  "searchDirectory",
-  "switchResults",
-  "previousChannels",
-  "openReportConversation",
-  // People
-  "spaceProfile",
-  "setSpaceProfile",
-  // Moderation and roles
-  "mayDeleteChannel",
-  "deleteChannel",
-  "roomPrivacy",
-  "setRoomPrivate",
   // Reading
   "openRoomFiles",
   "searchMessages",
@@ -66,7 +43,7 @@ export function startFamilies(
   { app, ...encryptionOptions }: FamilyNeeds,
 ): Family<Omit<CoreSession, OwnOperation>> {
   const attention = watchAttention(context);
-  const rooms = startRooms(context, attention);
+  const rooms = startRooms(context, attention, app.recentRooms);
   const encryption = startEncryption(context, {
     ...encryptionOptions,
     conversationWith: rooms.operations.openDirectMessage,

@@ -169,6 +169,7 @@ export function homeserverOver(transport: Transport, userId: string) {
       get<{ room_id: string; servers?: readonly string[] }>(path`/directory/room/${alias}`),
     createAlias: (alias: string, roomId: string) => put(path`/directory/room/${alias}`, { room_id: roomId }),
     deleteAlias: (alias: string) => request("DELETE", path`/directory/room/${alias}`),
+    localAliases: (roomId: string) => get<{ aliases?: readonly string[] }>(path`/rooms/${roomId}/aliases`),
     directoryVisibility: (roomId: string) => get<{ visibility: string }>(path`/directory/list/room/${roomId}`),
     setDirectoryVisibility: (roomId: string, visibility: "public" | "private") =>
       put(path`/directory/list/room/${roomId}`, { visibility }),

@@ -3,6 +3,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { type Changes, changesOf, roomChange } from "./changes.ts";
 
 type Stores = Pick<SessionContext, "database" | "rooms" | "changes">;
+type StateWriter = Stores & Pick<SessionContext, "homeserver" | "userId">;
 
 /**
  * Takes in at once what the reader has just changed on the homeserver, whose next sync answer tells the same. So a view
@@ -24,5 +25,40 @@ export function takeOwnAccountData(stores: Stores, type: string, content: Conten
     stores.rooms.setAccountData(room, type, content);
     if (roomId === undefined) return { ...changesOf(), accountData: [type] };
     return changesOf(roomChange({ room, roomId, accountData: [type] }));
+  });
+}
+
+/** Writes a state event and takes it in at once. */
+export async function writeState(
+  context: StateWriter,
+  roomId: string,
+  type: string,
+  key: string,
+  content: Content,
+): Promise<void> {
+  const { event_id } = await context.homeserver.putState(roomId, type, key, content);
+  takeOwnState(context, roomId, type, key, content, event_id);
+}
+
+/** Takes in a state event that the homeserver made of a request of the reader's. */
+export function takeOwnState(
+  context: StateWriter,
+  roomId: string,
+  type: string,
+  key: string,
+  content: Content,
+  eventId = "",
+): void {
+  const { rooms, userId } = context;
+  const room = rooms.numberOf(roomId);
+  if (room === undefined) return;
+  takeOwnStep(context, () => {
+    const before = rooms.state(room, type, key);
+    if (before?.event_id !== eventId || eventId === "") {
+      const unsigned = before ? { prev_content: before.content, replaces_state: before.event_id } : {};
+      const event = { event_id: eventId, type, state_key: key, sender: userId, origin_server_ts: Date.now(), content, unsigned };
+      rooms.setState(room, event);
+    }
+    return changesOf(roomChange({ room, roomId, state: [{ type, state_key: key }] }));
   });
 }

@@ -1,0 +1,69 @@
+import { CoreError } from "../../shared/core-error.ts";
+import type { OwnProfile, SpacePicture, SpaceProfile } from "../../shared/core-port/people.ts";
+import { present } from "../../shared/core-port/present.ts";
+import { Logger } from "../../shared/log.ts";
+import { text } from "../matrix-event.ts";
+import { patiently } from "../rooms/membership.ts";
+import { roomsOfSpace } from "../rooms/rail.ts";
+import type { RoomBook } from "../rooms/room-book.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { Told } from "../told.ts";
+import { personFace } from "./face.ts";
+import { setMemberProfile } from "./profiles.ts";
+
+const log = new Logger("matrix-core/people/space-profiles");
+
+/** The reader's name and picture in the rooms of one space, which may be others than everywhere else. */
+export function spaceProfileOperations(context: SessionContext, book: RoomBook, own: Told<OwnProfile>) {
+  const { rooms, userId, homeserver } = context;
+  const spaceOf = (spaceId: string) => {
+    const mapped = book.spaces.spaces.find((space) => space.entry.summary.roomId === spaceId);
+    if (!mapped) throw new CoreError({ kind: "NotFound", message: "the space is not known here" });
+    return mapped;
+  };
+  return {
+    async spaceProfile(spaceId: string): Promise<SpaceProfile> {
+      const content = rooms.member(spaceOf(spaceId).entry.number, userId)?.event.content;
+      const { displayName: name, avatarUrl } = personFace(
+        userId,
+        text(content?.displayname),
+        text(content?.avatar_url),
+      );
+      return present({
+        name,
+        nameDiffersFromGlobal: name !== (own.value?.displayName ?? name),
+        avatarUrl,
+        avatarDiffersFromGlobal: own.value !== undefined && avatarUrl !== own.value.avatarUrl,
+      });
+    },
+
+    /** Writes one room after another; gives those that did not take it. */
+    async setSpaceProfile(
+      spaceId: string,
+      name: string | undefined,
+      picture: SpacePicture,
+    ): Promise<readonly string[]> {
+      const mapped = spaceOf(spaceId);
+      const url =
+        picture.kind === "Set"
+          ? await homeserver.upload(picture.bytes, { mimeType: picture.mimeType })
+          : own.value?.avatarUrl;
+      const change = {
+        displayname: name?.trim() || own.value?.displayName,
+        ...(picture.kind === "Keep" ? {} : { avatar_url: url }),
+      };
+      const categories = mapped.categories.map((category) => category.spaceId);
+      const joined = categories.filter((id) => book.entries.get(id)?.membership === "join");
+      const refused: string[] = [];
+      for (const roomId of [spaceId, ...joined, ...roomsOfSpace(book, mapped).map((room) => room.summary.roomId)]) {
+        try {
+          await patiently(() => setMemberProfile(context, roomId, change));
+        } catch (error) {
+          log.warn("a room did not take the reader's profile", { roomId, error });
+          refused.push(roomId);
+        }
+      }
+      return refused;
+    },
+  };
+}

@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { roomAddressOf } from "./address.ts";
+
+test.each([
+  [" #club:talvero.test ", "#club:talvero.test", []],
+  ["!abc:talvero.test", "!abc:talvero.test", []],
+  ["!31hneApxJ_1o-63DmFrpeqnkFfWppnzWso1JvH3ogLM", "!31hneApxJ_1o-63DmFrpeqnkFfWppnzWso1JvH3ogLM", []],
+  ["https://matrix.to/#/%23club%3Atalvero.test", "#club:talvero.test", []],
+  ["https://matrix.to/#/!abc:a.test/$event?via=a.test&via=b.test:8448", "!abc:a.test", ["a.test", "b.test:8448"]],
+  ["matrix:r/club:talvero.test?action=join", "#club:talvero.test", []],
+  ["matrix:roomid/abc:a.test/e/event?via=b.test", "!abc:a.test", ["b.test"]],
+])("%s leads to %s", (typed, target, via) => {
+  expect(roomAddressOf(typed)).toEqual({ target, via });
+});
+
+test.each([
+  "",
+  "club",
+  "#club",
+  "@kim:talvero.test",
+  "https://matrix.to/#/@kim:talvero.test",
+  "https://example.org/#/#a:b",
+  "matrix:u/kim:a",
+  "https://matrix.to/#/%E0%A4%A",
+])("%j is no room's address", (typed) => {
+  expect(() => roomAddressOf(typed)).toThrow(expect.objectContaining({ kind: "InvalidAddress" }));
+});

@@ -1,0 +1,43 @@
+import { failed } from "./membership.ts";
+
+/** Where a typed or pasted address leads. */
+export interface RoomAddress {
+  /** A room's id or alias. */
+  readonly target: string;
+  readonly via: readonly string[];
+}
+
+const ALIAS = /^#[^\s:]+:[^\s/?#]+$/;
+/** Ids of newer rooms name no server. */
+const ROOM_ID = /^![^\s:/?]+(?::[^\s/?#]+)?$/;
+const PERMALINK = /^https?:\/\/(?:www\.)?matrix\.to\/#\//i;
+
+/** Reads an alias, an id, a permalink or a matrix: address; fails with kind "InvalidAddress" for anything else. */
+export function roomAddressOf(text: string): RoomAddress {
+  const typed = text.trim();
+  if (ALIAS.test(typed) || ROOM_ID.test(typed)) return { target: typed, via: [] };
+  const address = PERMALINK.test(typed) ? permalinkOf(typed.replace(PERMALINK, "")) : uriOf(typed);
+  if (!address || !(ALIAS.test(address.target) || ROOM_ID.test(address.target))) {
+    throw failed("InvalidAddress", "that is no address of a room");
+  }
+  return address;
+}
+
+function permalinkOf(rest: string): RoomAddress | undefined {
+  const [path = "", query = ""] = rest.split("?");
+  return addressOf(path.split("/")[0] ?? "", query);
+}
+
+/** matrix:r/name:server and matrix:roomid/id:server, as the Matrix standard writes them. */
+function uriOf(typed: string): RoomAddress | undefined {
+  const [, kind = "", name = "", query = ""] = /^matrix:(r|roomid)\/([^/?]+)[^?]*(?:\?(.*))?$/i.exec(typed) ?? [];
+  return name === "" ? undefined : addressOf(`${kind.toLowerCase() === "r" ? "#" : "!"}${name}`, query);
+}
+
+function addressOf(target: string, query: string): RoomAddress | undefined {
+  try {
+    return { target: decodeURIComponent(target), via: new URLSearchParams(query).getAll("via") };
+  } catch {
+    return undefined;
+  }
+}

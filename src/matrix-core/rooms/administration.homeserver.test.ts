@@ -1,0 +1,115 @@
+import { afterEach, expect, inject, test } from "vitest";
+import type { SpaceTree } from "../../shared/core-port/rooms.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { latest, type PlainReader, plainReader } from "../../testing/plain-reader.ts";
+import { uniqueName, until } from "../../testing/plain-session.ts";
+
+const readers: PlainReader[] = [];
+afterEach(async () => {
+  for (const reader of readers.splice(0)) await reader.close();
+});
+
+const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
+
+async function reading(account: TestAccount): Promise<PlainReader> {
+  const reader = plainReader(account);
+  readers.push(reader);
+  await reader.sync();
+  return reader;
+}
+
+test("a space grows channels and categories, which its members join and a moderator moves, closes and deletes", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const [owner, guest] = await Promise.all([reading(kim), reading(ada)]);
+  guest.keepChannelsJoined();
+  const space = await owner.createSpace(" Club ", "for everybody");
+  const general = await owner.createChannel(space, "general", false);
+  const staff = await owner.createChannel(space, "staff", true);
+  const games = await owner.createCategory(space, "Games");
+  const chess = await owner.createChannel(space, "chess", false, games);
+  const tree = latest<SpaceTree>((take) => owner.followSpace(space, take));
+  const shape = (now: SpaceTree | undefined) => [
+    now?.rooms.map((room) => room.displayName),
+    now?.categories.map((category) => [category.displayName, category.rooms.map((room) => room.displayName)]),
+  ];
+  expect(shape(tree())).toEqual([["general", "staff"], [["Games", ["chess"]]]]);
+  expect(tree()?.editable).toHaveLength(3);
+  expect(tree()?.rooms.map((room) => room.isPrivate)).toEqual([false, true]);
+
+  // Whoever is invited where people land comes to the space, and to the channels that are open to its members.
+  const landing = await owner.landingChannel(space);
+  expect(landing).toBe(general);
+  await owner.invite(general, ada.userId);
+  const invitations = guest.list("Invitations");
+  await until(invitations.names, (names) => names.includes("Club"));
+  await guest.acceptInvitation(space);
+  const seen = latest<SpaceTree>((take) => guest.followSpace(space, take));
+  await until(seen, (now) => now?.rooms.length === 1 && now.categories[0]?.joinable.length === 1);
+  expect(shape(seen())).toEqual([["general"], [["Games", []]]]);
+  const [open] = seen()?.categories[0]?.joinable ?? [];
+  await guest.joinSpaceRoom(open?.roomId ?? "", open?.via ?? []);
+  // The category is none of the guest's rooms, yet the channel stands in it.
+  expect((await guest.roomPlace(chess))?.place).toMatchObject({ spaceName: "Club", categoryName: "Games" });
+
+  await owner.moveChannel(chess, games, space);
+  await until(tree, (now) => now?.rooms.length === 3);
+  expect(shape(tree())).toEqual([["general", "staff", "chess"], [["Games", []]]]);
+
+  expect(await owner.roomPrivacy(chess)).toEqual({ isPrivate: false, openTo: "SpaceMembers", canChange: true });
+  await owner.setRoomPrivate(chess, true);
+  expect(await owner.roomPrivacy(chess)).toEqual({ isPrivate: true, openTo: "SpaceMembers", canChange: true });
+  expect(await guest.roomPrivacy(chess)).toMatchObject({ canChange: false });
+
+  await owner.updateRoomSettings(chess, { name: "go", topic: "black first", picture: { kind: "Keep" } });
+  expect(await owner.roomSettings(chess)).toMatchObject({ name: "go", displayName: "go", topic: "black first" });
+  expect(await guest.mayDeleteChannel(chess)).toBe(false);
+  expect(await owner.mayDeleteChannel(chess)).toBe(true);
+  await expect(guest.deleteChannel(chess)).rejects.toThrow(/^DeleteChannelFailed: Members: /);
+  await owner.deleteChannel(chess);
+  await until(tree, (now) => now?.rooms.length === 2);
+  await until(
+    () => guest.list("Conversations").names(),
+    (names) => !names.includes("go"),
+  );
+  expect(staff).not.toBe(general);
+}, 60_000);
+
+test("a room is found by its address and in the directory, and joined; the switcher finds what the reader has", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  await ada.setDisplayName("Ada Lovelace");
+  const name = uniqueName("Harbour");
+  const room = await ada.createRoom({ name, topic: "ships", open: true });
+  await ada.call("PUT", `/directory/list/room/${encodeURIComponent(room)}`, { visibility: "public" });
+  const reader = await reading(kim);
+
+  const page = await reader.searchDirectory(name);
+  expect(page.rooms).toMatchObject([{ roomId: room, name, topic: "ships", isJoined: false, joinedCount: 1 }]);
+  expect(() => reader.checkRoomAddress("harbour")).toThrow(expect.objectContaining({ kind: "InvalidAddress" }));
+  await expect(reader.previewRoom("#nothing:talvero.test")).rejects.toMatchObject({ kind: "NotFound" });
+  const link = `https://matrix.to/#/${room}?via=talvero.test`;
+  expect(await reader.previewRoom(link)).toMatchObject({ displayName: name, memberCount: 1, isSpace: false });
+  expect(await reader.joinRoom(link)).toEqual({ roomId: room, isSpace: false });
+  expect(await reader.roomLink(room)).toBe(`https://matrix.to/#/${encodeURIComponent(room)}?via=talvero.test`);
+  expect(await reader.sharedRooms(ada.userId)).toMatchObject([{ roomId: room, name }]);
+
+  const space = await reader.createSpace("Hobbies", "");
+  const kinds = async (text: string) => {
+    const { scope, term, entries } = await reader.switchResults(text);
+    return [
+      scope,
+      term,
+      entries.map((entry) => entry.room?.displayName ?? entry.person?.displayName ?? entry.space?.displayName),
+    ];
+  };
+  expect(await kinds("harb")).toEqual(["Everything", "harb", [name]]);
+  expect(await kinds("*")).toEqual(["Spaces", "", ["Hobbies"]]);
+  expect(await kinds("@love")).toEqual(["People", "love", ["Ada Lovelace"]]);
+  expect(await kinds("#hob")).toEqual(["TextChannels", "hob", []]);
+
+  await reader.setSpaceProfile(space, "Captain", { kind: "Keep" });
+  expect(await reader.spaceProfile(space)).toMatchObject({ name: "Captain", nameDiffersFromGlobal: true });
+  await reader.setRoomNickname(room, "Sailor");
+  expect(await reader.readerName(room)).toEqual({ name: "Sailor", differsFromGlobal: true });
+  await reader.setRoomNickname(room);
+  expect((await reader.readerName(room)).differsFromGlobal).toBe(false);
+});

@@ -1,0 +1,151 @@
+import { present } from "../../shared/core-port/present.ts";
+import type { DirectoryPage, JoinedRoom, RoomPreview } from "../../shared/core-port/rooms.ts";
+import { Logger } from "../../shared/log.ts";
+import { record } from "../matrix-event.ts";
+import { faceOf } from "../people/face.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { writeState } from "../sync/own-step.ts";
+import { type RoomAddress, roomAddressOf } from "./address.ts";
+import { ENCRYPTED } from "./direct-messages.ts";
+import { type Arrivals, patiently } from "./membership.ts";
+import type { RoomBook } from "./room-book.ts";
+
+const log = new Logger("matrix-core/rooms/creating");
+
+const DIRECTORY_PAGE = 30;
+const POWER_LEVELS = "m.room.power_levels";
+
+/** Making rooms and spaces, and finding those of others by their address or in the directory. */
+export function creatingOperations(context: SessionContext, book: RoomBook, arrivals: Arrivals) {
+  const { homeserver, rooms, serverName } = context;
+  const via = [serverName];
+
+  const create = async (name: string, options: object): Promise<string> => {
+    const body = { name: name.trim(), preset: "private_chat", visibility: "private", ...options };
+    return (await homeserver.createRoom(body)).room_id;
+  };
+  /** Completes once the lists know the room by its name. */
+  const named = async (roomId: string, name: string): Promise<string> => {
+    await arrivals.arrived(roomId);
+    await arrivals.until(() => book.entries.get(roomId)?.summary.displayName === name.trim());
+    return roomId;
+  };
+
+  /** Whoever leads a space leads what is made in it. */
+  const shareRoles = async (spaceId: string, roomId: string): Promise<void> => {
+    const space = rooms.numberOf(spaceId);
+    const leaders = space === undefined ? {} : record(rooms.stateContent(space, POWER_LEVELS).users);
+    if (Object.keys(leaders ?? {}).length < 2) return;
+    const levels = await homeserver.stateContent(roomId, POWER_LEVELS);
+    await homeserver.putState(roomId, POWER_LEVELS, "", { ...levels, users: { ...leaders, ...record(levels.users) } });
+  };
+
+  /** Makes something that a space lists. Its members may join it, or only those who are invited. */
+  const createWithin = async (
+    spaceId: string,
+    listId: string,
+    name: string,
+    isForMembers: boolean,
+    options: { readonly initial_state?: readonly object[]; readonly creation_content?: object },
+  ): Promise<string> => {
+    const allow = [{ type: "m.room_membership", room_id: spaceId }];
+    const joining = isForMembers ? { join_rule: "restricted", allow } : { join_rule: "invite" };
+    const roomId = await book.whileMaking(async () => {
+      const made = await create(name, {
+        ...options,
+        initial_state: [
+          ...(options.initial_state ?? []),
+          { type: "m.room.join_rules", state_key: "", content: joining },
+          { type: "m.space.parent", state_key: listId, content: { via, canonical: true } },
+        ],
+      });
+      const child = { via, ...(isForMembers ? { suggested: true } : {}) };
+      await patiently(() => writeState(context, listId, "m.space.child", made, child));
+      return made;
+    });
+    await shareRoles(spaceId, roomId).catch((error: unknown) => {
+      log.warn("the roles of a space could not be taken over", { spaceId, roomId, error });
+    });
+    return named(roomId, name);
+  };
+
+  const summaryOf = async ({ target, via: servers }: RoomAddress) => {
+    const through =
+      servers.length > 0 || !target.startsWith("!") || !target.includes(":")
+        ? servers
+        : [target.slice(target.indexOf(":") + 1)];
+    return { summary: await homeserver.roomSummary(target, through), through };
+  };
+
+  return {
+    async createRoom(name: string, topic: string): Promise<string> {
+      const make = () => create(name, { ...topicOf(topic), initial_state: [ENCRYPTED] });
+      return named(await book.whileMaking(make), name);
+    },
+    async createSpace(name: string, topic: string): Promise<string> {
+      const make = () =>
+        create(name, {
+          ...topicOf(topic),
+          creation_content: { type: "m.space" },
+          // Nobody talks in a space itself.
+          power_level_content_override: { events_default: 100 },
+        });
+      return named(await book.whileMaking(make), name);
+    },
+    createChannel: (spaceId: string, name: string, invitedOnly: boolean, categoryId?: string): Promise<string> =>
+      createWithin(spaceId, categoryId ?? spaceId, name, !invitedOnly, {
+        initial_state: invitedOnly ? [ENCRYPTED] : [],
+      }),
+    createCategory: (spaceId: string, name: string): Promise<string> =>
+      createWithin(spaceId, spaceId, name, true, { creation_content: { type: "m.space" } }),
+
+    checkRoomAddress(text: string): void {
+      roomAddressOf(text);
+    },
+    async previewRoom(address: string): Promise<RoomPreview> {
+      const { summary } = await summaryOf(roomAddressOf(address));
+      const { room_id: roomId, name, canonical_alias: alias, topic = "", avatar_url: picture } = summary;
+      const displayName = name ?? alias ?? roomId;
+      const isSpace = summary.room_type === "m.space";
+      return {
+        roomId,
+        displayName,
+        topic,
+        memberCount: summary.num_joined_members,
+        isSpace,
+        ...faceOf(roomId, displayName, picture),
+      };
+    },
+    async joinRoom(address: string): Promise<JoinedRoom> {
+      const { target, via: servers } = roomAddressOf(address);
+      const { room_id: roomId } = await patiently(() => homeserver.joinRoom(target, servers));
+      await arrivals.arrived(roomId);
+      return { roomId, isSpace: book.entries.get(roomId)?.summary.isSpace ?? false };
+    },
+
+    async searchDirectory(term?: string, since?: string): Promise<DirectoryPage> {
+      const words = term?.trim() ?? "";
+      const page = await homeserver.publicRooms(
+        present({ limit: DIRECTORY_PAGE, since, filter: words === "" ? undefined : { generic_search_term: words } }),
+      );
+      return present({
+        rooms: page.chunk.map(
+          ({ room_id: roomId, name, canonical_alias: alias, topic, avatar_url: picture, ...room }) =>
+            present({
+              roomId,
+              name,
+              alias,
+              topic,
+              ...faceOf(roomId, name ?? alias ?? roomId, picture),
+              isSpace: room.room_type === "m.space",
+              isJoined: book.entries.get(roomId)?.membership === "join",
+              joinedCount: room.num_joined_members,
+            }),
+        ),
+        next: page.next_batch,
+      });
+    },
+  };
+}
+
+const topicOf = (topic: string): object => (topic.trim() === "" ? {} : { topic: topic.trim() });

@@ -1,0 +1,133 @@
+import type { PersonFace } from "../../shared/core-port/people.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { SwitchScope } from "../../shared/core-port/rooms.ts";
+import type { CoreSwitchResults } from "../interface.ts";
+import { text } from "../matrix-event.ts";
+import { personFace } from "../people/face.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { spaceSummaryOf } from "./rail.ts";
+import type { RoomBook } from "./room-book.ts";
+import type { RoomEntry } from "./room-entry.ts";
+
+type Entry = CoreSwitchResults["entries"][number];
+
+const SCOPES: Readonly<Record<string, SwitchScope>> = { "@": "People", "#": "TextChannels", "*": "Spaces" };
+const MOST_RESULTS = 20;
+const MOST_PREVIOUS = 10;
+const MOST_MEMBERS = 20_000;
+/** Members come and go; their names need not be newer than this. */
+const MEMBERS_STAND_MS = 60_000;
+
+interface Candidate {
+  readonly entry: Entry;
+  readonly names: readonly string[];
+  readonly lastActivity: number;
+  /** Somebody whom the reader only shares a room with comes after everything that is theirs. */
+  readonly isDistant?: boolean;
+}
+
+/** Finds rooms, people and spaces by what the reader types, and the places that they were in before. */
+export function quickSwitcherOperations(
+  { database, userId: ownId }: SessionContext,
+  book: RoomBook,
+  recentRooms: () => readonly string[],
+) {
+  let members: readonly PersonFace[] = [];
+  let membersReadAt = 0;
+  const membersOfRooms = (): readonly PersonFace[] => {
+    if (Date.now() - membersReadAt < MEMBERS_STAND_MS) return members;
+    membersReadAt = Date.now();
+    members = database
+      .all<{ state_key: string; name: string | null; picture: string | null }>(
+        `SELECT state_key, max(event ->> '$.content.displayname') AS name, max(event ->> '$.content.avatar_url') AS picture
+         FROM state JOIN room ON room.number = state.room AND room.membership = 'join'
+         WHERE type = 'm.room.member' AND state.membership = 'join' AND state_key <> ?
+         GROUP BY state_key LIMIT ?`,
+        ownId,
+        MOST_MEMBERS,
+      )
+      .map(({ state_key, name, picture }) => personFace(state_key, text(name), text(picture)));
+    return members;
+  };
+
+  const isOpen = (entry: RoomEntry): boolean =>
+    entry.membership === "join" && !entry.summary.isSpace && !entry.isReplaced;
+  /** A conversation of two is offered as the person. */
+  const roomCandidate = ({ summary, lastActivity }: RoomEntry): Candidate => {
+    const { roomId, displayName, partnerId, avatarUrl } = summary;
+    if (partnerId !== undefined) {
+      const person = personFace(partnerId, displayName, avatarUrl);
+      return { entry: { kind: "Person", person }, names: [displayName, partnerId], lastActivity };
+    }
+    const place = summary.isDm ? undefined : book.placeOf(roomId);
+    return { entry: present({ kind: "Room" as const, room: summary, place }), names: [displayName], lastActivity };
+  };
+
+  const candidates = (scope: SwitchScope, isSearch: boolean): Candidate[] => {
+    const found: Candidate[] = [];
+    if (scope !== "Spaces") {
+      for (const entry of book.entries.values()) {
+        if (!isOpen(entry)) continue;
+        const isPerson = entry.summary.partnerId !== undefined;
+        if (scope === "Everything" || isPerson === (scope === "People")) found.push(roomCandidate(entry));
+      }
+    }
+    if (scope === "Everything" || scope === "Spaces") {
+      book.spaces.spaces.forEach((mapped, index) => {
+        const space = spaceSummaryOf(book, mapped);
+        found.push({ entry: { kind: "Space", space }, names: [space.displayName], lastActivity: -index });
+      });
+    }
+    if (isSearch && (scope === "Everything" || scope === "People")) {
+      const known = new Set(found.map(({ entry }) => entry.person?.userId));
+      for (const person of membersOfRooms()) {
+        if (known.has(person.userId)) continue;
+        const names = [person.displayName, person.userId];
+        found.push({ entry: { kind: "Person", person }, names, lastActivity: 0, isDistant: true });
+      }
+    }
+    return found;
+  };
+
+  return {
+    async switchResults(typed: string): Promise<CoreSwitchResults> {
+      const scope = SCOPES[typed.trimStart()[0] ?? ""] ?? "Everything";
+      const term = (scope === "Everything" ? typed : typed.trimStart().slice(1)).trim();
+      const words = term.toLocaleLowerCase().split(/\s+/).filter(Boolean);
+      const entries = candidates(scope, words.length > 0)
+        .map((candidate) => ({ ...candidate, distance: distanceOf(candidate.names, words) }))
+        .filter(({ distance }) => distance < 3)
+        .sort(
+          (a, b) =>
+            Number(a.isDistant ?? false) - Number(b.isDistant ?? false) ||
+            a.distance - b.distance ||
+            b.lastActivity - a.lastActivity,
+        )
+        .slice(0, MOST_RESULTS)
+        .map(({ entry }) => entry);
+      return { scope, term, entries: scope === "Everything" && term === "" ? [] : entries };
+    },
+
+    async previousChannels(): Promise<readonly Entry[]> {
+      return recentRooms()
+        .map((roomId) => book.entries.get(roomId))
+        .filter((entry) => entry !== undefined && isOpen(entry))
+        .slice(0, MOST_PREVIOUS)
+        .map((entry) => roomCandidate(entry as RoomEntry).entry);
+    },
+  };
+}
+
+/** 0 when a name begins with what was typed, 1 when words of it do, 2 when it only holds it, 3 when it doesn't. */
+function distanceOf(names: readonly string[], words: readonly string[]): number {
+  if (words.length === 0) return 0;
+  let best = 3;
+  for (const written of names) {
+    const name = written.toLocaleLowerCase().replace(/^[#@!]/, "");
+    if (name.startsWith(words.join(" "))) return 0;
+    const parts = name.split(/[\s:_.-]+/);
+    if (words.every((word) => parts.some((part) => part.startsWith(word)))) best = Math.min(best, 1);
+    else if (words.every((word) => name.includes(word))) best = Math.min(best, 2);
+  }
+  return best;
+}

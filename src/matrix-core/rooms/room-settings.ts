@@ -1,0 +1,166 @@
+import { reasonOf } from "../../shared/core-error.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { RoomPrivacy, RoomSettings, RoomSettingsChange } from "../../shared/core-port/rooms.ts";
+import { Logger } from "../../shared/log.ts";
+import { text, texts } from "../matrix-event.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { writeState } from "../sync/own-step.ts";
+import { knowMembers } from "./inviting.ts";
+import { failed, patiently } from "./membership.ts";
+import { actionLevel, eventLevel, levelOf, type Powers, powersOf } from "./power-levels.ts";
+import { isJoinedSpace, type RoomBook } from "./room-book.ts";
+import type { RoomEntry } from "./room-entry.ts";
+
+const log = new Logger("matrix-core/rooms/room-settings");
+
+const JOIN_RULES = "m.room.join_rules";
+const CHILD = "m.space.child";
+const PARENT = "m.space.parent";
+
+/** A room's name, topic, picture, privacy and place, and the end of a channel. */
+export function roomSettingsOperations(context: SessionContext, book: RoomBook) {
+  const { homeserver, rooms, userId: ownId, serverName } = context;
+
+  const entryOf = (roomId: string): RoomEntry => {
+    const entry = book.entries.get(roomId);
+    if (entry?.membership !== "join") throw failed("NotFound", "the room is not known here");
+    return entry;
+  };
+  const powersIn = (room: number): Powers =>
+    powersOf(rooms.stateContent(room, "m.room.power_levels"), rooms.state(room, "m.room.create"));
+  const mayWrite = (room: number, type: string): boolean => {
+    const powers = powersIn(room);
+    return levelOf(powers, ownId) >= eventLevel(powers.levels, type, true);
+  };
+  /** The joined spaces and categories that list a room. */
+  const listing = (roomId: string): RoomEntry[] =>
+    [...book.entries.values()].filter(
+      (entry) => isJoinedSpace(entry) && entry.children?.some((child) => child.roomId === roomId),
+    );
+
+  /** What ends a channel, in the order in which a failure leaves the least behind. */
+  const deletionSteps = (roomId: string): readonly (readonly [string, () => Promise<void>])[] => {
+    const { number } = entryOf(roomId);
+    const alias = "m.room.canonical_alias";
+    return [
+      [
+        "Members",
+        async () => {
+          for (const { userId } of rooms.members(number, "join", "invite")) {
+            if (userId !== ownId) await patiently(() => homeserver.kick(roomId, userId));
+          }
+        },
+      ],
+      [
+        "Space",
+        async () => {
+          for (const space of listing(roomId)) {
+            await patiently(() => writeState(context, space.summary.roomId, CHILD, roomId, {}));
+          }
+        },
+      ],
+      [
+        "Addresses",
+        async () => {
+          const { aliases } = await homeserver.localAliases(roomId);
+          for (const address of texts(aliases)) await patiently(() => homeserver.deleteAlias(address));
+          if (text(rooms.stateContent(number, alias).alias)) await writeState(context, roomId, alias, "", {});
+        },
+      ],
+      ["JoinRule", () => writeState(context, roomId, JOIN_RULES, "", { join_rule: "invite" })],
+      ["Leave", async () => void (await patiently(() => homeserver.leaveRoom(roomId)))],
+    ];
+  };
+
+  return {
+    async roomSettings(roomId: string): Promise<RoomSettings> {
+      const { number, summary } = entryOf(roomId);
+      const { displayName, topic, isSpace, avatarIndex, initials } = summary;
+      const name = text(rooms.stateContent(number, "m.room.name").name) ?? "";
+      // A conversation shows its partner's picture; that is none of the room's own.
+      const avatarUrl = text(rooms.stateContent(number, "m.room.avatar").url) || undefined;
+      return present({ displayName, name, topic, isSpace, avatarIndex, initials, avatarUrl });
+    },
+
+    async updateRoomSettings(roomId: string, { name, topic, picture }: RoomSettingsChange): Promise<void> {
+      entryOf(roomId);
+      const url =
+        picture.kind === "Set" ? await homeserver.upload(picture.bytes, { mimeType: picture.mimeType }) : undefined;
+      if (name !== undefined) await writeState(context, roomId, "m.room.name", "", { name });
+      if (topic !== undefined) await writeState(context, roomId, "m.room.topic", "", { topic });
+      if (picture.kind !== "Keep")
+        await writeState(context, roomId, "m.room.avatar", "", url === undefined ? {} : { url });
+    },
+
+    /** The channel joins its new place before it leaves the old one, so that no failure loses it. */
+    async moveChannel(channelId: string, fromId: string, toId: string): Promise<void> {
+      const from = book.entries.get(fromId)?.children?.find((child) => child.roomId === channelId);
+      const via = from?.via ?? [serverName];
+      await writeState(context, toId, CHILD, channelId, { via, ...(from?.isSuggested ? { suggested: true } : {}) });
+      await patiently(() => writeState(context, fromId, CHILD, channelId, {}));
+      const { number } = entryOf(channelId);
+      if (!mayWrite(number, PARENT)) return;
+      try {
+        await writeState(context, channelId, PARENT, toId, { via: [serverName], canonical: true });
+        await writeState(context, channelId, PARENT, fromId, {});
+      } catch (error) {
+        log.debug("a moved channel could not name its new place", { channelId, error });
+      }
+    },
+
+    async roomPrivacy(roomId: string): Promise<RoomPrivacy | undefined> {
+      const { number, summary } = entryOf(roomId);
+      const rule = text(rooms.stateContent(number, JOIN_RULES).join_rule) ?? "invite";
+      if (summary.isDm || !["invite", "public", "restricted"].includes(rule)) return undefined;
+      const isInSpace = book.placeOf(roomId) !== undefined;
+      return {
+        isPrivate: rule === "invite",
+        openTo: rule === "restricted" || (rule === "invite" && isInSpace) ? "SpaceMembers" : "Anyone",
+        canChange: mayWrite(number, JOIN_RULES),
+      };
+    },
+    async setRoomPrivate(roomId: string, isPrivate: boolean): Promise<void> {
+      entryOf(roomId);
+      const place = book.placeOf(roomId);
+      const allow = place && [{ type: "m.room_membership", room_id: place.spaceId }];
+      const rule = isPrivate
+        ? { join_rule: "invite" }
+        : allow
+          ? { join_rule: "restricted", allow }
+          : { join_rule: "public" };
+      await writeState(context, roomId, JOIN_RULES, "", rule);
+      const visibility = rule.join_rule === "public" ? "public" : "private";
+      await homeserver.setDirectoryVisibility(roomId, visibility).catch((error: unknown) => {
+        // Who may write the join rule need not be allowed to list rooms; the rule is what counts.
+        if (!(error instanceof HomeserverError && error.kind === "Forbidden")) throw error;
+      });
+    },
+
+    async mayDeleteChannel(roomId: string): Promise<boolean> {
+      const { number, summary } = entryOf(roomId);
+      if (summary.isSpace) return false;
+      await knowMembers(context, roomId);
+      const powers = powersIn(number);
+      const own = levelOf(powers, ownId);
+      const others = rooms.members(number, "join", "invite").filter(({ userId }) => userId !== ownId);
+      return (
+        own >= actionLevel(powers.levels, "KickMembers") &&
+        others.every(({ userId }) => levelOf(powers, userId) < own) &&
+        mayWrite(number, JOIN_RULES) &&
+        listing(roomId).every((space) => mayWrite(space.number, CHILD))
+      );
+    },
+    async deleteChannel(roomId: string): Promise<void> {
+      await knowMembers(context, roomId);
+      for (const [step, run] of deletionSteps(roomId)) {
+        try {
+          await run();
+        } catch (error) {
+          const kind = error instanceof HomeserverError ? error.kind : "Failed";
+          throw failed(kind, `DeleteChannelFailed: ${step}: ${reasonOf(error)}`);
+        }
+      }
+    },
+  };
+}
