@@ -62,15 +62,13 @@ test("a colour theme is drawn once its sheet is there, never without", async () 
   expect(core.sent("lookSheet")).toHaveLength(1);
 });
 
-test("the root follows the system until the look is known, and then the reader", async () => {
-  core.holds("theme");
-  const waiting = await openPage(new ScriptedCore(), { bridge, dark: true });
-  expect((await rootOf(waiting)).marks.theme).toMatch(/ash|dark/);
+test("a reader who follows the system gets its light theme, and their own for its dark one", async () => {
   core.answers("theme", "System");
   const page = await openPage(core, { bridge, dark: true });
-  await page.getByText("SignedOut").waitFor();
+  const themeIs = (theme: string) => vi.waitFor(async () => expect((await rootOf(page)).marks.theme).toBe(theme));
+  await themeIs("onyx");
   await page.emulateMedia({ colorScheme: "light" });
-  await vi.waitFor(async () => expect((await rootOf(page)).marks.theme).toBe("light"));
+  await themeIs("light");
 });
 
 test("the main process hears of the room, the unread messages and the reader's switches", async () => {
