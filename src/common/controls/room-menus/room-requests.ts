@@ -1,0 +1,27 @@
+import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
+import type { PersonFace } from "../../../shared/core-port/people.ts";
+import type { JoinedRoom, SpaceSummary } from "../../../shared/core-port/rooms.ts";
+import type { RoomSummary } from "../../core/page-records.ts";
+import type { TargetBox } from "../cards/placing.ts";
+
+/** What an invitation must know of its room. */
+export type RoomToInviteTo = Pick<RoomSummary, "roomId" | "displayName" | "isPrivate">;
+
+/** What the lists, menus and headers of rooms ask the workspace to open. */
+export interface RoomRequests {
+  readonly openProfile: (person: PersonFace, roomId: RoomId | undefined, target: TargetBox) => void;
+  readonly inviteToGroup: (roomId: RoomId) => void;
+  readonly editGroup: (roomId: RoomId) => void;
+  readonly newMessage: () => void;
+  readonly addToDm: (roomId: RoomId) => void;
+  readonly inviteToRoom: (room: RoomToInviteTo) => void;
+  readonly inviteToSpace: (spaceId: SpaceId) => void;
+  readonly openSettings: (roomId: RoomId) => void;
+  readonly joinOrCreate: () => void;
+  readonly createChannel: (spaceId: SpaceId, categoryId?: SpaceId) => void;
+  readonly createCategory: (spaceId: SpaceId) => void;
+  readonly editSpaceProfile: (space: SpaceSummary) => void;
+  readonly changeNickname: (roomId: RoomId) => void;
+  /** Takes the reader to a room or space that they have just joined. */
+  readonly land: (joined: JoinedRoom) => void;
+}

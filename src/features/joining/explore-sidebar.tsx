@@ -1,0 +1,4 @@
+/** Stands in for the list beside the Explore page. */
+export function ExploreSidebar() {
+  return null;
+}

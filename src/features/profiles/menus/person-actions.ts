@@ -1,0 +1,29 @@
+import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
+import { reasonOf } from "../../../shared/core-error.ts";
+import type { UserId } from "../../../shared/core-port/identifiers.ts";
+import { Logger } from "../../../shared/log.ts";
+
+const logger = new Logger("features/profiles/menus/person-actions");
+
+interface MessagingHost {
+  readonly core: Pick<Core, "openDirectMessage">;
+  readonly opening: Pick<RoomOpener, "open">;
+}
+
+/** Opens the conversation with a person, made anew if there is none; gives whether it did. Never fails. */
+export async function openDirectMessage(
+  { core, opening }: MessagingHost,
+  toast: ShowToast,
+  userId: UserId,
+): Promise<boolean> {
+  try {
+    await opening.open(await core.openDirectMessage(userId));
+    return true;
+  } catch (error) {
+    logger.warn("a direct message could not be opened", { userId, error });
+    toast({ kind: "Failure", text: `The conversation could not be opened: ${reasonOf(error)}.` });
+    return false;
+  }
+}

@@ -1,0 +1,49 @@
+/**
+ * The views that are still to be built, by their modules below `features`. Each module takes its final inputs already.
+ * Whoever builds one takes its line out, and the controls that lead to it appear.
+ */
+const STAND_INS = [
+  "sign-in/sign-in-page",
+  "encryption/recovery-waiting-page",
+  "encryption/recovery-step-page",
+  "encryption/notice-bar",
+  "encryption/person-verification-dialog",
+  "encryption/use-person-verifying",
+  "rail/space-rail",
+  "rooms/lists/channel-list",
+  "friends/friends-page",
+  "quick-switcher/find-button",
+  "quick-switcher/quick-switcher-dialog",
+  "quick-switcher/keyboard-combos-dialog",
+  "timeline/timeline",
+  "timeline/accessibility-preview",
+  "timeline/players/playback-store",
+  "composer/composer",
+  "threads/thread-panel",
+  "threads/use-thread-title",
+  "threads/threads-button",
+  "profiles/people-layer",
+  "profiles/card/profile-column",
+  "presence/status-card",
+  "members/member-list",
+  "moderation/mod-view-column",
+  "search/field/search-field",
+  "search/results/results-panel",
+  "room-files/files-panel",
+  "pins/pin-button",
+  "inbox/inbox-button",
+  "joining/explore-page",
+  "joining/explore-sidebar",
+  "joining/join-or-create-dialog",
+  "joining/create-in-space-dialog",
+  "inviting/invite/invite-dialog",
+  "inviting/dm-dialogs/message-dialog",
+  "inviting/dm-dialogs/group-invite-dialog",
+  "room-settings/room-settings-dialog",
+  "room-settings/edit-group",
+  "settings/settings-dialog",
+  "settings/updates/update-notices",
+] as const;
+
+/** Whether the module's view is still to be built. */
+export const isStandIn = (module: string): boolean => (STAND_INS as readonly string[]).includes(module);
