@@ -104,11 +104,11 @@ export async function startDesktopShell(options: ShellOptions): Promise<DesktopS
 
 async function launch(options: EngineOptions): Promise<{ readonly engine: Engine; readonly version: string }> {
   const engine = await launchEngine(options);
-  const late = sleep(ANSWER_MS, undefined, { ref: false }).then(() => {
+  const timer = setTimeout(() => {
+    log.error("the engine gives no answer; an administrator may have forbidden its remote debugging");
     engine.kill();
-    throw new Error("the engine gives no answer; an administrator may have forbidden its remote debugging");
-  });
-  const { product } = await Promise.race([engine.link.browser.call("Browser.getVersion"), late]);
+  }, ANSWER_MS);
+  const { product } = await engine.link.browser.call("Browser.getVersion").finally(() => clearTimeout(timer));
   return { engine, version: product };
 }
 

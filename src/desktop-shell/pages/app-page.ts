@@ -1,7 +1,7 @@
 import { reasonOf } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { childPort, type FedPort } from "../child/child-port.ts";
-import type { ProtocolRecord, ProtocolSession } from "../engine/protocol-link.ts";
+import type { ProtocolLink, ProtocolRecord, ProtocolSession } from "../engine/protocol-link.ts";
 import type { AppPage, PortEnd, ProcessEnd, Stop } from "../interface.ts";
 import { Listeners } from "../listeners.ts";
 import type { PortRelay } from "../ports/port-relay.ts";
@@ -44,6 +44,7 @@ interface Document {
 
 /** The main process's side of a window's page: its channels, its port, and what it tells of the window. */
 export class ShellPage implements AppPage {
+  readonly #link: ProtocolLink;
   readonly #relay: PortRelay;
   readonly #answers = new Map<string, (payload: unknown) => unknown>();
   readonly #sends = new Map<string, Listeners<[payload: unknown]>>();
@@ -58,7 +59,8 @@ export class ShellPage implements AppPage {
   /** The relay's contexts in the main frame: only what comes from them is heard. */
   readonly #contexts = new Set<number>();
 
-  constructor(relay: PortRelay) {
+  constructor(link: ProtocolLink, relay: PortRelay) {
+    this.#link = link;
     this.#relay = relay;
     this.onSend(ADDRESS_CHANNEL, (url) => typeof url === "string" && this.leavesFor(url));
   }
@@ -152,6 +154,8 @@ export class ShellPage implements AppPage {
     session.on("Inspector.targetCrashed", () => this.#crashed());
 
     const withSettings = (script: string): string => `{const SHELL_PAGE=${JSON.stringify(settings)};\n${script}\n}`;
+    const objectScript = withSettings(scripts.object);
+    this.#guardFrames(session, objectScript);
     session.post("Page.enable");
     session.post("Runtime.enable");
     session.post("Runtime.addBinding", { name: BINDING, executionContextName: RELAY_WORLD });
@@ -159,13 +163,31 @@ export class ShellPage implements AppPage {
       source: withSettings(scripts.relay),
       worldName: RELAY_WORLD,
     });
-    session.post("Page.addScriptToEvaluateOnNewDocument", { source: withSettings(scripts.object) });
+    session.post("Page.addScriptToEvaluateOnNewDocument", { source: objectScript });
     session.post("Runtime.runIfWaitingForDebugger");
   }
 
   /** Ends the page's ports; its window has closed. */
   close(): void {
     this.#replaceDocument(undefined);
+  }
+
+  /** Frames of other origins run apart from the page: they get the script too, which there only guards the keys. */
+  #guardFrames(session: ProtocolSession, script: string): void {
+    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      const frame = this.#link.session(sessionId);
+      if (targetInfo.type === "iframe") {
+        this.#guardFrames(frame, script);
+        frame.on("Page.windowOpen", ({ url }) => this.leavesFor(url));
+        frame.post("Page.enable");
+        frame.post("Page.addScriptToEvaluateOnNewDocument", { source: script });
+      }
+      frame.post("Runtime.runIfWaitingForDebugger");
+    });
+    session.on("Target.detachedFromTarget", ({ sessionId }) => this.#link.drop(sessionId));
+    // Workers are held back with the frames, whether asked for or not, and so have to be let go here.
+    const filter = [{ type: "iframe" }, { type: "worker" }];
+    session.post("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter });
   }
 
   #forget(context: number | undefined): void {

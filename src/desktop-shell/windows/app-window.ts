@@ -66,7 +66,7 @@ export class ShellWindow implements AppWindow {
   constructor(options: WindowOptions, around: WindowSurroundings) {
     this.options = options;
     this.#around = around;
-    this.page = new ShellPage(around.relay);
+    this.page = new ShellPage(around.link, around.relay);
     this.visible = options.shown;
     this.#leastSize = options.leastSize ?? { width: 0, height: 0 };
     this.#zoomFactor = options.zoomFactor;
@@ -93,11 +93,20 @@ export class ShellWindow implements AppWindow {
     const { server, scripts, frameless } = this.#around;
     const { entry, page, resizable } = this.options;
     this.#leave = server.allow(target, pageAddress(entry), (url) => this.page.leavesFor(url));
+    // Leaving the page raises its question for a reload too; the engine announces that beforehand.
+    let isNavigating = false;
+    const follow = (event: string, navigates: boolean): void => {
+      session.on(event, ({ frameId }) => {
+        if (frameId === target) isNavigating = navigates;
+      });
+    };
+    follow("Page.frameRequestedNavigation", true);
+    follow("Page.frameStartedNavigating", true);
+    follow("Page.frameStoppedLoading", false);
+    follow("Page.frameClearedScheduledNavigation", false);
     session.on("Page.javascriptDialogOpening", ({ type }) => {
-      if (type !== "beforeunload") return session.post("Page.handleJavaScriptDialog", { accept: false });
-      const leaves = this.#leaving || !this.#closeRule();
-      this.#leaving = leaves;
-      session.post("Page.handleJavaScriptDialog", { accept: leaves });
+      const accept = type === "beforeunload" && (isNavigating || this.#mayClose());
+      session.post("Page.handleJavaScriptDialog", { accept });
     });
     this.setThemeSource(theme);
     this.page.attach(session, target, scripts, { ...page, resizable, frame: frameless ? "Own" : "System" });
@@ -194,7 +203,7 @@ export class ShellWindow implements AppWindow {
   }
 
   close(): void {
-    if (!this.#closeRule()) this.destroy();
+    if (this.#mayClose()) this.destroy();
   }
 
   /** Closes the window without asking the rule. */
@@ -217,6 +226,11 @@ export class ShellWindow implements AppWindow {
 
   onClosed(listener: () => void): Stop {
     return this.#closedListeners.add(listener);
+  }
+
+  #mayClose(): boolean {
+    this.#leaving ||= !this.#closeRule();
+    return this.#leaving;
   }
 
   /** What the engine alone can do with the window, for desktops where nothing else can. */

@@ -1,0 +1,221 @@
+import { execFileSync } from "node:child_process";
+import { readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { BridgeObject } from "../shared/bridge/bridge-object.ts";
+import { openLoaded, type ShellRun, startShellRun, testPage, until } from "../testing/shell-run.ts";
+import type { AppWindow, ChildProgram } from "./interface.ts";
+import { X11Display } from "./linux/x11-display.ts";
+
+/** The page tells what it sees, and does what it is told, over its own bridge object. */
+const BRIDGE: BridgeObject = {
+  name: "app",
+  values: { platform: "Linux" },
+  operations: {
+    report: { does: "Send", channel: "report", takes: "Whole" },
+    ask: { does: "Ask", channel: "ask", takes: ["first", "second"] },
+    onFlag: { does: "Listen", channel: "flag", field: "on", keepsLast: true },
+    onRun: { does: "Listen", channel: "run", keepsLast: false },
+  },
+};
+
+const PAGE = testPage(
+  `<header>Band</header><main><input id="field"><a id="link" href="https://example.org/link">link</a></main>`,
+  `
+  let port;
+  const answers = new Map();
+  let next = 1;
+  const echo = (value) => new Promise((done) => { answers.set(next, done); port.postMessage({ id: next++, value }); });
+  addEventListener("message", ({ data, ports }) => {
+    if (data.type !== "test:port") return;
+    port = ports[0];
+    port.onmessage = ({ data }) => { answers.get(data.id)?.(data.value); };
+    app.report({ name: "port" });
+  });
+  const bytes = (length) => Uint8Array.from({ length }, (_, at) => at % 251);
+  const same = (one, other) => one instanceof Uint8Array && one.length === other.length && one.every((byte, at) => byte === other[at]);
+  const tasks = {
+    echo: async () => {
+      const plain = await echo({ args: [undefined, 1, undefined], $b: "own" });
+      const sizes = [];
+      for (const length of [0, 32768, 3_000_000]) sizes.push(same((await echo([bytes(length)]))[0], bytes(length)));
+      const order = [];
+      await Promise.all([bytes(2_000_000), "small"].map((value) => echo(value).then(() => order.push(typeof value))));
+      return { absent: [plain.args.length, plain.args[0] === undefined, plain.args[1], plain.$b], sizes, order };
+    },
+    bridge: async () => ({
+      platform: app.platform, frozen: Object.isFrozen(app), binding: typeof talveroToMain,
+      answer: await app.ask("a", undefined), failure: await app.ask("fail").catch((error) => error.message),
+    }),
+    flag: () => new Promise((done) => app.onFlag(done)),
+    open: () => { const opened = open("https://example.org/opened"); document.getElementById("link").click(); return opened; },
+    leave: () => { location.href = "https://example.org/left"; },
+    reload: () => { location.reload(); },
+  };
+  app.onRun(async ({ task }) => app.report({ name: task, value: await tasks[task]() }));
+  app.report({ name: "started" });
+  `,
+  "body { margin: 0 } header { height: 32px; app-region: drag }",
+);
+
+const ECHO = `
+import { openParentChannel } from ${JSON.stringify(resolve(import.meta.dirname, "child/parent-channel.ts"))};
+const channel = openParentChannel((message, [port]) => {
+  port?.listen((got) => port.post(got), () => channel.post({ closed: message }));
+});
+`;
+
+let run: ShellRun;
+let window: AppWindow;
+let child: ChildProgram;
+const reports: { readonly name: string; readonly value?: unknown }[] = [];
+const addresses: string[] = [];
+const fromChild: unknown[] = [];
+let loads = 0;
+
+/** Has the page do one of its tasks. */
+async function inPage(task: string): Promise<unknown> {
+  const before = reports.length;
+  window.page.tell("run", { task });
+  await until(`the page's ${task}`, () => reports.slice(before).some(({ name }) => name === task));
+  return reports.slice(before).find(({ name }) => name === task)?.value;
+}
+
+function givePort(): void {
+  loads += 1;
+  const ports = run.shell.newPorts();
+  child.post(`port ${loads}`, [ports.child]);
+  window.page.givePort(ports.page);
+}
+
+beforeAll(async () => {
+  run = await startShellRun(PAGE);
+  const script = join(run.folder, "echo.mjs");
+  writeFileSync(script, ECHO);
+  child = run.shell.startChild(script, "echo");
+  child.onMessage((message) => fromChild.push(message));
+  const opening = openLoaded(run.shell, { page: { bridge: BRIDGE, caughtKeys: [], portMessage: "test:port" } });
+  const [opened] = run.shell.windows;
+  if (opened === undefined) throw new Error("the window is there as soon as it is asked for");
+  window = opened;
+  window.page.onSend("report", (report) => reports.push(report as { name: string }));
+  window.page.answer("ask", (payload) => {
+    if ((payload as { first: string }).first === "fail") throw new Error("no such thing");
+    return payload;
+  });
+  window.page.onAddress((url) => addresses.push(url));
+  window.page.onLoaded(givePort);
+  await opening;
+  await until("the first port", () => reports.some(({ name }) => name === "port"));
+});
+
+afterAll(async () => {
+  child?.kill();
+  await run?.close();
+});
+
+it("gives the page its bridge object, and nothing else of the main process", async () => {
+  expect(await inPage("bridge")).toEqual({
+    platform: "Linux",
+    frozen: true,
+    binding: "undefined",
+    answer: { first: "a" },
+    failure: "no such thing",
+  });
+  window.page.tell("flag", { on: true });
+  expect(await inPage("flag")).toBe(true);
+});
+
+it("carries messages between the page and the child as structured copies, in order", async () => {
+  expect(await inPage("echo")).toEqual({
+    absent: [3, true, 1, "own"],
+    sizes: [true, true, true],
+    order: ["object", "string"],
+  });
+});
+
+it("sends addresses out and lets the page go nowhere", async () => {
+  expect(await inPage("open")).toBeNull();
+  await inPage("leave");
+  await until("the addresses", () => addresses.length === 3);
+  expect(addresses).toEqual(["opened", "link", "left"].map((path) => `https://example.org/${path}`));
+  expect(await inPage("bridge")).toMatchObject({ platform: "Linux" });
+});
+
+it("hands a reloaded page a new port and closes the old one", async () => {
+  const before = loads;
+  window.page.tell("run", { task: "reload" });
+  await until("the new load", () => loads === before + 1 && fromChild.length > 0);
+  expect(fromChild).toEqual([{ closed: `port ${before}` }]);
+  expect(await inPage("echo")).toMatchObject({ sizes: [true, true, true] });
+});
+
+it("keeps a window that the system closes while the rule says so, and hides, shows and maximises it", async () => {
+  const display = await X11Display.open();
+  const id = Number(
+    (await run.desktop.run("xdotool", "search", "--onlyvisible", "--class", "Talvero")).split("\n").at(-1),
+  );
+  let asked = 0;
+  window.holdClose(() => {
+    asked += 1;
+    return true;
+  });
+  await display.ask(id, "_NET_CLOSE_WINDOW", [0, 2]);
+  await until("the rule's question", () => asked === 1);
+  expect(window.destroyed).toBe(false);
+
+  const isOnScreen = async (): Promise<boolean> =>
+    (await display.numbers(display.root, "_NET_CLIENT_LIST")).includes(id);
+  window.maximise();
+  await until("a maximised window", () => window.maximised);
+  window.hide();
+  await until("a hidden window", async () => !(await isOnScreen()));
+  window.show();
+  await until("a window that came back", async () => (await isOnScreen()) && window.maximised && window.focused);
+  window.restore();
+  await until("its own size", async () => (await window.readBounds()).width === 1000);
+  window.setBounds({ left: 0, top: 0, width: 300, height: 300 });
+  await until("the least size", async () => (await window.readBounds()).width === 940);
+  display.close();
+});
+
+it("opens no socket to the network, neither the shell nor its engine", () => {
+  const engine = process.pid;
+  const parents = execFileSync("ps", ["-eo", "pid=,ppid="], { encoding: "utf8" }).trim().split("\n");
+  const children = parents.map((line) => line.trim().split(/\s+/).map(Number));
+  const family = [engine];
+  for (const id of family) family.push(...children.filter(([, parent]) => parent === id).map(([pid = 0]) => pid));
+  expect(family.length).toBeGreaterThan(4);
+  const sockets = family.flatMap((id) => {
+    try {
+      const folder = `/proc/${id}/fd`;
+      return readdirSync(folder).map((name) => readlinkSync(join(folder, name)));
+    } catch {
+      return [];
+    }
+  });
+  const open = ["tcp", "tcp6", "udp", "udp6"].flatMap((kind) =>
+    readFileSync(`/proc/net/${kind}`, "utf8")
+      .split("\n")
+      .slice(1)
+      .filter((line) => sockets.includes(`socket:[${line.trim().split(/\s+/)[9]}]`)),
+  );
+  expect(open).toEqual([]);
+});
+
+it("loads a crashed page again, with a new port", async () => {
+  const before = loads;
+  const crashes: string[] = [];
+  window.page.onCrashed(({ reason }) => crashes.push(reason));
+  const processes = execFileSync("ps", ["-eo", "pid=,args="], { encoding: "utf8", maxBuffer: 10_000_000 }).split("\n");
+  const profile = processes
+    .find((line) => line.includes("--remote-debugging-pipe"))
+    ?.match(/--user-data-dir=(\S+)/)?.[1];
+  const page = processes.find(
+    (line) => line.includes("--type=renderer") && line.includes(`${profile}`) && !line.includes("--extension-process"),
+  );
+  process.kill(Number(page?.trim().split(" ")[0]), "SIGKILL");
+  await until("the page is back", () => loads === before + 1);
+  expect(crashes).toEqual(["crashed"]);
+  expect(await inPage("echo")).toMatchObject({ sizes: [true, true, true] });
+});

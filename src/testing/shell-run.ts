@@ -1,0 +1,91 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import type { AppWindow, DesktopShell, WindowOptions } from "../desktop-shell/interface.ts";
+import type { PageFiles } from "../desktop-shell/pages/page-files.ts";
+import { startDesktopShell } from "../desktop-shell/start-shell.ts";
+import { openTestDesktop, type TestDesktop } from "./desktop.ts";
+
+/** The desktop shell on a desktop of its own, with pages that the test writes. */
+export interface ShellRun {
+  readonly shell: DesktopShell;
+  readonly desktop: TestDesktop;
+  /** A folder for the test's own files, gone with the run. */
+  readonly folder: string;
+  close(): Promise<void>;
+}
+
+const TYPES: Readonly<Record<string, string>> = { html: "text/html", js: "text/javascript", css: "text/css" };
+
+/** The page's own policy, which the tests' pages keep too. */
+const POLICY =
+  "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data: blob:; connect-src 'none'; base-uri 'none'; form-action 'none'";
+
+/** A page of one body and one script. */
+export function testPage(body: string, script: string, style = ""): PageFiles {
+  const head = `<meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${POLICY}"><title>Talvero</title>`;
+  const files: Readonly<Record<string, string>> = {
+    "/renderer/index.html": `<!doctype html><html lang="en"><head>${head}<link rel="stylesheet" href="page.css"></head><body>${body}<script type="module" src="page.js"></script></body></html>`,
+    "/renderer/page.js": script,
+    "/renderer/page.css": style,
+  };
+  return async (path) => {
+    const text = files[path];
+    return text === undefined
+      ? undefined
+      : { bytes: Buffer.from(text), type: TYPES[path.split(".").at(-1) ?? ""] ?? "text/plain" };
+  };
+}
+
+export async function startShellRun(files: PageFiles, windowManager?: string): Promise<ShellRun> {
+  const folder = mkdtempSync(join(tmpdir(), "talvero-shell-"));
+  const desktop = await openTestDesktop(windowManager);
+  Object.assign(process.env, desktop.environment);
+  const shell = await startDesktopShell({
+    profile: join(folder, "engine"),
+    crashFolder: join(folder, "crashes"),
+    scriptFolder: resolve(import.meta.dirname, "../../dist/bridge"),
+    files,
+    players: { origins: [], embedPath: "/embed/", referer: "https://talvero.invalid/" },
+    playerHosts: [],
+    hardwareAcceleration: false,
+    spelling: false,
+    testPort: false,
+  });
+  return {
+    shell,
+    desktop,
+    folder,
+    close: async () => {
+      await shell.close();
+      desktop.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+/** Opens a window and waits until its page has loaded. */
+export async function openLoaded(shell: DesktopShell, options: Partial<WindowOptions>): Promise<AppWindow> {
+  const window = shell.openWindow({
+    title: "Talvero",
+    size: { width: 1000, height: 700 },
+    leastSize: { width: 940, height: 500 },
+    resizable: true,
+    shown: true,
+    zoomFactor: 1,
+    entry: "renderer",
+    page: { bridge: { name: "app", values: {}, operations: {} }, caughtKeys: [], portMessage: "test:port" },
+    ...options,
+  });
+  await new Promise<void>((loaded) => window.page.onLoaded(loaded));
+  return window;
+}
+
+/** Waits until the answer is the expected one, for what a desktop does in its own time. */
+export async function until(what: string, holds: () => boolean | Promise<boolean>): Promise<void> {
+  for (let tries = 0; tries < 200; tries += 1) {
+    if (await holds()) return;
+    await new Promise((next) => setTimeout(next, 50));
+  }
+  throw new Error(`it didn't come to this: ${what}`);
+}
