@@ -138,6 +138,31 @@ export class EventStore {
     return this.#database.get("SELECT room, segment, position FROM event WHERE event_id = ?", eventId);
   }
 
+  /**
+   * The event that lies `count` events before or after a position, or the last one on the way there; none when nothing
+   * lies in that direction. Without a position it counts back from the segment's newest event.
+   */
+  stepFrom(
+    room: number,
+    segment: number,
+    count: number,
+    from: { readonly before?: number; readonly after?: number } = {},
+  ): string | undefined {
+    const [low, high, near, far] =
+      from.after === undefined
+        ? [Number.MIN_SAFE_INTEGER, (from.before ?? Number.MAX_SAFE_INTEGER) - 1, "DESC", "ASC"]
+        : [from.after + 1, Number.MAX_SAFE_INTEGER, "ASC", "DESC"];
+    return this.#database.get<{ event_id: string }>(
+      `SELECT event_id FROM (SELECT event_id, position FROM event WHERE room = ? AND segment = ?
+       AND position BETWEEN ? AND ? ORDER BY position ${near} LIMIT ?) ORDER BY position ${far} LIMIT 1`,
+      room,
+      segment,
+      low,
+      high,
+      count,
+    )?.event_id;
+  }
+
   /** The ids of a stretch of a segment, oldest first. Both ends belong to it; an absent end is the segment's. */
   idsBetween(room: number, segment: number, from: number | undefined, to: number | undefined): readonly string[] {
     return this.#database

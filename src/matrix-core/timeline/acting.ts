@@ -52,7 +52,7 @@ export class Acting {
     }
     const content = { "m.relates_to": { rel_type: "m.annotation", event_id: eventId, key } };
     try {
-      await this.#send("m.reaction", content, "Plain");
+      await this.#send("m.reaction", content);
     } catch (error) {
       // Another device of the reader's was faster.
       if (!(error instanceof HomeserverError && error.code === "M_DUPLICATE_ANNOTATION")) throw error;
@@ -135,11 +135,10 @@ export class Acting {
     }
   }
 
-  /** Reactions stand in the clear in every room: homeservers and clients count them so. */
-  async #send(type: string, content: Content, form: "Plain" | "AsRoom" = "AsRoom"): Promise<void> {
+  async #send(type: string, content: Content): Promise<void> {
     const { homeserver, encryption, events, userId } = this.#context;
     const { room, roomId } = this.#view;
-    const sent = form === "Plain" ? { type, content } : await encryption.encrypt(roomId, type, content);
+    const sent = await encryption.encrypt(roomId, type, content);
     const { event_id } = await homeserver.send(roomId, sent.type, randomUUID(), sent.content);
     takeOwnStep(this.#context, () => {
       const event: MatrixEvent = { event_id, ...sent, sender: userId, origin_server_ts: Date.now() };

@@ -39,14 +39,14 @@ export async function roomHistory(
   const beginLive = (): void => {
     liveSegment = events.live(room)?.segment;
     newest = undefined;
-    oldest = liveSegment === undefined ? undefined : events.page(room, liveSegment, FIRST_EVENTS)[0]?.event.event_id;
+    oldest = liveSegment === undefined ? undefined : events.stepFrom(room, liveSegment, FIRST_EVENTS);
   };
   if (aroundEventId === undefined) {
     beginLive();
   } else {
     const { segment, position } = await source.around(roomId, aroundEventId);
-    oldest = events.page(room, segment, FIRST_AROUND, { before: position })[0]?.event.event_id ?? aroundEventId;
-    newest = events.page(room, segment, FIRST_AROUND, { after: position }).at(-1)?.event.event_id ?? aroundEventId;
+    oldest = events.stepFrom(room, segment, FIRST_AROUND, { before: position }) ?? aroundEventId;
+    newest = events.stepFrom(room, segment, FIRST_AROUND, { after: position }) ?? aroundEventId;
   }
 
   const history = {
@@ -58,7 +58,7 @@ export async function roomHistory(
       if (!place) return liveSegment === undefined || events.segment(room, liveSegment)?.before === undefined;
       return (
         events.segment(room, place.segment)?.before === undefined &&
-        events.page(room, place.segment, 1, { before: place.position }).length === 0
+        events.stepFrom(room, place.segment, 1, { before: place.position }) === undefined
       );
     },
     ids() {
@@ -80,9 +80,9 @@ export async function roomHistory(
         const first = oldest === undefined ? undefined : events.placeOf(oldest);
         const segment = first?.segment ?? liveSegment;
         if (segment === undefined) return;
-        const [found] = events.page(room, segment, count, first ? { before: first.position } : {});
-        if (found) {
-          oldest = found.event.event_id;
+        const found = events.stepFrom(room, segment, count, first ? { before: first.position } : {});
+        if (found !== undefined) {
+          oldest = found;
           return;
         }
         const run = events.segment(room, segment);
@@ -94,15 +94,16 @@ export async function roomHistory(
       for (let asked = false; newest !== undefined; asked = true) {
         const last = events.placeOf(newest);
         if (!last) return;
-        const found = events.page(room, last.segment, count, { after: last.position }).at(-1);
+        const found = events.stepFrom(room, last.segment, count, { after: last.position });
         const run = events.segment(room, last.segment);
-        if (found) newest = found.event.event_id;
-        const rest = events.page(room, last.segment, 1, { after: events.placeOf(newest)?.position ?? last.position });
-        if (rest.length === 0 && run?.after === undefined) {
+        if (found !== undefined) newest = found;
+        const reached = events.placeOf(newest)?.position ?? last.position;
+        const isAtEnd = events.stepFrom(room, last.segment, 1, { after: reached }) === undefined;
+        if (isAtEnd && run?.after === undefined) {
           newest = undefined;
           liveSegment = last.segment;
         }
-        if (found || !run || asked) return;
+        if (found !== undefined || !run || asked) return;
         await source.page(roomId, run, "forwards", count);
       }
     },

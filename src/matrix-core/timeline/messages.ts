@@ -18,6 +18,7 @@ import { MediaLibrary } from "../media/media-library.ts";
 import { roomLink } from "../rooms/links.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { prepareLinks } from "../text/runs.ts";
 import { Acting } from "./acting.ts";
 import { threadRootOf } from "./event-kinds.ts";
 import { EventSource } from "./event-source.ts";
@@ -47,6 +48,7 @@ export interface MessagesOptions {
 /** Reading and writing messages: timelines with their message boxes, threads, pins, typing and read marks. */
 export function startMessages({ context, app, book, openDirectMessage }: MessagesOptions) {
   const { rooms, events, changes, encryption, serverName, homeserver } = context;
+  const preparing = setImmediate(prepareLinks);
   const ids = new ItemIds();
   const source = new EventSource(context);
   const outbox = new Outbox(context, ids);
@@ -245,6 +247,7 @@ export function startMessages({ context, app, book, openDirectMessage }: Message
     sendToRoom,
     library,
     close(): void {
+      clearImmediate(preparing);
       unfollowChanges();
       unfollowOutbox();
       pins.close();
