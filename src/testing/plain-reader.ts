@@ -25,11 +25,8 @@ export function plainReader(account: TestAccount, folder?: string) {
     ...people.operations,
     ...inbox.operations,
     list(name: RoomListName) {
-      let rows: readonly RoomSummary[] = [];
-      rooms.operations.followRoomList(name, (changes) => {
-        rows = apply(rows, diffsOf(changes));
-      });
-      return { rows: () => rows, names: () => rows.map((row) => row.displayName) };
+      const rows = listRows((take) => rooms.operations.followRoomList(name, take));
+      return { rows, names: () => rows().map((row) => row.displayName) };
     },
     rail: latest<Rail>((take) => rooms.operations.followRail("Server", take)),
     async close() {
@@ -51,6 +48,17 @@ export function latest<Value>(follow: (take: (value: Value) => void) => Follower
     value = next;
   });
   return () => value;
+}
+
+/** Follows a list of rooms and gives its rows as they are. */
+export function listRows(
+  follow: (take: (changes: ListChanges<RoomSummary>) => void) => Follower,
+): () => readonly RoomSummary[] {
+  let rows: readonly RoomSummary[] = [];
+  follow((changes) => {
+    rows = apply(rows, diffsOf(changes));
+  });
+  return () => rows;
 }
 
 const diffsOf = (changes: ListChanges<RoomSummary>): ListDiff<RoomSummary>[] =>

@@ -1,0 +1,61 @@
+import { afterEach, expect, inject, test } from "vitest";
+import type { Alert } from "../../shared/core-host-messages.ts";
+import type { RoomSummary } from "../../shared/core-port/rooms.ts";
+import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { listRows } from "../../testing/plain-reader.ts";
+import { until } from "../../testing/plain-session.ts";
+import type { CoreSession } from "../interface.ts";
+
+const folders: CoreFolder[] = [];
+afterEach(async () => {
+  await Promise.all(folders.splice(0).map((folder) => folder.remove()));
+});
+
+async function signIn(account: TestAccount) {
+  const folder = coreFolder();
+  folders.push(folder);
+  const app = await folder.open();
+  return {
+    folder,
+    app,
+    session: await app.loginWithPassword(inject("homeserver"), account.userName, account.password),
+  };
+}
+
+const conversations = (session: CoreSession): (() => readonly RoomSummary[]) =>
+  listRows((take) => session.followRoomList("DirectMessages", take));
+
+test("mentions in encrypted rooms are counted here, told as alerts, and still there after a restart", async () => {
+  const homeserver = inject("homeserver");
+  const [kim, ada, ben] = await Promise.all(["kim", "ada", "ben"].map((name) => newAccount(homeserver, name)));
+  if (!kim || !ada || !ben) throw new Error("no accounts");
+  const [reader, writer] = await Promise.all([signIn(kim), signIn(ada)]);
+  const alerts: Alert[] = [];
+  await reader.session.followAlerts((alert) => void alerts.push(alert));
+
+  const group = await writer.session.createGroup([kim.userId, ben.userId], "Trip");
+  const invited = listRows((take) => reader.session.followRoomList("Invitations", take));
+  await until(invited, (rows) => rows.length === 1);
+  await reader.session.acceptInvitation(group);
+  await until(conversations(writer.session), (rows) => rows[0]?.memberCount === 2);
+  const timeline = await writer.session.openTimeline(group);
+  await timeline.composer().send("who has the tickets?");
+  await timeline.composer().send(`[Kim](https://matrix.to/#/${kim.userId}) do you?`);
+
+  const rows = conversations(reader.session);
+  await until(rows, ([room]) => room?.unreadMentions === 1 && room.unreadMessages === 2);
+  await until(
+    () => alerts,
+    (told) => told.some((alert) => alert.body.includes("do you?")),
+  );
+  expect((await reader.session.inboxMentions()).mentions).toMatchObject([{ room: { displayName: "Trip" } }]);
+
+  const before = rows();
+  await reader.app.close();
+  const again = await (await reader.folder.open()).restore();
+  if (!again) throw new Error("no session");
+  expect(conversations(again)()).toEqual(before);
+  await again.markRead(group);
+  expect(conversations(again)()[0]).toMatchObject({ isUnread: false, unreadMentions: 0 });
+});
