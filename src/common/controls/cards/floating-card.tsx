@@ -19,6 +19,8 @@ import { type CardAnchor, clientSize, placeCard } from "./placing.ts";
 export const CARD_ATTRIBUTE = "data-floating-card";
 
 interface FloatingCardProps {
+  /** The element's id, for a control that names the card as its own. */
+  readonly id?: string | undefined;
   readonly anchor: CardAnchor;
   readonly role: AriaRole;
   readonly label: string;
@@ -44,6 +46,7 @@ const isNowhere = (focused: Element | null): boolean => !focused || focused === 
  * owner: their handlers must test that the event's target lies inside their own element.
  */
 export function FloatingCard({
+  id,
   anchor,
   role,
   label,
@@ -95,6 +98,7 @@ export function FloatingCard({
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: the same.
     <div
       ref={card}
+      id={id}
       role={role}
       aria-label={label}
       aria-activedescendant={activeDescendant}

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useId, useRef, useState } from "react";
 import { FloatingCard } from "../cards/floating-card.tsx";
 import type { CardAnchor } from "../cards/placing.ts";
 import { classNames } from "../class-names.ts";
@@ -30,6 +30,7 @@ interface OpenList {
 /** A field that opens a list of options under itself: one of them, at most one, or any number. */
 export function Picker(props: PickerProps) {
   const { label, options, disabled, placeholder } = props;
+  const listId = useId();
   const field = useRef<HTMLButtonElement>(null);
   const [list, setList] = useState<OpenList>();
   const close = (): void => setList(undefined);
@@ -61,6 +62,7 @@ export function Picker(props: PickerProps) {
         aria-label={label}
         aria-haspopup="listbox"
         aria-expanded={list !== undefined}
+        aria-controls={list && listId}
         disabled={disabled}
         onClick={toggle}
         className={classNames(styles.field, list && styles.open)}
@@ -72,6 +74,7 @@ export function Picker(props: PickerProps) {
       </button>
       {list && (
         <FloatingCard
+          id={listId}
           anchor={list.anchor}
           role="listbox"
           label={label}

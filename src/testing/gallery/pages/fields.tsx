@@ -29,6 +29,7 @@ export function Page() {
         <TextField kind="Code" label="Colour" value="#5865f2" onChange={setText} />
         <TextField kind="Text" label="Disabled" value="Not now" disabled onChange={setText} />
         <ReadOnlyKeyBox label="Recovery key" value="EsTc 7Rkq mX2b 9fPa LwQe 41Zd hNvy 8sUo Ec3j Kt6g VbAr 5xYi" />
+        <label htmlFor="topic">Topic</label>
         <MultilineField id="topic" value={text} onChange={setText} />
       </Stand>
       <Stand title="Search" stacked width={360}>
