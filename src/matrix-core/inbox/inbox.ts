@@ -22,6 +22,7 @@ const log = new Logger("matrix-core/inbox/inbox");
 const RULES = "m.push_rules";
 const LONGEST_WAIT_MS = 24 * 3_600_000;
 const RETRY_MS = 60_000;
+const MARKED_AT_ONCE = 5;
 
 /** What waits for the reader, and how rooms ask for attention. */
 export function startInbox(
@@ -107,9 +108,16 @@ export function startInbox(
         return { close: followAlerts(context, book, attention, rules, onAlert) };
       },
       async markAllRead(roomIds: readonly string[]): Promise<void> {
-        const outcomes = await Promise.allSettled(roomIds.map((roomId) => patiently(() => markRead(context, roomId))));
-        const refused = outcomes.find((outcome) => outcome.status === "rejected");
-        if (refused) throw refused.reason;
+        const waiting = [...roomIds];
+        const refusals: unknown[] = [];
+        const worker = async (): Promise<void> => {
+          for (let roomId = waiting.shift(); roomId !== undefined; roomId = waiting.shift()) {
+            const marked = roomId;
+            await patiently(() => markRead(context, marked)).catch((error: unknown) => refusals.push(error));
+          }
+        };
+        await Promise.all(Array.from({ length: MARKED_AT_ONCE }, worker));
+        if (refusals.length > 0) throw refusals[0];
       },
       roomMode: async (roomId: string): Promise<RoomMode | undefined> => modeOf(attention.rules(), roomId),
       async setRoomMode(roomId: string, mode: RoomMode | undefined): Promise<void> {

@@ -11,11 +11,12 @@ const log = new Logger("matrix-core/rooms/membership");
 
 /** How long an operation waits for the sync to tell of a room that the homeserver already let the reader into. */
 const ARRIVAL_LIMIT_MS = 20_000;
+const DEPARTURE_LIMIT_MS = 5000;
 const MOST_TRIES = 4;
 
 export interface Arrivals {
   /** Completes once the lists have it so. What never comes is not waited for for ever. */
-  until(isThere: () => boolean): Promise<void>;
+  until(isThere: () => boolean, limitMs?: number): Promise<void>;
   /** Completes once the lists know the room as joined. */
   arrived(roomId: string): Promise<void>;
   /** The same, but only for rooms that are on their way; others are known as well as they will be. */
@@ -25,8 +26,8 @@ export interface Arrivals {
 /** Holds back the answers of operations that end in a room until the lists know it. */
 export function watchArrivals(book: RoomBook): Arrivals {
   const expected = new Map<string, Promise<void>>();
-  const until = (isThere: () => boolean): Promise<void> =>
-    Promise.race([book.waitFor(isThere), sleep(ARRIVAL_LIMIT_MS, undefined, { ref: false })]);
+  const until = (isThere: () => boolean, limitMs = ARRIVAL_LIMIT_MS): Promise<void> =>
+    Promise.race([book.waitFor(isThere), sleep(limitMs, undefined, { ref: false })]);
   return {
     until,
     arrived(roomId) {
@@ -56,6 +57,12 @@ export function membershipOperations(
     await arrivals.arrived(room_id);
   };
 
+  /** Leaves a room, or declines the invitation to it; its row has gone when this completes. */
+  const leave = async (roomId: string): Promise<void> => {
+    await patiently(() => homeserver.leaveRoom(roomId));
+    await arrivals.until(() => !book.entries.has(roomId), DEPARTURE_LIMIT_MS);
+  };
+
   return {
     joinSpaceRoom: join,
 
@@ -74,13 +81,8 @@ export function membershipOperations(
       await arrived;
     },
 
-    async declineInvitation(roomId: string): Promise<void> {
-      await patiently(() => homeserver.leaveRoom(roomId));
-    },
-
-    async leaveRoom(roomId: string): Promise<void> {
-      await patiently(() => homeserver.leaveRoom(roomId));
-    },
+    declineInvitation: leave,
+    leaveRoom: leave,
 
     /** Leaves every channel of the space, but those that another space of the reader's lists too, then the space. */
     async leaveSpace(spaceId: string): Promise<void> {
@@ -98,7 +100,7 @@ export function membershipOperations(
           if (error instanceof HomeserverError && error.mayPass) throw error;
         }
       }
-      await patiently(() => homeserver.leaveRoom(spaceId));
+      await leave(spaceId);
     },
   };
 }

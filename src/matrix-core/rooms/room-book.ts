@@ -68,10 +68,13 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
   const listeners = new Set<(changes: readonly EntryChange<RoomEntry>[], spacesChanged: boolean) => void>();
   const waiting = new Set<() => void>();
 
-  const write = (room: StoredRoom, entry: RoomEntry | undefined): void => {
+  const write = (room: StoredRoom, made: RoomEntry | undefined): void => {
+    const earlier = entries.get(room.roomId);
+    // A new name is a member event too; the reader has been there since the first.
+    const entry = made && earlier?.membership === made.membership ? { ...made, since: earlier.since } : made;
     database.run("UPDATE room SET summary = ? WHERE number = ?", entry ? JSON.stringify(entry) : null, room.number);
     // An equal summary stays the same one, by which the lists see that there is nothing to tell.
-    const known = entry && entries.get(room.roomId)?.summary;
+    const known = entry && earlier?.summary;
     const isSame = known && JSON.stringify(known) === JSON.stringify(entry.summary);
     pending.set(room.roomId, isSame ? { ...entry, summary: known } : entry);
   };
@@ -85,8 +88,9 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
   const withoutUnfinished = (step: ReadonlyMap<string, RoomEntry | undefined>): typeof step => {
     const finished = new Map(step);
     for (const [roomId, entry] of step) {
-      if (entries.has(roomId) || entry?.membership !== "join") continue;
-      if (rooms.state(entry.number, "m.room.create")?.sender !== userId) continue;
+      if (entries.has(roomId)) continue;
+      const isOwn = entry?.membership === "join" && rooms.state(entry.number, "m.room.create")?.sender === userId;
+      if (!isOwn && !unfinished.has(roomId)) continue;
       unfinished.set(roomId, entry);
       finished.delete(roomId);
     }
