@@ -6,6 +6,7 @@ import styles from "./row-button.module.css";
 
 interface RowButtonProps {
   readonly children?: ReactNode;
+  readonly id?: string | undefined;
   readonly selected: boolean;
   readonly onClick?: (() => void) | undefined;
   readonly className?: string | undefined;
@@ -25,6 +26,7 @@ interface RowButtonProps {
 /** A row of a list, as wide as the list. */
 export function RowButton({
   children,
+  id,
   selected,
   onClick,
   className,
@@ -43,6 +45,7 @@ export function RowButton({
   return (
     <button
       type="button"
+      id={id}
       aria-label={label}
       aria-disabled={disabled}
       {...state}

@@ -64,6 +64,8 @@ export function FloatingCard({
   // Read while drawing: once the card is in the page, a field inside it may have taken the focus already.
   const [focusedBefore] = useState(() => document.activeElement);
 
+  // By its value: owners write the anchor anew at every drawing, and the card keeps its place meanwhile.
+  const place = JSON.stringify(anchor);
   useLayoutEffect(() => {
     const element = card.current;
     if (!element) return;
@@ -73,7 +75,7 @@ export function FloatingCard({
     const { left, top } = placeCard(anchor, element.getBoundingClientRect(), clientSize());
     element.style.left = `${left}px`;
     element.style.top = `${top}px`;
-  }, [anchor]);
+  }, [place]);
 
   useEffect(() => {
     const element = card.current;

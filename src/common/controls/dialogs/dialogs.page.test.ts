@@ -22,6 +22,10 @@ it("keeps Tab inside the top dialogue and gives the focus back one by one", asyn
   await page.keyboard.press("Enter");
   expect(await dialogs(page)).toEqual(["Plain dialogue", "Inner dialogue"]);
 
+  await page.getByRole("combobox", { name: "Size" }).click();
+  await page.keyboard.press("Escape");
+  expect(await page.getByRole("listbox").count()).toBe(0);
+  expect(await dialogs(page), "a list in the dialogue takes Escape first").toHaveLength(2);
   await page.keyboard.press("Escape");
   expect(await dialogs(page)).toEqual(["Plain dialogue"]);
   expect(await focusedName(page)).toBe("Open another");

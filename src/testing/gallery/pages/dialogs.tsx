@@ -7,6 +7,7 @@ import { DialogLayer } from "../../../common/controls/dialogs/dialog-layer.tsx";
 import { DialogOverlay } from "../../../common/controls/dialogs/dialog-overlay.tsx";
 import { FieldDialog } from "../../../common/controls/dialogs/field-dialog.tsx";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
+import { Picker } from "../../../common/controls/fields/picker.tsx";
 import { TextField } from "../../../common/controls/fields/text-field.tsx";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
 import { Stand } from "../stand.tsx";
@@ -52,6 +53,7 @@ function Contents() {
   const [answers, setAnswers] = useState<readonly string[]>([]);
   const [open, setOpen] = useState<readonly Open[]>([]);
   const [menu, setMenu] = useState(false);
+  const [size, setSize] = useState("small");
   const menuButton = useRef<HTMLButtonElement>(null);
   const show = (which: Open): void => setOpen((shown) => [...shown, which]);
   const hide = (which: Open): void => setOpen((shown) => shown.filter((other) => other !== which));
@@ -121,6 +123,16 @@ function Contents() {
             <DialogHead
               title="An inner dialogue with a title that is too long for one line of its card"
               onClose={() => hide("Inner")}
+            />
+            <Picker
+              label="Size"
+              kind="ExactlyOne"
+              options={[
+                { key: "small", label: "Small" },
+                { key: "large", label: "Large" },
+              ]}
+              chosen={size}
+              onChoose={setSize}
             />
           </div>
         </DialogOverlay>
