@@ -53,7 +53,7 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
   const { partner, others, isDirect, isGroup } = people;
   const displayName =
     name ??
-    (partner && isDirect ? partner.displayName : undefined) ??
+    (partner && isDirect && !isGroup ? partner.displayName : undefined) ??
     text(content("m.room.canonical_alias").alias) ??
     (others.length > 0 ? others.map((person) => person.displayName).join(", ") : EMPTY_ROOM);
   const face = isDirect && !isGroup && partner ? personFace(partner.userId, displayName, partner.avatarUrl) : undefined;

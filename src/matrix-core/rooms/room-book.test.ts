@@ -1,0 +1,171 @@
+import { expect, test } from "vitest";
+import { watchAttention } from "../inbox/room-attention.ts";
+import type { BareEvent, MatrixEvent } from "../matrix-event.ts";
+import { Vault } from "../secrets/vault.ts";
+import type { JoinedRoomSync, SyncAnswer } from "../session/homeserver.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { Database } from "../storage/database.ts";
+import { EventStore } from "../storage/event-store.ts";
+import { RoomStore } from "../storage/room-store.ts";
+import { SESSION_TABLES } from "../storage/session-tables.ts";
+import { ChangeFeed } from "../sync/changes.ts";
+import { applySync } from "../sync/sync-apply.ts";
+import { openRoomBook } from "./room-book.ts";
+
+const KIM = "@kim:t";
+const ADA = "@ada:t";
+const BEN = "@ben:t";
+const ROOM = "!room:t";
+
+let count = 0;
+function event(
+  type: string,
+  content: object,
+  { key, sender = ADA, time = count }: { key?: string; sender?: string; time?: number } = {},
+): MatrixEvent {
+  count += 1;
+  const id = `$${count}`;
+  return {
+    event_id: id,
+    type,
+    sender,
+    origin_server_ts: time,
+    content,
+    ...(key === undefined ? {} : { state_key: key }),
+  } as MatrixEvent;
+}
+const member = (userId: string, displayname?: string, membership = "join"): MatrixEvent =>
+  event("m.room.member", { membership, ...(displayname ? { displayname } : {}) }, { key: userId, sender: userId });
+const say = (body: string, sender = ADA): MatrixEvent =>
+  event("m.room.message", { msgtype: "m.text", body }, { sender });
+const read = (eventId: string): BareEvent => ({
+  type: "m.receipt",
+  content: { [eventId]: { "m.read": { [KIM]: { ts: 1 } } } },
+});
+
+function account() {
+  const database = new Database(":memory:", SESSION_TABLES);
+  const stores = {
+    userId: KIM,
+    database,
+    rooms: new RoomStore(database),
+    events: new EventStore(database, new Vault(new Uint8Array(32))),
+    changes: new ChangeFeed(),
+  };
+  const context = { ...stores, closing: new AbortController().signal } as Partial<SessionContext> as SessionContext;
+  const book = openRoomBook(context, watchAttention(context));
+  const sync = (room: JoinedRoomSync, more: Partial<SyncAnswer> = {}): Promise<void> =>
+    applySync({ next_batch: "next", rooms: { join: { [ROOM]: room } }, ...more }, stores, {
+      takeKeys: async () => undefined,
+      decrypt: async () => ({ locked: "keys" }),
+      afterSync: () => undefined,
+    });
+  return { book, sync, context, summary: () => book.entries.get(ROOM)?.summary };
+}
+
+const direct = (...people: string[]): Partial<SyncAnswer> => ({
+  account_data: { events: [{ type: "m.direct", content: Object.fromEntries(people.map((id) => [id, [ROOM]])) }] },
+});
+const counts = (joined: number, ...heroes: string[]) => ({ "m.joined_member_count": joined, "m.heroes": heroes });
+
+test.each<[string, JoinedRoomSync, Partial<SyncAnswer>, object]>([
+  [
+    "by its own name",
+    { state: { events: [event("m.room.name", { name: " Club " }, { key: "" }), member(ADA, "Ada")] } },
+    {},
+    { displayName: "Club", isDm: false, isPrivate: true },
+  ],
+  [
+    "by the people in it",
+    { summary: counts(3, ADA, BEN), state: { events: [member(ADA, "Ada"), member(BEN, "Ben")] } },
+    {},
+    { displayName: "Ada, Ben", isDm: false, memberCount: 3 },
+  ],
+  [
+    "by the partner of a conversation",
+    { summary: counts(2, ADA), state: { events: [member(KIM, "Kim"), member(ADA, "Ada")] } },
+    direct(ADA),
+    { displayName: "Ada", isDm: true, isGroupDm: false, partnerId: ADA },
+  ],
+  [
+    "by a partner who has left",
+    { summary: counts(1, ADA), state: { events: [member(KIM), member(ADA, "Ada", "leave")] } },
+    direct(ADA),
+    { displayName: "Ada", isDm: true, partnerId: ADA },
+  ],
+  [
+    "by the members of a group conversation",
+    { summary: counts(3, ADA, BEN), state: { events: [member(KIM), member(ADA, "Ada"), member(BEN, "Ben")] } },
+    direct(ADA),
+    { displayName: "Ada, Ben", isGroupDm: true, groupMemberIds: [ADA, BEN] },
+  ],
+  [
+    "without a bot that serves the conversation",
+    {
+      summary: counts(3, ADA, BEN),
+      state: {
+        events: [
+          member(KIM),
+          member(ADA, "Ada"),
+          member(BEN, "Bridge"),
+          event("io.element.functional_members", { service_members: [BEN] }, { key: "" }),
+        ],
+      },
+    },
+    direct(ADA),
+    { displayName: "Ada", isGroupDm: false, partnerId: ADA },
+  ],
+  [
+    "as empty when nobody else is there",
+    { state: { events: [member(KIM, "Kim")] } },
+    {},
+    { displayName: "Empty Room" },
+  ],
+])("a room is named %s", async (_, room, more, expected) => {
+  const { sync, summary } = account();
+  await sync(room, more);
+  expect(summary()).toMatchObject(expected);
+});
+
+test("what is unread follows receipts, the reader's own words, edits, deletions and gaps", async () => {
+  const { sync, summary } = account();
+  const unread = () => [summary()?.isUnread, summary()?.unreadMessages];
+  const first = say("first");
+  await sync({ timeline: { events: [member(KIM), first] }, ephemeral: { events: [read(first.event_id)] } });
+  expect(unread()).toEqual([false, 0]);
+  const second = say("second");
+  await sync({ timeline: { events: [second, event("m.room.topic", { topic: "x" }, { key: "" }), say("third")] } });
+  expect(unread()).toEqual([true, 2]);
+  const edit = { "m.relates_to": { rel_type: "m.replace", event_id: second.event_id } };
+  await sync({ timeline: { events: [event("m.room.message", { body: "* second", ...edit })] } });
+  expect(unread()).toEqual([true, 2]);
+  await sync({ timeline: { events: [{ ...event("m.room.redaction", {}), redacts: second.event_id }] } });
+  expect(unread()).toEqual([true, 1]);
+  await sync({ timeline: { events: [say("my answer", KIM)] } });
+  expect(unread()).toEqual([false, 0]);
+  // After a gap only the homeserver knows how many there were.
+  await sync({
+    timeline: { events: [say("much later")], limited: true, prev_batch: "p" },
+    unread_notifications: { notification_count: 40 },
+  });
+  expect(unread()).toEqual([true, 40]);
+  const newest = say("newest");
+  await sync({ timeline: { events: [newest] }, ephemeral: { events: [read(newest.event_id)] } });
+  expect(unread()).toEqual([false, 0]);
+});
+
+test("a step that is taken back leaves the rooms as they were, and comes through whole the next time", async () => {
+  const { book, sync, context, summary } = account();
+  await sync({ summary: counts(2, ADA), state: { events: [member(KIM), member(ADA, "Ada")] } });
+  const stop = context.changes.derive(() => {
+    throw new Error("the disk is full");
+  });
+  const answer = { timeline: { events: [say("hello")] } };
+  await expect(sync(answer, direct(ADA))).rejects.toThrow("the disk is full");
+  expect(summary()).toMatchObject({ isDm: false, unreadMessages: 0 });
+  stop();
+  await sync(answer, direct(ADA));
+  expect(summary()).toMatchObject({ isDm: true, unreadMessages: 1 });
+  const again = openRoomBook(context, watchAttention(context));
+  expect([...again.entries]).toEqual([...book.entries]);
+});
