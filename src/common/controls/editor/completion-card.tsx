@@ -1,0 +1,181 @@
+import { type ReactNode, useEffect, useRef } from "react";
+import type { CompletionRow } from "../../../shared/core-port/composing.ts";
+import { FOCUS_AWAY } from "../buttons/focus-away.ts";
+import { RowButton } from "../buttons/row-button.tsx";
+import { ScrollArea } from "../focus/scroll-area.tsx";
+import { Glyph } from "../glyphs/glyph.tsx";
+import { Avatar } from "../people/avatar.tsx";
+import { type AvatarPictures, type FaceSource, useAvatarContent } from "../people/avatar-content.ts";
+import { AVATAR_SIZES } from "../people/face-geometry.ts";
+import styles from "./completion-card.module.css";
+import type { CompletionKind } from "./completion-trigger.ts";
+import {
+  type CommandSection,
+  commandGroups,
+  completionHeading,
+  completionRowKey,
+  completionRowWords,
+  SECTION_NAMES,
+} from "./completion-words.ts";
+
+interface RowsProps {
+  /** The card's id, from which its rows take theirs. */
+  readonly id: string;
+  readonly rows: readonly CompletionRow[];
+  readonly selected: number;
+  readonly avatars: AvatarPictures;
+  /** Told the index of the row that was pressed. */
+  readonly onPick: (index: number) => void;
+}
+
+interface CompletionCardProps extends RowsProps {
+  readonly kind: CompletionKind;
+  readonly query: string;
+}
+
+/** The element id of a card's row, by which the field names the lit one. */
+export const completionRowId = (cardId: string, index: number): string => `${cardId}-${index}`;
+
+/** The rows that complete what is being typed, over the field's host. The focus stays in the field. */
+export function CompletionCard({ kind, query, ...rows }: CompletionCardProps) {
+  return (
+    <section aria-label="Completions" className={styles.card} onMouseDown={FOCUS_AWAY.onMouseDown}>
+      {kind === "Commands" ? (
+        <CommandList {...rows} hasRail={query === ""} />
+      ) : (
+        <CompletionList {...rows} heading={completionHeading(kind, query)} />
+      )}
+    </section>
+  );
+}
+
+function CompletionList({ heading, ...list }: RowsProps & { readonly heading: string }) {
+  return (
+    <>
+      <div aria-hidden="true" className={styles.heading}>
+        {heading}
+      </div>
+      <ScrollArea bar="Thin" className={styles.rows} contentClassName={styles.list}>
+        <ul aria-label={heading} className={styles.plainList}>
+          {list.rows.map((row, index) => (
+            <Row key={completionRowKey(row)} {...list} index={index}>
+              <RowContent row={row} avatars={list.avatars} />
+            </Row>
+          ))}
+        </ul>
+      </ScrollArea>
+    </>
+  );
+}
+
+interface RowProps extends RowsProps {
+  readonly index: number;
+  readonly children: ReactNode;
+}
+
+function Row({ id, selected, onPick, index, children }: RowProps) {
+  const element = useRef<HTMLLIElement>(null);
+  const isLit = index === selected;
+  useEffect(() => {
+    if (isLit) element.current?.scrollIntoView({ block: "nearest" });
+  }, [isLit]);
+  return (
+    <li ref={element}>
+      <RowButton
+        id={completionRowId(id, index)}
+        selected={isLit}
+        inCard
+        keepsFocusAway
+        className={styles.row}
+        onClick={() => onPick(index)}
+      >
+        {children}
+      </RowButton>
+    </li>
+  );
+}
+
+interface RowContentProps {
+  readonly row: CompletionRow;
+  readonly avatars: AvatarPictures;
+}
+
+function RowContent({ row, avatars }: RowContentProps) {
+  const { glyph, label, detail } = completionRowWords(row);
+  return (
+    <>
+      <span aria-hidden="true" className={styles.sign} data-kind={row.kind}>
+        {row.kind === "Member" ? <Face face={row} avatars={avatars} /> : glyph}
+      </span>
+      <span className={styles.label}>{label}</span>
+      {detail && <span className={styles.detail}>{detail}</span>}
+    </>
+  );
+}
+
+function Face({ face, avatars }: { readonly face: FaceSource; readonly avatars: AvatarPictures }) {
+  const content = useAvatarContent(avatars, face, AVATAR_SIZES.Compact);
+  return <Avatar content={content} size={AVATAR_SIZES.Compact} shape="Circle" />;
+}
+
+function CommandList({ hasRail, ...list }: RowsProps & { readonly hasRail: boolean }) {
+  const groups = commandGroups(list.rows);
+  const sections = useRef(new Map<CommandSection, HTMLElement>());
+  return (
+    <div className={styles.commands}>
+      {hasRail && (
+        <div className={styles.rail}>
+          {groups.map(({ section }) => (
+            <button
+              key={section}
+              type="button"
+              {...FOCUS_AWAY}
+              aria-label={SECTION_NAMES[section]}
+              className={styles.railButton}
+              onClick={() => sections.current.get(section)?.scrollIntoView({ block: "start" })}
+            >
+              <SectionPicture section={section} />
+            </button>
+          ))}
+        </div>
+      )}
+      <ScrollArea bar="Thin" className={styles.commandRows} contentClassName={styles.list}>
+        {groups.map(({ section, rows }) => (
+          <section
+            key={section}
+            aria-label={SECTION_NAMES[section]}
+            ref={(element) => {
+              if (element) sections.current.set(section, element);
+              return () => void sections.current.delete(section);
+            }}
+          >
+            <div aria-hidden="true" className={styles.sectionHeading}>
+              <SectionPicture section={section} />
+              {SECTION_NAMES[section]}
+            </div>
+            <ul className={styles.plainList}>
+              {rows.map(({ row, index }) => (
+                <Row key={completionRowKey(row)} {...list} index={index}>
+                  <span className={styles.command}>
+                    <span className={styles.label}>/{row.name}</span>
+                    <span className={styles.description}>{row.description}</span>
+                  </span>
+                  <span className={styles.source}>{SECTION_NAMES.BuiltIn}</span>
+                </Row>
+              ))}
+            </ul>
+          </section>
+        ))}
+      </ScrollArea>
+    </div>
+  );
+}
+
+function SectionPicture({ section }: { readonly section: CommandSection }) {
+  if (section === "FrequentlyUsed") return <Glyph name="Clock" className={styles.clock} />;
+  return (
+    <span aria-hidden="true" className={styles.slash}>
+      /
+    </span>
+  );
+}

@@ -1,0 +1,58 @@
+import type { Editor } from "@tiptap/core";
+import { PILL_CHARACTER } from "../../../shared/markup/document.ts";
+
+/** The lists that complete what is typed. */
+export type CompletionKind = "Commands" | "Others" | "Banned" | "Emoji" | "Members" | "Rooms";
+
+/** What the reader is typing that can be completed. The stretch to replace ends at the caret. */
+export interface CompletionTrigger {
+  readonly kind: CompletionKind;
+  readonly query: string;
+  /** Where the stretch begins in the caret's block, a pill counting as one character. */
+  readonly start: number;
+}
+
+const COMMAND = /^\/(\S*)$/;
+const PERSON_AFTER_COMMAND = /^\/(kick|ban|unban|msg)\s+((?!@)\S*)$/;
+
+/** Each mark stands at the block's start or after a blank. */
+const MARKS = [
+  ["Emoji", /(?:^|\s):([\p{L}\p{N}_+-]{2,})$/u],
+  ["Members", /(?:^|\s)@(\S*)$/],
+  ["Rooms", /(?:^|\s)#(\S*)$/],
+] as const;
+
+/** Finds what can be completed in the text before the caret. Commands stand in a message's first line only. */
+export function completionTrigger(before: string, line: "FirstLine" | "LaterLine"): CompletionTrigger | undefined {
+  if (line === "FirstLine") {
+    const command = COMMAND.exec(before);
+    if (command) return { kind: "Commands", query: command[1] ?? "", start: 0 };
+    const person = PERSON_AFTER_COMMAND.exec(before);
+    if (person) {
+      const query = person[2] ?? "";
+      return { kind: person[1] === "unban" ? "Banned" : "Others", query, start: before.length - query.length };
+    }
+  }
+  for (const [kind, pattern] of MARKS) {
+    const query = pattern.exec(before)?.[1];
+    if (query !== undefined) return { kind, query, start: before.length - query.length - 1 };
+  }
+  return undefined;
+}
+
+/** What can be completed at the field's caret; nothing in code, and nothing while text is selected. */
+export function caretTrigger({ state }: Editor): CompletionTrigger | undefined {
+  const { empty, $from } = state.selection;
+  const { parent, parentOffset, depth } = $from;
+  if (!empty || !parent.isTextblock || parent.type.spec.code) return undefined;
+  if ((state.storedMarks ?? $from.marks()).some(({ type }) => type.spec.code)) return undefined;
+  const before = parent.textBetween(0, parentOffset, undefined, PILL_CHARACTER);
+  return completionTrigger(before, depth === 1 && $from.index(0) === 0 ? "FirstLine" : "LaterLine");
+}
+
+/** The stretch of text that a trigger is about: it stays the same while the reader types on. */
+export const stretchOf = ({ kind, start }: CompletionTrigger): string => `${kind} ${start}`;
+
+export function sameTrigger(one: CompletionTrigger | undefined, other: CompletionTrigger | undefined): boolean {
+  return one?.kind === other?.kind && one?.query === other?.query && one?.start === other?.start;
+}

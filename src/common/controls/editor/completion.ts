@@ -1,0 +1,125 @@
+import type { CompletionRow } from "../../../shared/core-port/composing.ts";
+import { Logger } from "../../../shared/log.ts";
+import type { ReadableStore } from "../../core/readable-store.ts";
+import { Subscribers } from "../../core/subscribers.ts";
+import type { CompletionSource } from "./completion-source.ts";
+import { type CompletionTrigger, sameTrigger, stretchOf } from "./completion-trigger.ts";
+import { movedSelection } from "./completion-words.ts";
+
+const logger = new Logger("common/controls/editor/use-completion");
+
+interface Answer {
+  readonly stretch: string;
+  readonly query: string;
+  readonly rows: readonly CompletionRow[];
+}
+
+/** What the completion card shows. */
+export interface OpenCompletion {
+  readonly trigger: CompletionTrigger;
+  readonly rows: readonly CompletionRow[];
+  /** The index of the lit row. */
+  readonly selected: number;
+}
+
+type PickRow = (trigger: CompletionTrigger, row: CompletionRow) => void;
+
+/**
+ * The completion card of one field. While the reader types on within a stretch, the rows of the last answer stay until
+ * the next one comes; the keyboard picks from rows of the present query only.
+ */
+export class Completion implements ReadableStore<OpenCompletion | undefined> {
+  readonly #subscribers = new Subscribers();
+  readonly subscribe = this.#subscribers.add;
+  #source: CompletionSource;
+  #trigger: CompletionTrigger | undefined;
+  #asked = 0;
+  #answer: Answer | undefined;
+  #selected = 0;
+  #dismissed: string | undefined;
+  /** A pick that came before its rows. */
+  #waiting: PickRow | undefined;
+  #open: OpenCompletion | undefined;
+
+  readonly snapshot = (): OpenCompletion | undefined => this.#open;
+
+  constructor(source: CompletionSource) {
+    this.#source = source;
+  }
+
+  /** Takes the rows from another source from now on. */
+  readFrom(source: CompletionSource): void {
+    if (source === this.#source) return;
+    this.#source = source;
+    void this.#ask();
+  }
+
+  /** Follows what is typed at the caret; none ends the card. */
+  follow(trigger: CompletionTrigger | undefined): void {
+    if (sameTrigger(trigger, this.#trigger)) return;
+    this.#trigger = trigger;
+    void this.#ask();
+  }
+
+  /** Lights another row; past the last comes the first. */
+  move(step: number): void {
+    if (!this.#open) return;
+    this.#selected = movedSelection(this.#open.selected, this.#open.rows.length, step);
+    this.#show();
+  }
+
+  /** Shuts the card for as long as the reader types in this stretch. */
+  close(): void {
+    if (!this.#trigger) return;
+    this.#waiting = undefined;
+    this.#dismissed = stretchOf(this.#trigger);
+    this.#show();
+  }
+
+  /** Picks the lit row, or the first one of the present query's rows as soon as they come. */
+  choose(pick: PickRow): void {
+    if (!this.#open) return;
+    const { trigger, rows, selected } = this.#open;
+    const row = rows[selected];
+    if (this.#answer?.query !== trigger.query) this.#waiting = pick;
+    else if (row) pick(trigger, row);
+  }
+
+  /** Each asking replaces the one before, whose answer is dropped. */
+  async #ask(): Promise<void> {
+    this.#asked += 1;
+    this.#waiting = undefined;
+    this.#show();
+    const asked = this.#asked;
+    const trigger = this.#trigger;
+    if (!trigger) return;
+    const { kind, query } = trigger;
+    try {
+      const rows = await this.#source(kind, query);
+      if (asked !== this.#asked) return;
+      this.#take(trigger, rows);
+    } catch (error) {
+      logger.warn("the completion card's rows could not be read", { kind, error });
+    }
+  }
+
+  #take(trigger: CompletionTrigger, rows: readonly CompletionRow[]): void {
+    const pick = this.#waiting;
+    this.#waiting = undefined;
+    this.#answer = { stretch: stretchOf(trigger), query: trigger.query, rows };
+    this.#selected = 0;
+    this.#show();
+    const [first] = rows;
+    if (pick && first) pick(trigger, first);
+  }
+
+  #show(): void {
+    const trigger = this.#trigger;
+    const answer = this.#answer;
+    const stretch = trigger && stretchOf(trigger);
+    const isShown = answer && answer.stretch === stretch && stretch !== this.#dismissed && answer.rows.length > 0;
+    if (!isShown && !this.#open) return;
+    this.#open = trigger && isShown ? { trigger, rows: answer.rows, selected: this.#selected } : undefined;
+    this.#subscribers.notify();
+  }
+}

@@ -1,0 +1,37 @@
+import type { Extensions } from "@tiptap/core";
+import { Blockquote } from "@tiptap/extension-blockquote";
+import { Bold } from "@tiptap/extension-bold";
+import { Code } from "@tiptap/extension-code";
+import { CodeBlock } from "@tiptap/extension-code-block";
+import { Document } from "@tiptap/extension-document";
+import { Italic } from "@tiptap/extension-italic";
+import { Paragraph } from "@tiptap/extension-paragraph";
+import { Strike } from "@tiptap/extension-strike";
+import { Text } from "@tiptap/extension-text";
+import { Underline } from "@tiptap/extension-underline";
+import { UndoRedo } from "@tiptap/extensions";
+import code from "../code/code-block.module.css";
+import runs from "../messages/rich-runs.module.css";
+import { ChatPreview } from "./editor-preview.ts";
+import { PillNode } from "./pill-node.ts";
+import { Spoiler, UnderlineTyped } from "./text-marks.ts";
+
+/** Everything that a message field can hold: the blocks, marks and atoms of the message's document, and no others. */
+export const EDITOR_EXTENSIONS: Extensions = [
+  Document,
+  Paragraph,
+  Text,
+  // The message dialect has nothing nested in a quote; what the editor took in there would be lost on sending.
+  Blockquote.extend({ content: "paragraph+" }),
+  CodeBlock.configure({ HTMLAttributes: { class: code.box } }),
+  Bold,
+  Italic,
+  Underline,
+  Strike,
+  Code.configure({ HTMLAttributes: { class: runs.code } }),
+  UndoRedo,
+  Spoiler,
+  UnderlineTyped,
+  PillNode,
+  ChatPreview,
+];

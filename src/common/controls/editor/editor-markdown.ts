@@ -1,0 +1,75 @@
+import type { Editor } from "@tiptap/core";
+import { Fragment, Node, type Schema, Slice } from "@tiptap/pm/model";
+import { Selection } from "@tiptap/pm/state";
+import type { EditorView } from "@tiptap/pm/view";
+import type { EditorDocument } from "../../../shared/markup/document.ts";
+import { documentJson, documentOfJson, type EditorNode } from "../../../shared/markup/editor-tree.ts";
+import { documentOfMarkdown } from "../../../shared/markup/reader.ts";
+import { markdownOf } from "../../../shared/markup/writer.ts";
+import { PREVIEW_KEY } from "./editor-preview.ts";
+
+/** The markdown of the documents written last; a document never changes, so each is written once. */
+const written = new WeakMap<Node, string>();
+
+/** The field's content in the message dialect. */
+export function editorMarkdown({ state: { doc } }: Editor): string {
+  const known = written.get(doc);
+  if (known !== undefined) return known;
+  const markdown = markdownOf(documentOfJson(doc.toJSON() as EditorNode));
+  written.set(doc, markdown);
+  return markdown;
+}
+
+/** Whether a message's text would show nothing. */
+export const isBlankMarkdown = (markdown: string): boolean => markdown.trim() === "";
+
+const nodeOf = (schema: Schema, document: EditorDocument): Node => Node.fromJSON(schema, documentJson(document));
+
+/**
+ * Puts a text in place of everything in the field, with the caret at its end. Nobody is told of a change, and undoing
+ * neither takes the text away nor brings back what stood there before.
+ */
+export function putMarkdown(editor: Editor, markdown: string): void {
+  const { state, view } = editor;
+  const { content } = nodeOf(state.schema, documentOfMarkdown(markdown));
+  const step = state.tr.replace(0, state.doc.content.size, new Slice(content, 0, 0));
+  view.dispatch(
+    step
+      .setSelection(Selection.atEnd(step.doc))
+      .setStoredMarks(null)
+      .setMeta("addToHistory", false)
+      .setMeta("preventUpdate", true)
+      .setMeta("preventClearDocument", true),
+  );
+  // Plugins that a state didn't have begin anew in the next one, the undo history among them.
+  const { plugins } = view.state;
+  const kept = plugins.filter((plugin) => plugin.spec.key === PREVIEW_KEY);
+  view.updateState(view.state.reconfigure({ plugins: kept }).reconfigure({ plugins }));
+}
+
+/** A copied piece of the document as the text on the clipboard. What lies inside a code block is copied as it stands. */
+export function sliceMarkdown({ content, openStart, openEnd }: Slice): string {
+  const first = content.firstChild;
+  if (first && content.childCount === 1 && first.type.spec.code && openStart > 0 && openEnd > 0) {
+    return first.textContent;
+  }
+  const nodes = content.toJSON() as readonly EditorNode[] | null;
+  const blocks = first?.isInline ? [{ type: "paragraph", content: nodes ?? [] }] : (nodes ?? []);
+  return markdownOf(documentOfJson({ type: "doc", content: blocks }));
+}
+
+/** Puts a pasted text in place of the selection: as markdown, or as it stands inside a code block. */
+export function pasteMarkdown(view: EditorView, text: string): void {
+  const { tr: step, schema, selection } = view.state;
+  const { $from, $to } = selection;
+  if ($from.parent.type.spec.code && $from.sameParent($to)) {
+    step.insertText(text.replace(/\r\n?/g, "\n"));
+  } else {
+    const { content } = nodeOf(schema, documentOfMarkdown(text));
+    step.replaceSelection(new Slice(Fragment.from(content), openEnd(content.firstChild), openEnd(content.lastChild)));
+  }
+  view.dispatch(step.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
+}
+
+/** Only a line joins the line at the caret; a quote or a code block stays one. */
+const openEnd = (block: Node | null): number => (block?.type.name === "paragraph" ? 1 : 0);

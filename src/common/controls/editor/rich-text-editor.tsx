@@ -1,0 +1,138 @@
+import { Selection } from "@tiptap/pm/state";
+import { type Ref, useEffect, useId, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import type { Pill } from "../../../shared/markup/document.ts";
+import { useStore } from "../../core/use-store.ts";
+import { ScrollArea } from "../focus/scroll-area.tsx";
+import type { AvatarPictures } from "../people/avatar-content.ts";
+import { applyFormat } from "./apply-format.ts";
+import { Completion } from "./completion.ts";
+import { CompletionCard, completionRowId } from "./completion-card.tsx";
+import { appendPill } from "./completion-insert.ts";
+import type { CompletionSource } from "./completion-source.ts";
+import { pickRow } from "./editor-keys.ts";
+import { editorMarkdown, putMarkdown } from "./editor-markdown.ts";
+import { FormattingBar } from "./formatting-bar.tsx";
+import styles from "./rich-text-editor.module.css";
+import { type FieldEvents, type FieldForm, useFieldEditor } from "./use-field-editor.ts";
+
+/** What a field's owner does with it. */
+export interface RichTextEditorHandle {
+  /** Replaces everything in the field. The field reports no change, and the reader can't undo it. */
+  readonly putMarkdown: (markdown: string) => void;
+  /** Puts the caret at the text's end and scrolls the field into view. */
+  readonly focus: () => void;
+  /** The same without scrolling anything but the field's own text. */
+  readonly focusInPlace: () => void;
+  /** Types a text at the caret. */
+  readonly insertText: (text: string) => void;
+  readonly appendPill: (pill: Pill) => void;
+  /** Does what Enter does. */
+  readonly submit: () => void;
+}
+
+interface RichTextEditorProps extends FieldEvents {
+  readonly label: string;
+  readonly placeholder: string;
+  readonly disabled?: boolean | undefined;
+  readonly form: FieldForm;
+  readonly avatars: AvatarPictures;
+  readonly complete: CompletionSource;
+  /** Told at first, and whenever the field turns blank or no longer is. */
+  readonly onBlankChange?: ((blank: boolean) => void) | undefined;
+  readonly ref?: Ref<RichTextEditorHandle> | undefined;
+}
+
+/**
+ * The field in which messages are written. Its text goes in and out as markdown. The completion card and the
+ * formatting bar lie over its host, the nearest positioned element round it.
+ */
+export function RichTextEditor({
+  label,
+  placeholder,
+  disabled = false,
+  form,
+  avatars,
+  complete,
+  onChange,
+  onSubmit,
+  onBlankChange,
+  ref,
+}: RichTextEditorProps) {
+  const cardId = useId();
+  const root = useRef<HTMLDivElement>(null);
+  const text = useRef<HTMLDivElement>(null);
+  const scroller = useRef<HTMLDivElement>(null);
+  const events = useRef<FieldEvents>({ onChange, onSubmit });
+  const [completion] = useState(() => new Completion(complete));
+  const card = useStore(completion);
+  const { editor, empty, blank, bar } = useFieldEditor({ label, disabled, form, completion, events, root, text });
+
+  useLayoutEffect(() => {
+    events.current = { onChange, onSubmit };
+  });
+  useLayoutEffect(() => completion.readFrom(complete), [completion, complete]);
+  useEffect(() => onBlankChange?.(blank), [blank, onBlankChange]);
+
+  const lit = card && completionRowId(cardId, card.selected);
+  useLayoutEffect(() => {
+    const field = editor.view.dom;
+    if (lit) field.setAttribute("aria-activedescendant", lit);
+    else field.removeAttribute("aria-activedescendant");
+  }, [editor, lit]);
+
+  useImperativeHandle(ref, (): RichTextEditorHandle => {
+    const focusAtEnd = (): void => {
+      const { view, state } = editor;
+      view.dispatch(state.tr.setSelection(Selection.atEnd(state.doc)));
+      view.focus();
+    };
+    return {
+      putMarkdown: (markdown) => putMarkdown(editor, markdown),
+      focus: () => {
+        focusAtEnd();
+        editor.commands.scrollIntoView();
+      },
+      focusInPlace: () => {
+        focusAtEnd();
+        scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
+      },
+      insertText: (text) => {
+        editor.view.dispatch(editor.state.tr.insertText(text).scrollIntoView());
+        editor.view.focus();
+      },
+      appendPill: (pill) => appendPill(editor, pill),
+      submit: () => events.current.onSubmit(editorMarkdown(editor)),
+    };
+  }, [editor]);
+
+  return (
+    <div ref={root} className={styles.root}>
+      <ScrollArea bar="Regular" className={styles.field} contentClassName={styles.content} ref={scroller}>
+        {empty && (
+          <div aria-hidden="true" className={styles.placeholder}>
+            {placeholder}
+          </div>
+        )}
+        <div ref={text} />
+      </ScrollArea>
+      {card && (
+        <CompletionCard
+          id={cardId}
+          kind={card.trigger.kind}
+          query={card.trigger.query}
+          rows={card.rows}
+          selected={card.selected}
+          avatars={avatars}
+          onPick={(index) => pickRow(editor, completion, index)}
+        />
+      )}
+      {bar && (
+        <FormattingBar
+          selection={bar.selection}
+          hostWidth={bar.hostWidth}
+          onFormat={(format) => applyFormat(editor, format)}
+        />
+      )}
+    </div>
+  );
+}
