@@ -1,11 +1,12 @@
 import { rmSync } from "node:fs";
-import { builtinModules } from "node:module";
+import { builtinModules, createRequire } from "node:module";
 import { dirname, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
 import { buildPageScripts } from "./build-page-scripts.ts";
 import { buildPages, SHARED } from "./build-pages.ts";
 
+const matrixSdk = createRequire(import.meta.url)("matrix-js-sdk/package.json") as { version: string };
 const root = resolve(dirname(fileURLToPath(import.meta.url)), "..");
 const from = (path: string): string => resolve(root, path);
 
@@ -17,6 +18,7 @@ const NODE_MODULES = [...builtinModules, /^node:/];
 export async function buildProgram(outDir: string, input: Record<string, string>, extension = "js"): Promise<void> {
   await build({
     ...SHARED,
+    define: { ...SHARED.define, MATRIX_SDK_VERSION: JSON.stringify(matrixSdk.version) },
     ssr: { noExternal: true, external: [] },
     build: {
       ssr: true,
@@ -27,7 +29,11 @@ export async function buildProgram(outDir: string, input: Record<string, string>
       rolldownOptions: {
         input: Object.fromEntries(Object.entries(input).map(([name, path]) => [name, from(path)])),
         external: [...NODE_MODULES, ...KEPT_OUTSIDE],
-        output: { format: "es", entryFileNames: `[name].${extension}` },
+        output: {
+          format: "es",
+          entryFileNames: `[name].${extension}`,
+          chunkFileNames: `[name]-[hash].${extension}`,
+        },
       },
     },
   });
@@ -37,6 +43,10 @@ export async function buildProgram(outDir: string, input: Record<string, string>
 const TARGETS: Record<string, () => Promise<unknown>> = {
   renderer: () => buildPages(from("dist/renderer")),
   bridge: () => buildPageScripts(from("dist/bridge")),
+  native: async () => {
+    rmSync(from("dist/native"), { recursive: true, force: true });
+    await buildProgram("dist/native", { "talvero-core": "src/matrix-core/main.ts" }, "mjs");
+  },
   "core-host": () => buildProgram("dist/main", { "core-host": "src/composition/core-host/main.ts" }),
 };
 
