@@ -1,0 +1,53 @@
+import type { ReactNode } from "react";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { System } from "../../core/system.ts";
+import { classNames } from "../class-names.ts";
+import { copyOrSay } from "../menus/clipboard-copy.ts";
+import type { AvatarPictures } from "../people/avatar-content.ts";
+import { SenderAvatar } from "../people/sender-avatar.tsx";
+import { headerTime } from "../time-texts.ts";
+import { useToast } from "../toasts/use-toast.ts";
+import styles from "./message-preview.module.css";
+import { MessageText } from "./message-text.tsx";
+import type { SpoilerReveals } from "./spoiler-reveals.ts";
+
+export type PreviewSize = "Timeline" | "Small";
+
+/** Draws the message that a question is about. */
+export type PreviewOf = (item: MessageItem, size: PreviewSize) => ReactNode;
+
+interface PreviewSources {
+  readonly nowMs: number;
+  readonly avatars: AvatarPictures;
+  readonly reveals: SpoilerReveals;
+  readonly system: Pick<System, "copyText">;
+}
+
+interface MessagePreviewProps extends PreviewSources {
+  readonly item: MessageItem;
+  readonly size: PreviewSize;
+}
+
+/** A message as a question shows it, without anything to press but its spoilers and code. */
+export function MessagePreview({ item, size, nowMs, avatars, reveals, system }: MessagePreviewProps) {
+  const toast = useToast();
+  const copyCode = (text: string) => void copyOrSay(system, toast, text, "The code could not be copied.");
+  return (
+    <div data-size={size} className={classNames(styles.preview, size === "Small" && styles.small)}>
+      <SenderAvatar item={item} avatars={avatars} />
+      <div className={styles.message}>
+        <div className={styles.header}>
+          <span className={styles.name}>{item.senderName}</span>
+          {item.timestampMs !== undefined && <time className={styles.time}>{headerTime(item.timestampMs, nowMs)}</time>}
+        </div>
+        <div className={styles.text}>
+          <MessageText item={item} reveals={reveals} faded={false} onCopyCode={copyCode} />
+        </div>
+      </div>
+    </div>
+  );
+}
+
+export function previewsOf(sources: PreviewSources): PreviewOf {
+  return (item, size) => <MessagePreview item={item} size={size} {...sources} />;
+}
