@@ -6,6 +6,7 @@ import type { Follower } from "../interface.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry, SpaceChild } from "./room-entry.ts";
 import { byActivity, isOnItsOwn } from "./room-lists.ts";
+import type { EntryChange } from "./sorted-list.ts";
 import type { MappedSpace } from "./space-map.ts";
 
 /** The newest message of a room on one line. */
@@ -84,7 +85,21 @@ export function followRail(
   latest: LatestLine,
   onRail: (rail: Rail) => void,
 ): Follower {
-  return followValue(book, () => railOf(book, placement, latest), onRail);
+  return followValue(book, () => railOf(book, placement, latest), onRail, isOnRail);
+}
+
+/** Whether a change can show on the rail: another message in a channel that is unread already can't. */
+function isOnRail({ before, after }: EntryChange<RoomEntry>): boolean {
+  if (!before || !after || after.summary.isDm || after.summary.isSpace) return true;
+  const { isUnread, isMuted, unreadMentions, isDm } = before.summary;
+  return (
+    isUnread !== after.summary.isUnread ||
+    isMuted !== after.summary.isMuted ||
+    unreadMentions !== after.summary.unreadMentions ||
+    isDm !== after.summary.isDm ||
+    before.isInSpace !== after.isInSpace ||
+    before.isReplaced !== after.isReplaced
+  );
 }
 
 /** Follows something that is made from the rooms: the current one at once, then each that differs. */
@@ -92,6 +107,7 @@ export function followValue<Value>(
   book: Pick<RoomBook, "follow">,
   make: () => Value | undefined,
   onValue: (value: Value) => void,
+  matters: (change: EntryChange<RoomEntry>) => boolean = () => true,
 ): Follower & { readonly look: () => void } {
   let told: string | undefined;
   let isOpen = true;
@@ -103,7 +119,9 @@ export function followValue<Value>(
     told = text;
     onValue(value);
   };
-  const unfollow = book.follow(look);
+  const unfollow = book.follow((changes, spacesChanged) => {
+    if (spacesChanged || changes.some(matters)) look();
+  });
   look();
   return {
     look,
