@@ -37,6 +37,8 @@ export interface Connection extends Transport {
 }
 
 const CALL_TIMEOUT_MS = 60_000;
+/** Calls that may take any time; whoever makes them sets a limit. */
+const SLOW = /\/(sync|upload|media\/(download|thumbnail)\/.*)$/;
 const CLIENT_V3 = "/_matrix/client/v3";
 
 export function connect(options: ConnectionOptions): Connection {
@@ -65,13 +67,14 @@ export function connect(options: ConnectionOptions): Connection {
       ...(options.cryptoCallbacks ? { cryptoCallbacks: options.cryptoCallbacks } : {}),
       useAuthorizationHeader: true,
       disableVoip: true,
-      localTimeoutMs: CALL_TIMEOUT_MS,
       logger: SDK_LOG,
       fetchFn: (resource, init) => {
-        const backup = String(resource).includes("/room_keys/");
-        const ends = backup ? [all.signal] : [all.signal, calls.signal];
-        const signal = AbortSignal.any(init?.signal ? [...ends, init.signal] : ends);
-        return fetch(resource, { ...init, signal });
+        const { pathname } = new URL(String(resource));
+        const ends = [all.signal];
+        if (!pathname.includes("/room_keys/")) ends.push(calls.signal);
+        if (!SLOW.test(pathname)) ends.push(AbortSignal.timeout(CALL_TIMEOUT_MS));
+        if (init?.signal) ends.push(init.signal);
+        return fetch(resource, { ...init, signal: AbortSignal.any(ends) });
       },
     });
     client.on(HttpApiEvent.SessionLoggedOut, (error) => options.onLoggedOut?.(error.data.soft_logout === true));
@@ -83,8 +86,7 @@ export function connect(options: ConnectionOptions): Connection {
     try {
       return await http.authedRequest(method as never, path, plainQuery(query), body, {
         prefix: prefix ?? CLIENT_V3,
-        ...(timeoutMs === undefined ? {} : { localTimeoutMs: timeoutMs }),
-        ...(signal ? { abortSignal: signal } : {}),
+        ...endOf(timeoutMs, signal),
       });
     } catch (error) {
       throw homeserverError(error);
@@ -100,8 +102,7 @@ export function connect(options: ConnectionOptions): Connection {
         const blob = await http.authedRequest<Blob>("GET" as never, path, plainQuery(query), undefined, {
           prefix: prefix ?? CLIENT_V3,
           rawResponseBody: true,
-          ...(timeoutMs === undefined ? {} : { localTimeoutMs: timeoutMs }),
-          ...(signal ? { abortSignal: signal } : {}),
+          ...endOf(timeoutMs, signal),
         });
         return new Uint8Array(await blob.arrayBuffer());
       } catch (error) {
@@ -119,8 +120,7 @@ export function connect(options: ConnectionOptions): Connection {
           {
             prefix: "/_matrix/media/v3",
             headers: { "Content-Type": mimeType },
-            localTimeoutMs: 24 * 60 * 60 * 1000,
-            ...(signal ? { abortSignal: signal } : {}),
+            ...endOf(undefined, signal),
           },
         );
         return answer.content_uri;
@@ -131,6 +131,13 @@ export function connect(options: ConnectionOptions): Connection {
     endCalls: () => calls.abort(),
     close: () => all.abort(),
   };
+}
+
+/** What ends a call early. The SDK's own time limit would leave its timer running after the answer. */
+function endOf(timeoutMs: number | undefined, signal: AbortSignal | undefined): { abortSignal?: AbortSignal } {
+  const ends = signal ? [signal] : [];
+  if (timeoutMs !== undefined) ends.push(AbortSignal.timeout(timeoutMs));
+  return ends.length === 0 ? {} : { abortSignal: AbortSignal.any(ends) };
 }
 
 /** Any failure of the SDK's requests as ours. */
