@@ -1,15 +1,25 @@
+import { AppIconChoiceProvider } from "../../common/controls/app-icon-choice.tsx";
+import { DialogLayer } from "../../common/controls/dialogs/dialog-layer.tsx";
+import { ToastHost } from "../../common/controls/toasts/toast-host.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { PageStores } from "../../common/core/page-stores.ts";
 import type { System } from "../../common/core/system.ts";
 import { useStore } from "../../common/core/use-store.ts";
+import { pageOf } from "../../common/core/window-page.ts";
 import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
+import { UpdateAnnouncer } from "../settings/updates/update-notices.tsx";
+import { SignInPage } from "../sign-in/sign-in-page.tsx";
+import { CaptionButtons } from "./caption-buttons.tsx";
+import { ClosingPage } from "./closing-page.tsx";
+import { Frame } from "./frame.tsx";
+import { SessionFrame } from "./session-frame.tsx";
+import styles from "./shell.module.css";
+import { TitleBand } from "./title-band.tsx";
 
-declare const TALVERO_VERSION: string;
-
-/** What the page's start hands the shell. */
-export interface ShellProps extends Pick<PageStores, "avatars" | "chosenPlace" | "opener" | "threads" | "memberList"> {
+/** What the page's start hands the shell, and the shell the workspace. All of it stays the same for the page's life. */
+export interface Surroundings
+  extends Pick<PageStores, "avatars" | "chosenPlace" | "opener" | "threads" | "memberList"> {
   readonly core: Core;
-  readonly bridge: PageBridge;
   /** The page's stores, by what their readers take of them. */
   readonly reading: PageStores;
   readonly composing: PageStores;
@@ -25,13 +35,53 @@ export interface ShellProps extends Pick<PageStores, "avatars" | "chosenPlace" |
   readonly clock: () => number;
 }
 
-/** Stands in for the window's views until they are there: it names the account's state. */
-export function Shell({ core }: ShellProps) {
-  const account = useStore(core.account);
+interface ShellProps extends Surroundings {
+  readonly bridge: PageBridge;
+}
+
+/** The page's root: the frame that fits the account, under everything that stays whatever the frame shows. */
+export function Shell({ bridge, ...surroundings }: ShellProps) {
+  const { core, updates } = surroundings;
+  const automatic = useStore(core.autoUpdates);
+  const icon = useStore(core.appIcon);
   return (
-    <main>
-      <p>Talvero {TALVERO_VERSION}</p>
-      <p>{account.kind}</p>
-    </main>
+    <div className={styles.shell}>
+      <AppIconChoiceProvider choice={icon}>
+        <ToastHost>
+          <UpdateAnnouncer updates={updates} automatic={automatic} />
+          <DialogLayer className={styles.frame}>
+            <AccountFrame bridge={bridge} {...surroundings} />
+          </DialogLayer>
+        </ToastHost>
+      </AppIconChoiceProvider>
+      {bridge.platform !== "macOS" && <CaptionButtons bridge={bridge} />}
+    </div>
+  );
+}
+
+/** Nothing but the account and the app's close decide which frame stands. */
+function AccountFrame({ bridge, ...surroundings }: ShellProps) {
+  const { core } = surroundings;
+  const account = useStore(core.account);
+  const closing = useStore(core.closing);
+  if (closing !== undefined) return <Frame band={<TitleBand title="" />} page={<ClosingPage />} />;
+  if (account.kind === "SignedIn") {
+    return (
+      <SessionFrame
+        key={account.userId}
+        {...surroundings}
+        account={account}
+        platform={bridge.platform}
+        zoomKeys={bridge}
+      />
+    );
+  }
+  const page = pageOf(account, undefined, false, closing);
+  return (
+    <Frame
+      band={<TitleBand title="" />}
+      page={page === "SignIn" && <SignInPage core={core} />}
+      restoring={account.kind === "Restoring"}
+    />
   );
 }

@@ -54,3 +54,8 @@ export function useRoomCapabilities(core: Pick<Core, "roomCapabilities">, roomId
 export function mayChangePins(rights: ReadOf<RoomRights>): boolean {
   return rights !== "Reading" && rights?.canPin === true;
 }
+
+/** Whether the reader may give a group conversation another name or picture. */
+export function mayEditGroup(rights: RoomRights | undefined): boolean {
+  return rights?.canRename === true || rights?.canChangePicture === true;
+}

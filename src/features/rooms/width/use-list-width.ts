@@ -1,0 +1,79 @@
+import { type PointerEvent, useState } from "react";
+import type { ChannelListWidth, Core } from "../../../common/core/core.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import { Logger } from "../../../shared/log.ts";
+
+const logger = new Logger("features/rooms/width/use-list-width");
+
+/** The channel list's widths, in pixels. */
+export const LIST_WIDTHS = { Sidebar: 336, SidebarMin: 240, SidebarMax: 420 } as const;
+
+interface Drag {
+  readonly startX: number;
+  readonly startWidth: number;
+  readonly width: number;
+}
+
+/** What the handle shows and does. */
+export interface WidthHandleState {
+  readonly dragging: boolean;
+  readonly width: number;
+  readonly onPointerDown: (event: PointerEvent) => void;
+  readonly onPointerMove: (event: PointerEvent) => void;
+  readonly onPointerUp: (event: PointerEvent) => void;
+  readonly onPointerCancel: () => void;
+  readonly onDoubleClick: () => void;
+}
+
+const held = (width: number): number => Math.min(Math.max(width, LIST_WIDTHS.SidebarMin), LIST_WIDTHS.SidebarMax);
+
+const storedWidth = (stored: ChannelListWidth): number =>
+  stored.kind === "Stored" ? held(stored.width) : LIST_WIDTHS.Sidebar;
+
+/** The channel list's width, and the drag that changes it. Only a finished drag is kept. */
+export function useListWidth(core: Pick<Core, "channelListWidth" | "setChannelListWidth">): {
+  readonly width: number;
+  readonly handle: WidthHandleState;
+} {
+  const stored = useStore(core.channelListWidth);
+  const [drag, setDrag] = useState<Drag>();
+  const [ended, setEnded] = useState<number>();
+  const width = drag?.width ?? ended ?? storedWidth(stored);
+
+  const keep = (next: number | undefined): void => {
+    core
+      .setChannelListWidth(next)
+      .catch((error) => logger.warn("the channel list's width could not be kept", { width: next, error }));
+  };
+  const draggedTo = ({ startWidth, startX }: Drag, { clientX }: PointerEvent): number =>
+    held(startWidth + clientX - startX);
+
+  return {
+    width,
+    handle: {
+      dragging: drag !== undefined,
+      width,
+      onPointerDown: (event) => {
+        event.currentTarget.setPointerCapture(event.pointerId);
+        setDrag({ startX: event.clientX, startWidth: width, width });
+      },
+      onPointerMove: (event) => {
+        if (drag) setDrag({ ...drag, width: draggedTo(drag, event) });
+      },
+      onPointerUp: (event) => {
+        if (!drag) return;
+        const next = draggedTo(drag, event);
+        setDrag(undefined);
+        if (next === drag.startWidth) return;
+        setEnded(next);
+        keep(next);
+      },
+      onPointerCancel: () => setDrag(undefined),
+      onDoubleClick: () => {
+        setDrag(undefined);
+        setEnded(undefined);
+        keep(undefined);
+      },
+    },
+  };
+}

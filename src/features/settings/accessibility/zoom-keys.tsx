@@ -1,0 +1,46 @@
+import { useEffect, useEffectEvent } from "react";
+import type { Core } from "../../../common/core/core.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
+import type { ZoomAction } from "../../../shared/bridge/payloads.ts";
+import { Logger } from "../../../shared/log.ts";
+import { useLookChange } from "../appearance/use-look-change.ts";
+import { useLookMarks } from "../appearance/use-look-marks.ts";
+import { ACCESSIBILITY_WORDS } from "../failure-words.ts";
+
+const logger = new Logger("features/settings/accessibility/zoom-keys");
+
+/** The next mark in the pressed direction, also from between two marks; none past the last. `marks` rise. */
+export function steppedZoom(
+  action: Exclude<ZoomAction, "ResetZoom">,
+  zoom: number,
+  marks: readonly number[],
+): number | undefined {
+  return action === "ZoomIn" ? marks.find((mark) => mark > zoom) : marks.findLast((mark) => mark < zoom);
+}
+
+interface ZoomKeysProps {
+  readonly core: Pick<Core, "look" | "setLook" | "lookMarks" | "defaultLook">;
+  readonly bridge: Pick<PageBridge, "onZoomPress">;
+}
+
+/** Lets the window's zoom keys change the reader's zoom. */
+export function ZoomKeys({ core, bridge }: ZoomKeysProps) {
+  const marks = useLookMarks(core);
+  const look = useStore(core.look);
+  const change = useLookChange(core, ACCESSIBILITY_WORDS);
+
+  const pressed = useEffectEvent((action: ZoomAction) => {
+    if (action === "ResetZoom") {
+      core.defaultLook().then(
+        ({ zoom }) => change({ zoom }),
+        (error) => logger.warn("the default zoom could not be read", { error }),
+      );
+      return;
+    }
+    const zoom = look && marks && steppedZoom(action, look.zoom, marks.zooms);
+    if (zoom !== undefined) change({ zoom });
+  });
+  useEffect(() => bridge.onZoomPress((action) => pressed(action)), [bridge]);
+  return null;
+}

@@ -1,0 +1,16 @@
+import type { Core } from "../../../common/core/core.ts";
+import type { LookSettings } from "../../../shared/core-port/settings.ts";
+import type { FailureWords } from "../failure-words.ts";
+import { useKept } from "./use-kept.ts";
+
+/** Changes single fields of the reader's look. Before the look is known it does nothing. */
+export function useLookChange(
+  core: Pick<Core, "look" | "setLook">,
+  words: FailureWords,
+): (change: Partial<LookSettings>) => void {
+  const keep = useKept();
+  return (change) => {
+    const look = core.look.snapshot();
+    if (look) keep(core.setLook({ ...look, ...change }), words);
+  };
+}

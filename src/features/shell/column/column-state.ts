@@ -1,0 +1,162 @@
+import type { RoomSummary } from "../../../common/core/page-records.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageLine } from "../../../shared/core-port/messages.ts";
+import type { SearchQuery } from "../../../shared/core-port/reading.ts";
+import { sameTimeline, type TimelineKey } from "../../../shared/timeline-key.ts";
+import type { ModViewTarget } from "../../moderation/mod-view-column.tsx";
+import type { SearchOrigin } from "../../search/search-origin.ts";
+
+/**
+ * What the column beside the open room shows. Two toggles, for the whole workspace, say whether the room's standing
+ * panel is wanted; a panel that the reader takes for one room stands in its place. Every change is a function from the
+ * old record to the new one, and gives back the very record where nothing changes, so that nothing is drawn for it.
+ */
+export interface ColumnState {
+  readonly toggles: Readonly<Record<ColumnToggle, boolean>>;
+  readonly taken?: TakenPanel;
+  /** Results that come back when the thread over them is closed. They are always of that thread's room. */
+  readonly hiddenSearch?: TakenSearch;
+}
+
+/** The standing panel: the partner's profile in a conversation of two, the member list in every other room. */
+export type ColumnToggle = "Profile" | "MemberList";
+
+export interface TakenThread {
+  readonly kind: "Thread";
+  readonly key: Required<TimelineKey>;
+  /** The thread's first message, where the opener had it. */
+  readonly root?: MessageLine;
+}
+
+export interface TakenSearch {
+  readonly kind: "Search";
+  /** Where the results stand. A jump to a result takes them along to its room. */
+  readonly roomId: RoomId;
+  readonly origin: SearchOrigin;
+  readonly query: SearchQuery;
+}
+
+export type TakenPanel =
+  | TakenThread
+  | TakenSearch
+  | { readonly kind: "ModView"; readonly target: ModViewTarget }
+  | { readonly kind: "Files"; readonly roomId: RoomId };
+
+export type ColumnPanel = TakenPanel["kind"] | ColumnToggle;
+
+export const COLUMN_AT_START: ColumnState = { toggles: { Profile: true, MemberList: true } };
+
+function roomOfPanel(panel: TakenPanel): RoomId {
+  if (panel.kind === "Thread") return panel.key.roomId;
+  return panel.kind === "ModView" ? panel.target.roomId : panel.roomId;
+}
+
+export function columnToggleOf(room: Pick<RoomSummary, "partnerId"> | undefined): ColumnToggle {
+  return room?.partnerId === undefined ? "MemberList" : "Profile";
+}
+
+/** The panel taken in the room, if any. */
+export function takenIn({ taken }: ColumnState, roomId: RoomId): TakenPanel | undefined {
+  return taken && roomOfPanel(taken) === roomId ? taken : undefined;
+}
+
+/** The panel that the column shows beside the room. */
+export function columnPanelOf(
+  room: Pick<RoomSummary, "partnerId"> | undefined,
+  state: ColumnState,
+  roomId: RoomId,
+): ColumnPanel | undefined {
+  const toggle = columnToggleOf(room);
+  return takenIn(state, roomId)?.kind ?? (state.toggles[toggle] ? toggle : undefined);
+}
+
+export function toggleShownOn(
+  room: Pick<RoomSummary, "partnerId"> | undefined,
+  state: ColumnState,
+  roomId: RoomId,
+): boolean {
+  return !takenIn(state, roomId) && state.toggles[columnToggleOf(room)];
+}
+
+export function filesShownOn(state: ColumnState, roomId: RoomId): boolean {
+  return takenIn(state, roomId)?.kind === "Files";
+}
+
+/** Whether a thread takes the conversation's place. Until the setting is known it stands beside it. */
+export function threadFillsContent(taken: TakenPanel | undefined, splitView: boolean | undefined): boolean {
+  return taken?.kind === "Thread" && splitView === false;
+}
+
+/** The search whose results the column shows or keeps. */
+export function heldSearch({ taken, hiddenSearch }: ColumnState): TakenSearch | undefined {
+  return taken?.kind === "Search" ? taken : hiddenSearch;
+}
+
+export function holdsResults(state: ColumnState): boolean {
+  return heldSearch(state) !== undefined;
+}
+
+/** The open room and the column, at one moment. */
+export interface ColumnMoment {
+  readonly roomId: RoomId | undefined;
+  readonly column: ColumnState;
+}
+
+/** Whether the header's search field has lost what it stood for: its results are gone, or the room is another. */
+export function emptiesFieldBetween(before: ColumnMoment, after: ColumnMoment): boolean {
+  return !holdsResults(after.column) && (holdsResults(before.column) || before.roomId !== after.roomId);
+}
+
+/** Pressed over a taken panel, a toggle brings the standing panel back; else it turns it on and off. */
+export function turnedToggle(state: ColumnState, toggle: ColumnToggle, roomId: RoomId): ColumnState {
+  const isTaken = takenIn(state, roomId) !== undefined;
+  const toggles = { ...state.toggles, [toggle]: isTaken || !state.toggles[toggle] };
+  return isTaken ? { toggles } : { ...state, toggles };
+}
+
+export function turnedFiles(state: ColumnState, roomId: RoomId): ColumnState {
+  if (filesShownOn(state, roomId)) return withoutPanel(state, "Files");
+  return { toggles: state.toggles, taken: { kind: "Files", roomId } };
+}
+
+/** Results of the thread's room are kept behind it. */
+export function withThread(state: ColumnState, key: Required<TimelineKey>, root?: MessageLine): ColumnState {
+  const { toggles, taken } = state;
+  if (taken?.kind === "Thread" && sameTimeline(taken.key, key)) return state;
+  const results = heldSearch(state);
+  return {
+    toggles,
+    taken: { kind: "Thread", key, ...(root && { root }) },
+    ...(results?.roomId === key.roomId && { hiddenSearch: results }),
+  };
+}
+
+export function withSearch({ toggles }: ColumnState, origin: SearchOrigin, query: SearchQuery): ColumnState {
+  return { toggles, taken: { kind: "Search", roomId: origin.room.roomId, origin, query } };
+}
+
+export function withModView({ toggles }: ColumnState, target: ModViewTarget): ColumnState {
+  return { toggles, taken: { kind: "ModView", target } };
+}
+
+/** Closes the panel if it is there. Closed under a thread, a search takes its kept results along. */
+export function withoutPanel(state: ColumnState, kind: TakenPanel["kind"]): ColumnState {
+  const { toggles, taken, hiddenSearch } = state;
+  if (taken?.kind !== kind) {
+    return kind === "Search" && taken && hiddenSearch ? { toggles, taken } : state;
+  }
+  return hiddenSearch ? { toggles, taken: hiddenSearch } : { toggles };
+}
+
+/** How another room came to be shown: by a jump to one of the search results, or in any other way. */
+export type RoomChangeWay = "ResultJump" | "Other";
+
+/** The column once the room is shown. What was taken for another room goes, but results follow a jump into them. */
+export function inRoom(state: ColumnState, roomId: RoomId | undefined, way: RoomChangeWay): ColumnState {
+  const { toggles, taken } = state;
+  if (!taken || roomOfPanel(taken) === roomId) return state;
+  if (way === "ResultJump" && taken.kind === "Search" && roomId !== undefined) {
+    return { toggles, taken: { ...taken, roomId } };
+  }
+  return { toggles };
+}

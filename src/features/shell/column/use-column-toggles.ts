@@ -1,0 +1,88 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
+import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import type { RoomOpener, ThreadToOpen } from "../../../common/core/places/room-opener.ts";
+import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageLine } from "../../../shared/core-port/messages.ts";
+import type { SearchQuery } from "../../../shared/core-port/reading.ts";
+import type { TimelineKey } from "../../../shared/timeline-key.ts";
+import type { ModViewTarget } from "../../moderation/mod-view-column.tsx";
+import type { SearchOrigin } from "../../search/search-origin.ts";
+import {
+  COLUMN_AT_START,
+  type ColumnState,
+  type ColumnToggle,
+  inRoom,
+  type TakenPanel,
+  turnedFiles,
+  turnedToggle,
+  withModView,
+  withoutPanel,
+  withSearch,
+  withThread,
+} from "./column-state.ts";
+
+/** What the views do to the right column. The operations stay the same for the workspace's life. */
+export interface ColumnOperations {
+  readonly turn: (toggle: ColumnToggle, roomId: RoomId) => void;
+  readonly turnFiles: (roomId: RoomId) => void;
+  readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
+  readonly openSearch: (origin: SearchOrigin, query: SearchQuery) => void;
+  /** Opens a result's message; the results stay open, also beside another room. */
+  readonly jumpToResult: (roomId: RoomId, eventId: EventId) => void;
+  readonly openModView: (target: ModViewTarget) => void;
+  readonly closePanel: (kind: TakenPanel["kind"]) => void;
+}
+
+export interface ColumnToggles {
+  readonly column: ColumnState;
+  readonly operations: ColumnOperations;
+}
+
+/** Holds the right column's state; it follows the open room and the threads that openings ask for. */
+export function useColumnToggles(
+  chosenPlace: ChosenPlaceStore,
+  threads: OpeningRequests<ThreadToOpen>,
+  opener: Pick<RoomOpener, "open">,
+): ColumnToggles {
+  const [column, setColumn] = useState(COLUMN_AT_START);
+  /** The jump into a result of another room that is under way. */
+  const resultJump = useRef<{ readonly roomId: RoomId } | undefined>(undefined);
+
+  useEffect(() => {
+    let shown = chosenPlace.snapshot()?.roomId;
+    const follow = (): void => {
+      const roomId = chosenPlace.snapshot()?.roomId;
+      const isJump = roomId !== undefined && roomId !== shown && resultJump.current?.roomId === roomId;
+      if (roomId !== shown) resultJump.current = undefined;
+      shown = roomId;
+      setColumn((state) => inRoom(state, roomId, isJump ? "ResultJump" : "Other"));
+      const thread = roomId === undefined ? undefined : threads.take(roomId);
+      if (thread) setColumn((state) => withThread(state, thread));
+    };
+    const ends = [chosenPlace.subscribe(follow), threads.subscribe(follow)];
+    follow();
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [chosenPlace, threads]);
+
+  const operations = useMemo<ColumnOperations>(
+    () => ({
+      turn: (toggle, roomId) => setColumn((state) => turnedToggle(state, toggle, roomId)),
+      turnFiles: (roomId) => setColumn((state) => turnedFiles(state, roomId)),
+      openThread: (key, root) => setColumn((state) => withThread(state, key, root)),
+      openSearch: (origin, query) => setColumn((state) => withSearch(state, origin, query)),
+      openModView: (target) => setColumn((state) => withModView(state, target)),
+      closePanel: (kind) => setColumn((state) => withoutPanel(state, kind)),
+      jumpToResult: async (roomId, eventId) => {
+        const jump = { roomId };
+        if (chosenPlace.snapshot()?.roomId !== roomId) resultJump.current = jump;
+        const opened = await opener.open(roomId, eventId);
+        if (!opened && resultJump.current === jump) resultJump.current = undefined;
+      },
+    }),
+    [chosenPlace, opener],
+  );
+  return useMemo(() => ({ column, operations }), [column, operations]);
+}

@@ -1,0 +1,28 @@
+import type { ChosenPlace } from "../../common/core/places/chosen-place-store.ts";
+import type { ReadableStore } from "../../common/core/readable-store.ts";
+import { Subscribers } from "../../common/core/subscribers.ts";
+
+/**
+ * Whether Explore shows. It lies over the choice that stood when it was opened and ends with the next one, also with a
+ * choice of the same place: each choice is another value.
+ */
+export class ExploreShown implements ReadableStore<boolean> {
+  readonly #chosen: ReadableStore<ChosenPlace | undefined>;
+  readonly #subscribers: Subscribers;
+  readonly subscribe: ReadableStore<boolean>["subscribe"];
+  #shownOver: { readonly choice: ChosenPlace | undefined } | undefined;
+
+  constructor(chosen: ReadableStore<ChosenPlace | undefined>) {
+    this.#chosen = chosen;
+    this.#subscribers = new Subscribers(() => chosen.subscribe(() => this.#subscribers.notify()));
+    this.subscribe = this.#subscribers.add;
+  }
+
+  readonly snapshot = (): boolean =>
+    this.#shownOver !== undefined && this.#shownOver.choice === this.#chosen.snapshot();
+
+  readonly show = (): void => {
+    this.#shownOver = { choice: this.#chosen.snapshot() };
+    this.#subscribers.notify();
+  };
+}

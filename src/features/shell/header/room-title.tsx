@@ -1,0 +1,62 @@
+import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
+import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
+import { RoomPicture } from "../../../common/controls/people/room-picture.tsx";
+import { isConversation, type RoomDrawing } from "../../../common/controls/room-drawing.ts";
+import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
+import { mayEditGroup, type ReadOf } from "../../../common/controls/room-menus/room-rights.ts";
+import type { RoomSummary } from "../../../common/core/page-records.ts";
+import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import type { RoomRights } from "../../../shared/core-port/rooms.ts";
+import styles from "./room-title.module.css";
+
+/** The size of a conversation's picture before its name. */
+const PICTURE_SIZE = 24;
+
+interface TitleProps {
+  readonly room: RoomSummary;
+  readonly drawing?: RoomDrawing | undefined;
+  readonly avatars: AvatarImages;
+}
+
+interface RoomTitleProps extends TitleProps {
+  readonly groupRights: ReadOf<RoomRights>;
+  readonly requests: Pick<RoomRequests, "editGroup">;
+}
+
+/** The open room's name. That of a group conversation which the reader may change leads to changing it. */
+export function RoomTitle({ room, drawing, groupRights, avatars, requests }: RoomTitleProps) {
+  if (room.isGroupDm && groupRights !== "Reading" && mayEditGroup(groupRights)) {
+    return <EditGroupPill room={room} avatars={avatars} requests={requests} />;
+  }
+  return (
+    <div className={styles.plain}>
+      <RoomMark room={room} drawing={drawing} avatars={avatars} />
+      <h1 className={styles.name}>{room.displayName}</h1>
+    </div>
+  );
+}
+
+function RoomMark({ room, drawing, avatars }: TitleProps) {
+  if (isConversation(room, drawing)) {
+    return <RoomPicture room={room} size={PICTURE_SIZE} avatars={avatars} className={styles.mark} />;
+  }
+  return (
+    <span aria-hidden="true" className={styles.hash}>
+      #
+    </span>
+  );
+}
+
+function EditGroupPill({ room, avatars, requests }: TitleProps & Pick<RoomTitleProps, "requests">) {
+  return (
+    <h1 className={styles.heading}>
+      <Tooltip text="Edit Group" placement="Above">
+        <button type="button" onClick={() => requests.editGroup(room.roomId)} className={styles.pill}>
+          <RoomMark room={room} drawing="ByRoom" avatars={avatars} />
+          <span className={styles.name}>{room.displayName}</span>
+          <Glyph name="PencilSimple" className={styles.pencil} />
+        </button>
+      </Tooltip>
+    </h1>
+  );
+}

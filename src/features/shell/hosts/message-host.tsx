@@ -1,0 +1,83 @@
+import { useMemo, useState } from "react";
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { ObjectUrls } from "../../../common/core/object-urls.ts";
+import type { RoomSummary } from "../../../common/core/page-records.ts";
+import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { PersonFace } from "../../../shared/core-port/people.ts";
+import { Logger } from "../../../shared/log.ts";
+import { GroupInviteDialog } from "../../inviting/dm-dialogs/group-invite-dialog.tsx";
+import { MessageDialog, type MessageDialogSubject } from "../../inviting/dm-dialogs/message-dialog.tsx";
+import { openDirectMessage } from "../../profiles/menus/person-actions.ts";
+
+const logger = new Logger("features/shell/hosts/message-host");
+
+type AskedMessage = MessageDialogSubject | { readonly kind: "InviteToGroup"; readonly roomId: RoomId };
+
+export interface MessageRequest {
+  readonly asked: AskedMessage | undefined;
+  readonly newMessage: () => void;
+  readonly addToDm: (roomId: RoomId) => void;
+  readonly inviteToGroup: (roomId: RoomId) => void;
+  readonly close: () => void;
+}
+
+/** The other person of a conversation of two. */
+export function partnerFaceOf(room: RoomSummary | undefined): PersonFace | undefined {
+  if (room?.partnerId === undefined) return undefined;
+  const { partnerId: userId, displayName, avatarIndex, initials, avatarUrl } = room;
+  return { userId, displayName, avatarIndex, initials, ...(avatarUrl !== undefined && { avatarUrl }) };
+}
+
+/** Holds which conversation is to be started or widened. An ask for a room that is no such conversation is refused. */
+export function useMessageRequest(core: Pick<Core, "directMessages">): MessageRequest {
+  const [asked, setAsked] = useState<AskedMessage>();
+  const operations = useMemo(() => {
+    const conversationOf = (roomId: RoomId) => core.directMessages.snapshot().find((room) => room.roomId === roomId);
+    return {
+      newMessage: () => setAsked({ kind: "NewMessage" }),
+      addToDm: (roomId: RoomId) => {
+        const room = conversationOf(roomId);
+        const partner = partnerFaceOf(room);
+        if (partner && !room?.isGroupDm) setAsked({ kind: "AddToDm", roomId, partner });
+        else logger.warn("add to dm was asked for a room that is no one-to-one conversation", { roomId });
+      },
+      inviteToGroup: (roomId: RoomId) => {
+        if (conversationOf(roomId)?.isGroupDm) setAsked({ kind: "InviteToGroup", roomId });
+        else logger.warn("invite to group dm was asked for a room that is no group", { roomId });
+      },
+      close: () => setAsked(undefined),
+    };
+  }, [core]);
+  return { asked, ...operations };
+}
+
+interface MessageHostProps {
+  readonly request: MessageRequest;
+  readonly core: Core;
+  readonly avatars: AvatarImages;
+  readonly objectUrls: ObjectUrls;
+  readonly opener: RoomOpener;
+}
+
+export function MessageHost({ request: { asked, close }, core, avatars, objectUrls, opener }: MessageHostProps) {
+  const toast = useToast();
+  if (!asked) return null;
+  if (asked.kind === "InviteToGroup") {
+    return <GroupInviteDialog key={asked.roomId} core={core} roomId={asked.roomId} avatars={avatars} onClose={close} />;
+  }
+  return (
+    <MessageDialog
+      key={asked.kind === "NewMessage" ? asked.kind : asked.roomId}
+      core={core}
+      subject={asked}
+      avatars={avatars}
+      objectUrls={objectUrls}
+      opener={opener}
+      openPerson={(userId) => openDirectMessage({ core, opening: opener }, toast, userId)}
+      onClose={close}
+    />
+  );
+}

@@ -1,0 +1,96 @@
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
+import type { OnPage } from "../../../common/core/page-records.ts";
+import type { BoxSeed, PageStores } from "../../../common/core/page-stores.ts";
+import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
+import type { SwitchEntry } from "../../../shared/core-port/rooms.ts";
+import { openDirectMessage } from "../../profiles/menus/person-actions.ts";
+import { KeyboardCombosDialog } from "../../quick-switcher/keyboard-combos-dialog.tsx";
+import { QuickSwitcherDialog } from "../../quick-switcher/quick-switcher-dialog.tsx";
+import { SettingsDialog, type SettingsDialogProps } from "../../settings/settings-dialog.tsx";
+import { AccessibilityPreview } from "../../timeline/accessibility-preview.tsx";
+import { chooseSpace } from "../workspace/choose-space.ts";
+import { openReport } from "./report-opening.ts";
+
+interface OpenDialog {
+  readonly open: boolean;
+  readonly close: () => void;
+}
+
+interface CombosHostProps {
+  readonly combos: OpenDialog;
+  readonly platform: DesktopPlatform;
+}
+
+export function CombosHost({ combos, platform }: CombosHostProps) {
+  return combos.open && <KeyboardCombosDialog platform={platform} onClose={combos.close} />;
+}
+
+interface SwitcherHostProps {
+  readonly shown: {
+    readonly core: Core;
+    readonly avatars: AvatarImages;
+    readonly chosenPlace: ChosenPlaceStore;
+    readonly opener: RoomOpener;
+  };
+  readonly switcher: OpenDialog;
+}
+
+export function SwitcherHost({ shown, switcher }: SwitcherHostProps) {
+  const { core, avatars, chosenPlace, opener } = shown;
+  const toast = useToast();
+  const openRoomId = useStore(chosenPlace)?.roomId;
+  if (!switcher.open) return null;
+  const choose = (entry: OnPage<SwitchEntry>): void => {
+    switcher.close();
+    if (entry.kind === "Room") void opener.open(entry.room.roomId);
+    else if (entry.kind === "Person") void openDirectMessage({ core, opening: opener }, toast, entry.person.userId);
+    else void chooseSpace(chosenPlace, entry.space.spaceId);
+  };
+  return (
+    <QuickSwitcherDialog
+      core={core}
+      avatars={avatars}
+      openRoomId={openRoomId}
+      onClose={switcher.close}
+      onChoose={choose}
+    />
+  );
+}
+
+interface SettingsHostProps {
+  readonly shown: Omit<SettingsDialogProps, "stores" | "preview" | "onClose" | "onEditProfiles" | "onReport"> & {
+    readonly settings: PageStores;
+  };
+  readonly seeds: OpeningRequests<BoxSeed>;
+  readonly opener: RoomOpener;
+  readonly open: boolean;
+  readonly setOpen: (open: boolean) => void;
+  readonly editOwnProfile: () => void;
+}
+
+export function SettingsHost({ shown, seeds, opener, open, setOpen, editOwnProfile }: SettingsHostProps) {
+  const toast = useToast();
+  if (!open) return null;
+  const { settings, ...surroundings } = shown;
+  const { core, avatars, clock, diagnostics } = surroundings;
+  const close = (): void => setOpen(false);
+  return (
+    <SettingsDialog
+      {...surroundings}
+      stores={settings}
+      preview={<AccessibilityPreview core={core} avatars={avatars} clock={clock} />}
+      onClose={close}
+      onEditProfiles={() => {
+        close();
+        editOwnProfile();
+      }}
+      onReport={() => void openReport({ diagnostics, core, seeds, opener, closeSettings: close }, toast)}
+    />
+  );
+}

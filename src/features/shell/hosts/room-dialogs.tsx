@@ -1,0 +1,71 @@
+import { useEffect, useState } from "react";
+import type { Core } from "../../../common/core/core.ts";
+import type { ObjectUrls } from "../../../common/core/object-urls.ts";
+import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
+import type { System } from "../../../common/core/system.ts";
+import type { JoinedRoom } from "../../../shared/core-port/rooms.ts";
+import { EditGroupHost, type EditGroupRequest, useEditGroupRequest } from "../../room-settings/edit-group.tsx";
+import { InviteHost, type InviteRequest, useInviteRequest } from "./invite-host.tsx";
+import { JoiningHost, type JoiningRequest, useJoiningRequest } from "./joining-host.tsx";
+import { Landing } from "./landing.ts";
+import { MessageHost, type MessageRequest, useMessageRequest } from "./message-host.tsx";
+import { RoomSettingsHost, type RoomSettingsRequest, useRoomSettingsRequest } from "./room-settings-host.tsx";
+
+/** The dialogues about rooms: for each the one ask that it is open for. The operations stay the same. */
+export interface RoomDialogRequests {
+  readonly settings: RoomSettingsRequest;
+  readonly joining: JoiningRequest;
+  readonly inviting: InviteRequest;
+  readonly messaging: MessageRequest;
+  readonly editing: EditGroupRequest;
+  readonly land: (joined: JoinedRoom) => void;
+}
+
+export function useRoomDialogs(core: Core, chosenPlace: ChosenPlaceStore, opener: RoomOpener): RoomDialogRequests {
+  const [landing] = useState(() => new Landing(core, chosenPlace, opener));
+  useEffect(() => () => landing.close(), [landing]);
+  const [land] = useState(() => (joined: JoinedRoom) => void landing.land(joined));
+  return {
+    settings: useRoomSettingsRequest(chosenPlace),
+    joining: useJoiningRequest(core),
+    inviting: useInviteRequest(core, chosenPlace),
+    messaging: useMessageRequest(core),
+    editing: useEditGroupRequest(),
+    land,
+  };
+}
+
+interface RoomDialogsProps {
+  readonly dialogs: RoomDialogRequests;
+  readonly objectUrls: ObjectUrls;
+  readonly shown: {
+    readonly core: Core;
+    readonly avatars: AvatarImages;
+    readonly chosenPlace: ChosenPlaceStore;
+    readonly system: System;
+    readonly opener: RoomOpener;
+  };
+}
+
+export function RoomDialogs({ dialogs, objectUrls, shown }: RoomDialogsProps) {
+  const { core, avatars, chosenPlace, system, opener } = shown;
+  const { inviting, messaging, editing, settings, joining, land } = dialogs;
+  return (
+    <>
+      <InviteHost request={inviting} core={core} avatars={avatars} system={system} />
+      <MessageHost request={messaging} core={core} avatars={avatars} objectUrls={objectUrls} opener={opener} />
+      <EditGroupHost request={editing} core={core} avatars={avatars} objectUrls={objectUrls} />
+      <RoomSettingsHost
+        request={settings}
+        core={core}
+        avatars={avatars}
+        objectUrls={objectUrls}
+        inviting={inviting}
+        chosenPlace={chosenPlace}
+      />
+      <JoiningHost request={joining} core={core} avatars={avatars} chosenPlace={chosenPlace} land={land} />
+    </>
+  );
+}

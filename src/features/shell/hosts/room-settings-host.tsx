@@ -1,0 +1,89 @@
+import { useMemo, useState } from "react";
+import type { RoomToInviteTo } from "../../../common/controls/room-menus/room-requests.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { ObjectUrls } from "../../../common/core/object-urls.ts";
+import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
+import { RoomSettingsDialog } from "../../room-settings/room-settings-dialog.tsx";
+import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
+import { roomInTree } from "../room/room-in-tree.ts";
+import type { InviteRequest } from "./invite-host.tsx";
+
+interface AskedSettings {
+  readonly roomId: RoomId;
+  /** The space that was shown when the settings were asked for. */
+  readonly spaceId: SpaceId | undefined;
+}
+
+export interface RoomSettingsRequest {
+  readonly asked: AskedSettings | undefined;
+  readonly open: (roomId: RoomId) => void;
+  readonly close: () => void;
+}
+
+/** Holds the room or space whose settings are open. */
+export function useRoomSettingsRequest(chosenPlace: ChosenPlaceStore): RoomSettingsRequest {
+  const [asked, setAsked] = useState<AskedSettings>();
+  const operations = useMemo(
+    () => ({
+      open: (roomId: RoomId) => {
+        const place = chosenPlace.snapshot()?.place;
+        setAsked({ roomId, spaceId: place?.kind === "Space" ? place.spaceId : undefined });
+      },
+      close: () => setAsked(undefined),
+    }),
+    [chosenPlace],
+  );
+  return { asked, ...operations };
+}
+
+/** The room as an invitation must know it; one that no list holds goes by the name that its settings show. */
+export function inviteRoomOf(
+  core: Pick<Core, "spaceTree" | "roomsByName">,
+  { roomId, spaceId }: AskedSettings,
+  displayName: string,
+): RoomToInviteTo {
+  const inSpace = spaceId === undefined ? undefined : roomInTree(core.spaceTree(spaceId).snapshot(), roomId);
+  const known = inSpace ?? core.roomsByName.snapshot().find((room) => room.roomId === roomId);
+  return known ?? { roomId, displayName, isPrivate: false };
+}
+
+interface RoomSettingsHostProps {
+  readonly request: RoomSettingsRequest;
+  readonly core: Core;
+  readonly avatars: AvatarImages;
+  readonly objectUrls: ObjectUrls;
+  readonly inviting: InviteRequest;
+  readonly chosenPlace: ChosenPlaceStore;
+}
+
+export function RoomSettingsHost({
+  request: { asked, close },
+  core,
+  avatars,
+  objectUrls,
+  inviting,
+  chosenPlace,
+}: RoomSettingsHostProps) {
+  if (!asked) return null;
+  return (
+    <RoomSettingsDialog
+      key={asked.roomId}
+      core={core}
+      roomId={asked.roomId}
+      spaceId={asked.spaceId}
+      avatars={avatars}
+      objectUrls={objectUrls}
+      onInvite={({ isSpace, displayName }) => {
+        if (isSpace) inviting.inviteToSpace(asked.roomId as SpaceId);
+        else inviting.inviteToRoom(inviteRoomOf(core, asked, displayName));
+      }}
+      onDeleted={(roomId) => {
+        close();
+        void openAfterLeaving(core, chosenPlace, roomId);
+      }}
+      onClose={close}
+    />
+  );
+}

@@ -1,0 +1,53 @@
+import { PinButton } from "../../pins/pin-button.tsx";
+import { SearchField } from "../../search/field/search-field.tsx";
+import { searchOriginOf } from "../../search/search-origin.ts";
+import { ThreadsButton } from "../../threads/threads-button.tsx";
+import { columnToggleOf, filesShownOn, holdsResults, toggleShownOn } from "../column/column-state.ts";
+import { ChannelHeader, type HeaderSlots } from "../header/header-bar.tsx";
+import { isStandIn } from "../stand-ins.ts";
+import { hasView } from "./panel-views.ts";
+import type { ShownRoomProps } from "./shown-room.tsx";
+
+/** The open room's header, joined to the column beside the room. */
+export function RoomHeader(props: ShownRoomProps) {
+  const { core, room, roomId, drawing, avatars, requests, columns } = props;
+  const { column, operations } = columns;
+  const kind = columnToggleOf(room);
+  return (
+    <ChannelHeader
+      {...{ core, room, drawing, avatars, requests }}
+      toggle={
+        hasView(kind)
+          ? { kind, on: toggleShownOn(room, column, roomId), onToggle: () => operations.turn(kind, roomId) }
+          : undefined
+      }
+      files={
+        hasView("Files")
+          ? { on: filesShownOn(column, roomId), onToggle: () => operations.turnFiles(roomId) }
+          : undefined
+      }
+      slots={headerSlotsOf(props)}
+    />
+  );
+}
+
+function headerSlotsOf(props: ShownRoomProps): HeaderSlots {
+  const { core, room, place, drawing, avatars, columns, search, clock, opener, system } = props;
+  const { openSearch, openThread, closePanel } = columns.operations;
+  return {
+    search: room && !isStandIn("search/field/search-field") && (
+      <SearchField
+        {...{ core, room, drawing, search, avatars }}
+        resultsOpen={holdsResults(columns.column)}
+        onSearch={(query) => openSearch(searchOriginOf(place, room), query)}
+        onCloseResults={() => closePanel("Search")}
+      />
+    ),
+    threads: isStandIn("threads/threads-button")
+      ? undefined
+      : ({ roomId }) => <ThreadsButton key={roomId} {...{ core, roomId, avatars, openThread }} />,
+    pins: isStandIn("pins/pin-button")
+      ? undefined
+      : (shown) => <PinButton key={shown.roomId} room={shown} {...{ core, avatars, clock, opener, system }} />,
+  };
+}

@@ -1,0 +1,135 @@
+import type { ReactNode } from "react";
+import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
+import { timelineKeyText } from "../../../shared/timeline-key.ts";
+import { MemberList } from "../../members/member-list.tsx";
+import { ModViewColumn } from "../../moderation/mod-view-column.tsx";
+import { ProfileColumn } from "../../profiles/card/profile-column.tsx";
+import { FilesPanel } from "../../room-files/files-panel.tsx";
+import { ResultsPanel } from "../../search/results/results-panel.tsx";
+import { searchOriginOf } from "../../search/search-origin.ts";
+import { ThreadPanel } from "../../threads/thread-panel.tsx";
+import { useThreadTitle } from "../../threads/use-thread-title.ts";
+import { columnPanelOf, type TakenSearch, type TakenThread, takenIn } from "../column/column-state.ts";
+import { partnerFaceOf } from "../hosts/message-host.tsx";
+import { hasView } from "./panel-views.ts";
+import styles from "./room-side.module.css";
+import { type ShownRoomProps, SteadyComposer, SteadyTimeline, useFocusHandOver } from "./shown-room.tsx";
+
+interface RoomSideProps extends ShownRoomProps {
+  readonly senders: SenderActions;
+  readonly threadFills: boolean;
+}
+
+/** The column beside the open room, with the panel that it shows. Without one it takes no width. */
+export function RoomSide(props: RoomSideProps): ReactNode {
+  const { core, room, roomId, avatars, columns, people, requests, profileHost, memberList } = props;
+  const { closePanel } = columns.operations;
+  const taken = takenIn(columns.column, roomId);
+  const panel = columnPanelOf(room, columns.column, roomId);
+  if (panel === undefined || !hasView(panel)) return null;
+  switch (taken?.kind) {
+    case "Thread":
+      return (
+        <div className={props.threadFills ? styles.filling : styles.thread}>
+          <ThreadColumn key={timelineKeyText(taken.key)} {...props} thread={taken} />
+        </div>
+      );
+    case "Search":
+      return (
+        <div className={styles.search}>
+          <SearchColumn {...props} taken={taken} />
+        </div>
+      );
+    case "Files":
+      return (
+        <div className={styles.files}>
+          <FilesPanel
+            key={roomId}
+            core={core}
+            roomId={roomId}
+            system={props.system}
+            objectUrls={profileHost.stores.objectUrls}
+            onJump={(eventId) => void props.opener.open(roomId, eventId)}
+            onClose={() => closePanel("Files")}
+          />
+        </div>
+      );
+    case "ModView":
+      return (
+        <ModViewColumn
+          core={core}
+          avatars={avatars}
+          profileHost={profileHost}
+          target={taken.target}
+          onClose={() => closePanel("ModView")}
+        />
+      );
+  }
+  if (panel === "Profile") {
+    return (
+      <div className={styles.profile}>
+        <ProfileColumn key={roomId} host={profileHost} person={partnerFaceOf(room)} roomId={roomId} />
+      </div>
+    );
+  }
+  return (
+    <div className={styles.members}>
+      <MemberList
+        key={roomId}
+        core={core}
+        roomId={roomId}
+        store={memberList}
+        avatars={avatars}
+        actions={{
+          openCard: (member, row) => people.actions.openCard(member, roomId, row),
+          openMenu: (member, point, row) => people.openMenu(member, roomId, point, row),
+        }}
+        requests={requests}
+      />
+    </div>
+  );
+}
+
+/** The results stay the same panel when a jump takes them into another room. */
+function SearchColumn({ taken, ...props }: ShownRoomProps & { readonly taken: TakenSearch }) {
+  const { core, place, room, search, sort, searchRun, columns, avatars, clock } = props;
+  const { openSearch, jumpToResult } = columns.operations;
+  return (
+    <ResultsPanel
+      core={core}
+      search={taken}
+      roomId={taken.roomId}
+      field={search}
+      sort={sort}
+      run={searchRun}
+      avatars={avatars}
+      clock={clock}
+      onSearch={(query) => openSearch(room ? searchOriginOf(place, room) : taken.origin, query)}
+      onJump={jumpToResult}
+    />
+  );
+}
+
+function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: TakenThread }) {
+  const { core, room, spaceId, reading, composing, clock, avatars, playback, system, senders } = props;
+  const { columns, afterLeaving, opener } = props;
+  const { openThread, closePanel } = columns.operations;
+  const { timeline, composer, toComposer, toMessages } = useFocusHandOver();
+  const title = useThreadTitle(core, thread.key, thread.root);
+  const timelineKey = thread.key;
+  return (
+    <ThreadPanel title={title} onClose={() => closePanel("Thread")}>
+      <SteadyTimeline
+        ref={timeline}
+        {...{ core, timelineKey, room, spaceId, reading, clock, avatars, playback, system, senders }}
+        {...{ openThread, toComposer }}
+      />
+      <SteadyComposer
+        ref={composer}
+        {...{ core, timelineKey, room, spaceId, composing, avatars, toMessages, afterLeaving, opener }}
+        threadTitle={title}
+        timeline={reading.threadTimeline}
+      />
+    </ThreadPanel>
+  );
+}

@@ -1,0 +1,120 @@
+import { memo, type ReactNode, useCallback, useEffect, useMemo } from "react";
+import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
+import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { PageStores } from "../../../common/core/page-stores.ts";
+import type { MemberListStore } from "../../../common/core/people/member-list-store.ts";
+import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import { listTitleOf } from "../../../common/core/places/places.ts";
+import type { System } from "../../../common/core/system.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
+import { FriendsPage } from "../../friends/friends-page.tsx";
+import { ExplorePage } from "../../joining/explore-page.tsx";
+import { openDirectMessage } from "../../profiles/menus/person-actions.ts";
+import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
+import { useSearchFieldState } from "../../search/field/use-search-field-state.ts";
+import { useSearchRun, useSearchSort } from "../../search/results/use-search-run.ts";
+import type { PlaybackStore } from "../../timeline/players/playback-store.ts";
+import { heldSearch } from "../column/column-state.ts";
+import type { ColumnToggles } from "../column/use-column-toggles.ts";
+import { contentOf } from "../content-kind.ts";
+import type { ExploreShown } from "../explore-shown.ts";
+import { useFieldEmptying } from "../people/use-field-emptying.ts";
+import type { PeopleOperations } from "../people/use-people-layer.ts";
+import { RoomContent } from "../room/room-content.tsx";
+import { isStandIn } from "../stand-ins.ts";
+import styles from "./content-area.module.css";
+import { EmptyPlace } from "./empty-place.tsx";
+import { HomeOpening } from "./home-opening.ts";
+import { PlacementFollowing } from "./placement-following.ts";
+
+interface ContentAreaProps {
+  readonly core: Core;
+  readonly chosenPlace: ChosenPlaceStore;
+  readonly reading: PageStores;
+  readonly composing: PageStores;
+  readonly memberList: MemberListStore;
+  readonly system: System;
+  readonly clock: () => number;
+  readonly avatars: AvatarImages;
+  readonly people: PeopleOperations;
+  /** The person whose profile menu is open. */
+  readonly profileMenuFor: UserId | undefined;
+  readonly profileHost: ProfileHost;
+  readonly playback: PlaybackStore;
+  readonly columns: ColumnToggles;
+  readonly requests: RoomRequests;
+  readonly explore: ExploreShown;
+  readonly findToJoin: (address: string) => void;
+  readonly notices: ReactNode;
+}
+
+/** Shows the open room, or what a place has without one. */
+export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
+  const { core, chosenPlace, columns, explore, requests, people, profileHost, avatars, notices } = props;
+  const exploreShown = useStore(explore);
+  const chosen = useStore(chosenPlace);
+  const rail = useStore(core.rail);
+  const toast = useToast();
+  // The search outlives a change of the room.
+  const field = useSearchFieldState();
+  const sort = useSearchSort();
+  const held = heldSearch(columns.column);
+  const asked = useMemo(() => held && { origin: held.origin, query: held.query, sort: sort.sort }, [held, sort.sort]);
+  const searchRun = useSearchRun(core, asked);
+  useFieldEmptying(chosenPlace, columns.column, field.empty);
+  useEffect(() => new HomeOpening(core, chosenPlace).start(), [core, chosenPlace]);
+  useEffect(() => new PlacementFollowing(core, chosenPlace).start(), [core, chosenPlace]);
+  const afterLeaving = useCallback(
+    (roomId: RoomId) => void openAfterLeaving(core, chosenPlace, roomId),
+    [core, chosenPlace],
+  );
+  const friendActions = useMemo(
+    () => ({
+      openMenu: isStandIn("profiles/people-layer") ? undefined : people.openProfileMenu,
+      message: ({ userId }: { readonly userId: UserId }) => void openDirectMessage(profileHost, toast, userId),
+      newMessage: requests.newMessage,
+    }),
+    [people, profileHost, toast, requests],
+  );
+
+  const content = contentOf(exploreShown, chosen);
+  if (content === "Explore") {
+    return (
+      <ExplorePage core={core} avatars={avatars} notices={notices} onJoin={props.findToJoin} onOpen={requests.land} />
+    );
+  }
+  if (content === "Friends") {
+    return (
+      <FriendsPage
+        core={core}
+        avatars={avatars}
+        notices={notices}
+        menuFor={props.profileMenuFor}
+        actions={friendActions}
+      />
+    );
+  }
+  if (chosen?.roomId !== undefined) {
+    const { reading, composing, memberList, clock, system, playback } = props;
+    return (
+      <RoomContent
+        {...{ core, notices, columns, people, requests, profileHost, reading, composing, memberList }}
+        {...{ sort, searchRun, avatars, clock, system, playback, afterLeaving }}
+        place={chosen.place}
+        roomId={chosen.roomId}
+        search={field}
+        opener={profileHost.opening}
+      />
+    );
+  }
+  return (
+    <div className={styles.noRoom}>
+      <div>{notices}</div>
+      {chosen && <EmptyPlace name={listTitleOf(chosen.place, rail)} />}
+    </div>
+  );
+});

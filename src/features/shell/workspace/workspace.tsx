@@ -1,0 +1,153 @@
+import { useMemo, useState } from "react";
+import { createPortal } from "react-dom";
+import type { PresenceHost, ProfileHost } from "../../../common/controls/people/profile-host.ts";
+import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
+import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
+import type { UserId } from "../../../shared/core-port/identifiers.ts";
+import { NoticeBar } from "../../encryption/notice-bar.tsx";
+import { PersonVerificationDialog } from "../../encryption/person-verification-dialog.tsx";
+import { usePersonVerifying } from "../../encryption/use-person-verifying.ts";
+import { PeopleLayer } from "../../profiles/people-layer.tsx";
+import { FindButton } from "../../quick-switcher/find-button.tsx";
+import { OutsideApplicationsNotice } from "../../settings/updates/update-notices.tsx";
+import { usePlayback } from "../../timeline/players/playback-store.ts";
+import { useColumnToggles } from "../column/use-column-toggles.ts";
+import type { ExploreShown } from "../explore-shown.ts";
+import { CombosHost, SettingsHost, SwitcherHost } from "../hosts/reader-hosts.tsx";
+import { type RoomDialogRequests, RoomDialogs, useRoomDialogs } from "../hosts/room-dialogs.tsx";
+import { type PeopleOperations, usePeopleLayer } from "../people/use-people-layer.ts";
+import type { Surroundings } from "../shell.tsx";
+import { isStandIn } from "../stand-ins.ts";
+import { UserPanel } from "../user-panel/user-panel.tsx";
+import { ContentArea } from "./content-area.tsx";
+import { NoticesHost, NoticesPlace } from "./notices.tsx";
+import { RailAndList } from "./rail-and-list.tsx";
+import { useReaderDialogs } from "./use-reader-dialogs.ts";
+import styles from "./workspace.module.css";
+import { WorkspaceGrid } from "./workspace-grid.tsx";
+
+interface WorkspaceProps extends Surroundings {
+  readonly userId: UserId;
+  readonly platform: DesktopPlatform;
+  readonly explore: ExploreShown;
+}
+
+/**
+ * What a signed-in reader works in: the places, the list of the chosen one, its content, and whatever opens over them.
+ * What is open is held here; the cells take only what stays the same, so that opening a card or dialogue draws none.
+ */
+export function Workspace(props: WorkspaceProps) {
+  const { core, userId, platform, explore, avatars, chosenPlace, opener, threads, system, clock, updates } = props;
+  const { reading, composing, encryption, memberList, profiles, settings } = props;
+  const readerDialogs = useReaderDialogs();
+  const columns = useColumnToggles(chosenPlace, threads, opener);
+  const verifying = usePersonVerifying(core, encryption.verification);
+  const { openModView } = columns.operations;
+  const { layer, operations: people } = usePeopleLayer(chosenPlace, userId, { openModView, ...verifying });
+  const dialogs = useRoomDialogs(core, chosenPlace, opener);
+  // The dialogues' operations of the first drawing are those of every later one.
+  const [firstDialogs] = useState(dialogs);
+  const requests = useMemo(() => roomRequestsOf(people, firstDialogs), [people, firstDialogs]);
+  const { host, presence } = useMemo(
+    () => hostsOf({ core, userId, avatars, system, opener, profiles, clock }, people),
+    [core, userId, avatars, system, opener, profiles, clock, people],
+  );
+  const playback = usePlayback(core, reading.timeline);
+  const [noticesHost] = useState(() => new NoticesHost());
+  const [notices] = useState(<NoticesPlace host={noticesHost} />);
+  const { show } = readerDialogs.switcher;
+  const slots = useMemo(
+    () => ({ find: isStandIn("quick-switcher/find-button") ? undefined : <FindButton onOpen={show} /> }),
+    [show],
+  );
+
+  return (
+    <>
+      <WorkspaceGrid core={core}>
+        <RailAndList {...{ core, chosenPlace, avatars, clock, system, requests, slots, explore }} />
+        <div className={styles.panelArea} />
+        <div className={styles.content}>
+          <ContentArea
+            {...{ core, chosenPlace, reading, composing, memberList, system, clock, avatars, people, playback }}
+            {...{ columns, requests, explore, notices }}
+            profileHost={host}
+            profileMenuFor={layer.profileMenu?.person.userId}
+            findToJoin={firstDialogs.joining.findToJoin}
+          />
+        </div>
+        <div className={styles.frame} />
+        <div className={styles.userPanel}>
+          <UserPanel
+            host={presence}
+            onOpenSettings={readerDialogs.openSettings}
+            onEditProfile={people.actions.editOwnProfile}
+            onSetStatus={people.actions.setStatus}
+          />
+        </div>
+      </WorkspaceGrid>
+      {createPortal(
+        <NoticeBar
+          core={core}
+          encryption={encryption}
+          system={system}
+          lead={<OutsideApplicationsNotice updates={updates} />}
+        />,
+        noticesHost.element,
+      )}
+      <PeopleLayer host={host} presence={presence} layer={layer} />
+      <PersonVerificationDialog verification={encryption.verification} />
+      <RoomDialogs
+        dialogs={dialogs}
+        objectUrls={profiles.objectUrls}
+        shown={{ core, avatars, chosenPlace, system, opener }}
+      />
+      <SwitcherHost shown={{ core, avatars, chosenPlace, opener }} switcher={readerDialogs.switcher} />
+      <CombosHost combos={readerDialogs.combos} platform={platform} />
+      <SettingsHost
+        shown={{
+          ...{ core, platform, avatars, settings, system, clock, updates },
+          diagnostics: props.diagnostics,
+          startSettings: props.startSettings,
+          changelog: props.changelog,
+        }}
+        seeds={composing.seeds}
+        opener={opener}
+        open={readerDialogs.settingsOpen}
+        setOpen={readerDialogs.setSettingsOpen}
+        editOwnProfile={people.actions.editOwnProfile}
+      />
+    </>
+  );
+}
+
+type HostInputs = Pick<WorkspaceProps, "core" | "userId" | "avatars" | "system" | "opener" | "profiles" | "clock">;
+
+/** What the views of people reach the core and one another through. */
+export function hostsOf(
+  { core, userId, avatars, system, opener, profiles, clock }: HostInputs,
+  { actions }: Pick<PeopleOperations, "actions">,
+): { readonly host: ProfileHost; readonly presence: PresenceHost } {
+  const shared = { core, readerId: userId, avatars, system };
+  return { host: { ...shared, opening: opener, stores: profiles, actions }, presence: { ...shared, clock } };
+}
+
+/** The one record through which lists, menus and headers open people and the dialogues about rooms. */
+export function roomRequestsOf(people: PeopleOperations, dialogs: RoomDialogRequests): RoomRequests {
+  const { settings, joining, inviting, messaging, editing, land } = dialogs;
+  return {
+    openProfile: people.actions.openCard,
+    inviteToGroup: messaging.inviteToGroup,
+    editGroup: editing.editGroup,
+    newMessage: messaging.newMessage,
+    addToDm: messaging.addToDm,
+    inviteToRoom: inviting.inviteToRoom,
+    inviteToSpace: inviting.inviteToSpace,
+    openSettings: settings.open,
+    joinOrCreate: joining.joinOrCreate,
+    createChannel: joining.createChannel,
+    createCategory: joining.createCategory,
+    editSpaceProfile: people.editSpaceProfile,
+    changeNickname: people.openNickname,
+    land,
+  };
+}
