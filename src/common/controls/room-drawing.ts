@@ -21,3 +21,17 @@ export function roomDrawingIn(place: { readonly kind: string }, lists: { readonl
 export function nameColouringIn(room: { readonly isDm: boolean } | undefined): NameColouring {
   return room?.isDm ? "Heading" : "Palette";
 }
+
+/** A room's name as fields that write to it or search it name it. */
+export function roomAddress(
+  room: {
+    readonly isDm: boolean;
+    readonly isGroupDm: boolean;
+    readonly isBridged: boolean;
+    readonly displayName: string;
+  },
+  drawing?: RoomDrawing,
+): string {
+  if (room.isDm && !room.isGroupDm) return `@${room.displayName}`;
+  return isConversation(room, drawing) ? room.displayName : `#${room.displayName}`;
+}

@@ -1,0 +1,104 @@
+import { reasonOf } from "../../../shared/core-error.ts";
+import type { ModeratingCommand } from "../../../shared/core-port/composing.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { PersonFace } from "../../../shared/core-port/people.ts";
+import { Logger } from "../../../shared/log.ts";
+import type { Core } from "../../core/core.ts";
+import type { ConfirmationQuestion } from "../dialogs/confirmation-dialog.tsx";
+import type { DialogLayerHandle } from "../dialogs/use-dialog-layer.ts";
+import type { ShowToast } from "../toasts/use-toast.ts";
+
+const logger = new Logger("common/controls/person-menus/moderating");
+
+export type ModeratingCore = Pick<Core, "kick" | "ban" | "unban">;
+export type ModeratedPerson = Pick<PersonFace, "userId" | "displayName">;
+
+/**
+ * Asks the reader, and writes after a yes. Gives whether it was done; a refusal is told in a toast that begins with the
+ * failure line.
+ */
+export async function writeAfterAsking(
+  dialogs: DialogLayerHandle,
+  toast: ShowToast,
+  question: ConfirmationQuestion,
+  write: () => Promise<void>,
+  failureLine: string,
+): Promise<boolean> {
+  if (!(await dialogs.confirm(question))) return false;
+  try {
+    await write();
+    return true;
+  } catch (error) {
+    logger.warn("a moderation action was refused", { title: question.title, error });
+    toast({ kind: "Failure", text: `${failureLine}: ${reasonOf(error)}.` });
+    return false;
+  }
+}
+
+type AskedModeration = (
+  core: ModeratingCore,
+  dialogs: DialogLayerHandle,
+  toast: ShowToast,
+  roomId: RoomId,
+  person: ModeratedPerson,
+  reason?: string,
+) => Promise<boolean>;
+
+export const kickAfterAsking: AskedModeration = (core, dialogs, toast, roomId, { userId, displayName }, reason) =>
+  writeAfterAsking(
+    dialogs,
+    toast,
+    {
+      title: `Kick '${displayName}'`,
+      text: `Are you sure you want to kick ${displayName} from this room? They will be able to join again with a new invite.`,
+      confirmLabel: "Kick",
+      danger: true,
+    },
+    () => core.kick(roomId, userId, reason),
+    `${displayName} could not be kicked`,
+  );
+
+export const banAfterAsking: AskedModeration = (core, dialogs, toast, roomId, { userId, displayName }, reason) =>
+  writeAfterAsking(
+    dialogs,
+    toast,
+    {
+      title: `Ban '${displayName}'`,
+      text: `Are you sure you want to ban ${displayName}? They will be removed and cannot join again until the ban is lifted.`,
+      confirmLabel: "Ban",
+      danger: true,
+    },
+    () => core.ban(roomId, userId, reason),
+    `${displayName} could not be banned`,
+  );
+
+export const unbanAfterAsking: AskedModeration = (core, dialogs, toast, roomId, { userId, displayName }, reason) =>
+  writeAfterAsking(
+    dialogs,
+    toast,
+    {
+      title: `Unban '${displayName}'`,
+      text: `${displayName} will be able to join this room again.`,
+      confirmLabel: "Unban",
+      danger: false,
+    },
+    () => core.unban(roomId, userId, reason),
+    `${displayName} could not be unbanned`,
+  );
+
+const MODERATIONS: Readonly<Record<ModeratingCommand, AskedModeration>> = {
+  Kick: kickAfterAsking,
+  Ban: banAfterAsking,
+  Unban: unbanAfterAsking,
+};
+
+/** Runs a moderating command of the message box. */
+export const moderateAfterAsking = (
+  core: ModeratingCore,
+  dialogs: DialogLayerHandle,
+  toast: ShowToast,
+  roomId: RoomId,
+  command: ModeratingCommand,
+  person: ModeratedPerson,
+  reason?: string,
+): Promise<boolean> => MODERATIONS[command](core, dialogs, toast, roomId, person, reason);
