@@ -13,8 +13,8 @@ export function contextMenuOf(onMenu: OpenContextMenu | undefined): ((event: Mou
 
 function openContextMenu(event: MouseEvent, onMenu: OpenContextMenu): void {
   const { currentTarget, target } = event;
-  // A right click in a card that was opened from the element comes up here as well.
-  if (!(target instanceof Node && currentTarget.contains(target))) return;
+  // An element inside this one may have opened its menu, and a card opened from this one sends its clicks up here.
+  if (event.defaultPrevented || !(target instanceof Node && currentTarget.contains(target))) return;
   event.preventDefault();
   onMenu(
     isFromKeyboard(event) ? cornerOfFocus(currentTarget) : { x: event.clientX, y: event.clientY },

@@ -1,3 +1,4 @@
+import { useMemo } from "react";
 import type { TimelineKey } from "../../../shared/timeline-key.ts";
 import { useToast } from "../toasts/use-toast.ts";
 
@@ -13,11 +14,13 @@ export interface EditStarter {
 /** Starts editing a message, or the reader's last one, and says when it could not be. */
 export function useEditStart(edits: EditStarter) {
   const toast = useToast();
-  const report = async (outcome: Promise<EditStartOutcome>): Promise<void> => {
-    if ((await outcome) === "Failed") toast({ kind: "Failure", text: "The message could not be edited." });
-  };
-  return {
-    start: (key: TimelineKey, itemId: string) => report(edits.start(key, itemId)),
-    startLast: (key: TimelineKey) => report(edits.startLast(key)),
-  };
+  return useMemo(() => {
+    const report = async (outcome: Promise<EditStartOutcome>): Promise<void> => {
+      if ((await outcome) === "Failed") toast({ kind: "Failure", text: "The message could not be edited." });
+    };
+    return {
+      start: (key: TimelineKey, itemId: string) => report(edits.start(key, itemId)),
+      startLast: (key: TimelineKey) => report(edits.startLast(key)),
+    };
+  }, [edits, toast]);
 }
