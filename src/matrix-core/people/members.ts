@@ -36,8 +36,7 @@ export function followMembers(
   const room = rooms.numberOf(roomId);
   const isDirect = (): boolean => book.entries.get(roomId)?.summary.isDm ?? false;
 
-  const read = (userId: string): void => {
-    const member = room === undefined ? undefined : rooms.member(room, userId);
+  const read = (userId: string, member = room === undefined ? undefined : rooms.member(room, userId)): void => {
     // In a conversation those count who were asked into it; a channel's list holds whoever is there.
     const isThere = member?.membership === "join" || (member?.membership === "invite" && isDirect());
     if (!member || !isThere) {
@@ -61,7 +60,7 @@ export function followMembers(
   };
   const readAll = (): void => {
     members.clear();
-    if (room !== undefined) for (const { userId } of rooms.members(room, "join", "invite")) read(userId);
+    if (room !== undefined) for (const member of rooms.members(room, "join", "invite")) read(member.userId, member);
   };
 
   const tell = (): void => {
