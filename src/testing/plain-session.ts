@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -31,13 +31,20 @@ const PLAIN: Encryption = {
   retryLocked: async () => undefined,
 } as Partial<Encryption> as Encryption;
 
+/** A folder that goes with the process: a test may open its session in it a second time. */
+function newFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), "talvero-session-"));
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
 /**
  * What a signed-in session hands its families, on a real homeserver but without encryption. Start the families on its
  * context, then call `sync`. With the folder of an earlier session it goes on where that one ended.
  */
 export function plainSession(
   account: TestAccount,
-  folder = mkdtempSync(join(tmpdir(), "talvero-session-")),
+  folder = newFolder(),
   masterKey: Uint8Array = new Uint8Array(32).fill(7),
 ): PlainSession {
   const { userId, deviceId, homeserver: baseUrl, accessToken } = account;

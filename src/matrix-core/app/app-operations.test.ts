@@ -1,11 +1,20 @@
-import { mkdtempSync, readdirSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import { openAppParts } from "./app-operations.ts";
 
-const newFolder = (): string => mkdtempSync(join(tmpdir(), "talvero-app-"));
+const folders: string[] = [];
+afterAll(() => {
+  for (const folder of folders) rmSync(folder, { recursive: true, force: true });
+});
+
+function newFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), "talvero-app-"));
+  folders.push(folder);
+  return folder;
+}
 
 test("settings, switches, places and the list's width are there again after a restart", async () => {
   const folder = newFolder();
