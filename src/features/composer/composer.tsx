@@ -1,13 +1,32 @@
-import type { Ref } from "react";
+import { type Ref, useImperativeHandle, useRef, useSyncExternalStore } from "react";
+import { classNames } from "../../common/controls/class-names.ts";
+import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
+import { useEditStart } from "../../common/controls/messages/use-edit-start.ts";
 import type { RoomDrawing } from "../../common/controls/room-drawing.ts";
+import { useWindowActive } from "../../common/controls/use-window-active.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { RoomSummary } from "../../common/core/page-records.ts";
 import type { PageStores } from "../../common/core/page-stores.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
+import type { TimelineState } from "../../common/core/timeline/timeline-state.ts";
 import type { TimelineStore } from "../../common/core/timeline/timeline-store.ts";
 import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
-import type { TimelineKey } from "../../shared/timeline-key.ts";
+import { isThread, sameTimeline, type TimelineKey } from "../../shared/timeline-key.ts";
+import { allowFileDrop, stageTransferred } from "./box-files.ts";
+import { boxKeys } from "./box-keys.ts";
+import { useRequestedMention, useRequestedSeed } from "./box-requests.ts";
+import styles from "./composer.module.css";
+import { ComposerLine } from "./composer-line.tsx";
+import { composerPlaceholder, threadPlaceholder } from "./composer-placeholder.ts";
+import { pageReaders } from "./files/file-reading.ts";
+import { StagedTray } from "./files/staged-tray.tsx";
+import { useFileSending } from "./files/use-file-sending.ts";
+import { ReplyBar } from "./reply-bar.tsx";
+import { TypingLine, useTypingPeople } from "./typing-line.tsx";
+import { useCommandLeaving } from "./use-command-leaving.ts";
+import { useComposerText } from "./use-composer-text.ts";
+import { useReply } from "./use-reply.ts";
 
 export interface ComposerHandle {
   readonly focus: () => void;
@@ -34,7 +53,67 @@ export interface ComposerProps {
   readonly ref?: Ref<ComposerHandle>;
 }
 
-/** Stands in for the message box. */
-export function Composer(_: ComposerProps) {
-  return null;
+/** The message box under a timeline. Its owner makes a new one for every room and thread. */
+export function Composer(props: ComposerProps) {
+  const { core, timelineKey, room, drawing, threadTitle, spaceId, timeline, composing, avatars } = props;
+  const { toMessages, afterLeaving, opener, ref } = props;
+  const { roomId } = timelineKey;
+  const ownRoomId = isThread(timelineKey) ? undefined : roomId;
+  const editor = useRef<RichTextEditorHandle>(null);
+  const state = useSyncExternalStore(timeline.subscribe, () => shownKind(timeline.snapshot(), timelineKey));
+  const isDisabled = state === "Failed";
+
+  const files = useFileSending(core, timelineKey, composing.stagedFiles, pageReaders);
+  const replying = useReply(core, timelineKey, composing.replies);
+  const leave = useCommandLeaving(core, roomId, room, afterLeaving);
+  const text = useComposerText({
+    core,
+    timelineKey,
+    spaceId,
+    isOpen: state === "Open",
+    editor,
+    files,
+    replying,
+    steps: { leave, opener },
+  });
+  const typing = useTypingPeople(core, ownRoomId);
+  const isWindowActive = useWindowActive();
+  const { startLast } = useEditStart(composing.edits);
+  useRequestedMention(composing.mentions, ownRoomId, text.draftIn, editor);
+  useRequestedSeed(composing.seeds, ownRoomId, { isReady: text.draftIn, put: text.seed, add: files.add });
+  useImperativeHandle(ref, () => ({ focus: () => editor.current?.focus() }), []);
+
+  const { reply, mention, toggleMention } = replying;
+  const answerKey = boxKeys({ timelineKey, replying, isEmpty: text.isEmpty, startLast, toMessages });
+  return (
+    <div role="group" aria-disabled={isDisabled || undefined} className={styles.composer}>
+      <TypingLine people={typing} active={isWindowActive} />
+      {reply && <ReplyBar reply={reply} mention={mention} onToggleMention={toggleMention} onCancel={replying.leave} />}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it takes what the text field inside it leaves. */}
+      <div
+        className={classNames(styles.box, reply && styles.joined)}
+        onKeyDown={answerKey}
+        onPasteCapture={(event) => stageTransferred(event, event.clipboardData, files.add)}
+        onDragOverCapture={allowFileDrop}
+        onDropCapture={(event) => stageTransferred(event, event.dataTransfer, files.add)}
+      >
+        <StagedTray tiles={files.tiles} onDelete={files.remove} />
+        <ComposerLine
+          core={core}
+          editor={editor}
+          placeholder={threadTitle === undefined ? composerPlaceholder(room, drawing) : threadPlaceholder(threadTitle)}
+          disabled={isDisabled}
+          avatars={avatars}
+          text={text}
+          filesWait={files.tiles.length > 0}
+          onPickFiles={files.add}
+        />
+      </div>
+    </div>
+  );
+}
+
+/** What the timeline's store shows of this very timeline. */
+function shownKind(state: TimelineState, key: TimelineKey): TimelineState["kind"] {
+  return state.kind !== "Closed" && sameTimeline(state, key) ? state.kind : "Closed";
 }

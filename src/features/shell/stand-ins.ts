@@ -18,7 +18,6 @@ const STAND_INS = [
   "timeline/timeline",
   "timeline/accessibility-preview",
   "timeline/players/playback-store",
-  "composer/composer",
   "threads/thread-panel",
   "threads/use-thread-title",
   "threads/threads-button",

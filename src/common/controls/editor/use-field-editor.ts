@@ -80,11 +80,11 @@ export function useFieldEditor({ label, disabled, form, completion, events, root
       class: styles.text ?? "",
       "aria-multiline": "true",
       "aria-label": label,
+      "aria-disabled": String(disabled),
       spellcheck: String(form.spellcheck),
     };
-    editor.setOptions({ editorProps: { ...props, attributes } });
-  }, [editor, label, form.spellcheck]);
-  useLayoutEffect(() => editor.setEditable(!disabled, false), [editor, disabled]);
+    editor.setOptions({ editable: !disabled, editorProps: { ...props, attributes } });
+  }, [editor, props, label, disabled, form.spellcheck]);
   useLayoutEffect(() => setPreview(editor, form.preview), [editor, form.preview]);
 
   return { editor, ...state };

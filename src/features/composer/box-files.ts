@@ -1,0 +1,30 @@
+import type { ClipboardEvent, DragEvent } from "react";
+import { carriesFiles, transferredFiles } from "./files/transferred-files.ts";
+
+/** A card that the box opened lies elsewhere in the page, but its events come by here too. */
+const isInBox = ({ currentTarget, target }: ClipboardEvent | DragEvent): boolean =>
+  target instanceof Node && currentTarget.contains(target);
+
+function take(event: ClipboardEvent | DragEvent): void {
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+/** Lets the box take a drop of files. */
+export function allowFileDrop(event: DragEvent): void {
+  if (!isInBox(event) || !carriesFiles(event.dataTransfer.types)) return;
+  take(event);
+  event.dataTransfer.dropEffect = "copy";
+}
+
+/** Takes the files of a paste or a drop, if there are any; all else is the text field's. */
+export function stageTransferred(
+  event: ClipboardEvent | DragEvent,
+  transfer: DataTransfer,
+  add: (files: readonly File[]) => void,
+): void {
+  const files = isInBox(event) ? transferredFiles(transfer) : [];
+  if (files.length === 0) return;
+  take(event);
+  add(files);
+}

@@ -1,0 +1,67 @@
+import type { KeyboardEvent } from "react";
+import { isInEditorField } from "../../common/controls/editor/editor-keys.ts";
+import type { TimelineKey } from "../../shared/timeline-key.ts";
+import type { Replying } from "./use-reply.ts";
+
+/** A key that the box acts on by itself. */
+export type ComposerKey = "ToMessages" | "LeaveReply" | "EditLast";
+
+interface ComposerKeyPress {
+  readonly key: string;
+  readonly shiftKey: boolean;
+  /** Ctrl, Alt or the command key is held. */
+  readonly otherModifier: boolean;
+  /** Somebody has acted on it already, or it belongs to an input method. */
+  readonly taken: boolean;
+}
+
+interface BoxState {
+  readonly replying: boolean;
+  readonly empty: boolean;
+}
+
+export function composerKeyKind(press: ComposerKeyPress, box: BoxState): ComposerKey | undefined {
+  if (press.taken || press.otherModifier) return undefined;
+  if (press.shiftKey) return press.key === "Tab" ? "ToMessages" : undefined;
+  if (press.key === "Escape") return box.replying ? "LeaveReply" : undefined;
+  return press.key === "ArrowUp" && box.empty ? "EditLast" : undefined;
+}
+
+interface BoxActions {
+  readonly timelineKey: TimelineKey;
+  readonly replying: Replying;
+  readonly isEmpty: () => boolean;
+  readonly startLast: (key: TimelineKey) => void;
+  readonly toMessages: () => void;
+}
+
+/** Answers the keys that the text field left to the box. */
+export function boxKeys({ timelineKey, replying, isEmpty, startLast, toMessages }: BoxActions) {
+  return (event: KeyboardEvent): void => {
+    if (!isInEditorField(event.target)) return;
+    const { key, shiftKey, ctrlKey, altKey, metaKey, defaultPrevented, nativeEvent } = event;
+    const kind = composerKeyKind(
+      {
+        key,
+        shiftKey,
+        otherModifier: ctrlKey || altKey || metaKey,
+        taken: defaultPrevented || nativeEvent.isComposing,
+      },
+      { replying: replying.reply !== undefined, empty: isEmpty() },
+    );
+    switch (kind) {
+      case "LeaveReply":
+        // The window's own Escape would mark the room as read.
+        event.stopPropagation();
+        replying.leave();
+        break;
+      case "EditLast":
+        event.preventDefault();
+        startLast(timelineKey);
+        break;
+      case "ToMessages":
+        event.preventDefault();
+        toMessages();
+    }
+  };
+}

@@ -1,0 +1,75 @@
+import { type RefObject, useState } from "react";
+import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
+import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
+import { RichTextEditor, type RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
+import { EmojiButton } from "../../common/controls/emoji/emoji-button.tsx";
+import type { AvatarPictures } from "../../common/controls/people/avatar-content.ts";
+import type { Core } from "../../common/core/core.ts";
+import { useStore } from "../../common/core/use-store.ts";
+import styles from "./composer-line.module.css";
+import { PlusMenu } from "./plus-menu.tsx";
+import type { ComposerText } from "./use-composer-text.ts";
+
+interface ComposerLineProps {
+  readonly core: Core;
+  readonly editor: RefObject<RichTextEditorHandle | null>;
+  readonly placeholder: string;
+  readonly disabled: boolean;
+  readonly avatars: AvatarPictures;
+  readonly text: ComposerText;
+  /** Whether files wait in the box: they can be sent without a word. */
+  readonly filesWait: boolean;
+  readonly onPickFiles: (files: readonly File[]) => void;
+}
+
+/** The box's line: the text field between its buttons. */
+export function ComposerLine(props: ComposerLineProps) {
+  const { core, editor, placeholder, disabled, avatars, text, filesWait, onPickFiles } = props;
+  const hasSendButton = useStore(core.settingFlag("SendButton")) === true;
+  const preview = useStore(core.settingFlag("ChatPreview")) !== false;
+  const spellcheck = useStore(core.settingFlag("Spellcheck")) !== false;
+  const [isBlank, setIsBlank] = useState(true);
+  return (
+    <div className={styles.line}>
+      <PlusMenu onPick={onPickFiles} />
+      <div className={styles.field}>
+        <RichTextEditor
+          ref={editor}
+          label={placeholder}
+          placeholder={placeholder}
+          disabled={disabled}
+          form={{ preview, spellcheck }}
+          avatars={avatars}
+          complete={text.complete}
+          onChange={text.changed}
+          onSubmit={text.submit}
+          onBlankChange={setIsBlank}
+        />
+      </div>
+      <div className={styles.end}>
+        <EmojiButton core={core} look="Plain" onPick={(emoji) => editor.current?.insertText(emoji)} />
+        {hasSendButton && <SendButton nothingToSend={isBlank && !filesWait} onSend={() => editor.current?.submit()} />}
+      </div>
+    </div>
+  );
+}
+
+interface SendButtonProps {
+  readonly nothingToSend: boolean;
+  readonly onSend: () => void;
+}
+
+function SendButton({ nothingToSend, onSend }: SendButtonProps) {
+  return (
+    <Tooltip text="Send Message" placement="Above">
+      <IconButton
+        label="Send Message"
+        icon="PaperPlaneRight"
+        keepsFocusAway
+        disabled={nothingToSend}
+        className={styles.control}
+        onClick={onSend}
+      />
+    </Tooltip>
+  );
+}

@@ -1,0 +1,11 @@
+import { type RoomDrawing, roomAddress } from "../../common/controls/room-drawing.ts";
+
+/** The words of an empty room box; they name the field too. */
+export function composerPlaceholder(
+  room: Parameters<typeof roomAddress>[0] | undefined,
+  drawing?: RoomDrawing,
+): string {
+  return room ? `Message ${roomAddress(room, drawing)}` : "Message";
+}
+
+export const threadPlaceholder = (title: string): string => `Message ${title}`;

@@ -1,0 +1,121 @@
+import { useRef } from "react";
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { FileRefusal, StagedFilesStore, StagedTile } from "../../../common/core/timeline/staged-files-store.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { FilesOutcome } from "../../../shared/core-port/composing.ts";
+import { Logger } from "../../../shared/log.ts";
+import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
+import type { TakenReply } from "../use-reply.ts";
+import { type FileReaders, filesToStage } from "./file-reading.ts";
+import { fileRefusalText, refusalsOfOversized } from "./file-refusals.ts";
+
+const logger = new Logger("features/composer/files/use-file-sending");
+
+/** What the files of a box are sent with. */
+export interface Caption {
+  readonly markdown: string;
+  /** Takes the box's reply, if it has one; called only when the files really go. */
+  readonly takeReply: () => TakenReply | undefined;
+  /** Empties the box if it still holds the caption. */
+  readonly clear: () => void;
+}
+
+export interface FileSending {
+  readonly tiles: readonly StagedTile[];
+  readonly add: (files: readonly File[]) => void;
+  readonly remove: (id: number) => void;
+  /** Sends all files that wait; while some are on their way it does nothing. */
+  readonly send: (caption: Caption) => void;
+}
+
+const NO_TILES: readonly StagedTile[] = [];
+
+/** The files that wait in the box of a timeline. */
+export function useFileSending(
+  core: Pick<Core, "sendFiles" | "uploadLimit">,
+  key: TimelineKey,
+  staged: StagedFilesStore,
+  readers: FileReaders,
+): FileSending {
+  const toast = useToast();
+  const isSending = useRef(false);
+  const tiles = useStore(staged).get(timelineKeyText(key)) ?? NO_TILES;
+  const fail = (text: string): void => toast({ kind: "Failure", text });
+
+  const withinLimit = async (files: readonly File[]): Promise<readonly File[]> => {
+    const limit = await core.uploadLimit(key).catch((error: unknown) => {
+      logger.warn("the upload limit could not be read", { ...key, error });
+      return undefined;
+    });
+    if (limit === undefined) return files;
+    const refused = files.filter(({ size }) => size > limit);
+    if (refused.length > 0) {
+      fail(
+        refused.map(({ name, size }) => `${name}: ${fileRefusalText({ kind: "TooLarge", size, limit })}`).join("; "),
+      );
+    }
+    return files.filter(({ size }) => size <= limit);
+  };
+
+  const add = async (files: readonly File[]): Promise<void> => {
+    if (files.length === 0) return;
+    try {
+      staged.stage(key, await filesToStage(await withinLimit(files), readers));
+    } catch (error) {
+      logger.warn("a file could not be read", { ...key, error });
+      fail("The file could not be read.");
+    }
+  };
+
+  const send = async ({ markdown, takeReply, clear }: Caption): Promise<void> => {
+    if (isSending.current) return;
+    isSending.current = true;
+    const sent = staged.tilesOf(key);
+    const reply = takeReply();
+    try {
+      const files = sent.map(({ file }) => file);
+      const outcome = await core.sendFiles(key, files, markdown, reply?.to);
+      const { gone, refusals } = resultOf(outcome, sent);
+      for (const { id } of gone) staged.remove(key, id);
+      if (outcome.kind !== "Sent") staged.refuse(key, refusals);
+      if (outcome.kind === "Stopped") logger.warn("a file could not be sent", { ...key, error: outcome.error });
+      // The caption and the reply went with the first file.
+      if (gone.length > 0) clear();
+      else reply?.giveBack();
+    } catch (error) {
+      reply?.giveBack();
+      logger.warn("the files could not be sent", { ...key, error });
+      fail("The files could not be sent.");
+    } finally {
+      isSending.current = false;
+    }
+  };
+
+  return {
+    tiles,
+    add: (files) => void add(files),
+    remove: (id) => staged.remove(key, id),
+    send: (caption) => void send(caption),
+  };
+}
+
+interface SendingResult {
+  readonly gone: readonly StagedTile[];
+  readonly refusals: ReadonlyMap<number, FileRefusal>;
+}
+
+/** What an outcome means for the tiles that were sent. */
+export function resultOf(outcome: FilesOutcome, sent: readonly StagedTile[]): SendingResult {
+  switch (outcome.kind) {
+    case "Sent":
+      return { gone: sent, refusals: new Map() };
+    case "TooLarge":
+      return { gone: [], refusals: refusalsOfOversized(sent, outcome.oversized, outcome.limit) };
+    case "Stopped": {
+      const index = Math.max(0, Math.min(outcome.index, sent.length));
+      const stopped = sent[index];
+      return { gone: sent.slice(0, index), refusals: new Map(stopped && [[stopped.id, { kind: "NotSent" }]]) };
+    }
+  }
+}

@@ -1,0 +1,64 @@
+import { useEffect, useState } from "react";
+import { isBlankMarkdown } from "../../common/controls/editor/editor-markdown.ts";
+import type { Core } from "../../common/core/core.ts";
+import { Logger } from "../../shared/log.ts";
+import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
+import type { TypedText } from "./typed-text.ts";
+
+const logger = new Logger("features/composer/use-composer-text");
+
+type KeepingCore = Pick<Core, "draft" | "keepDraft" | "setTyping">;
+
+function keepDraft(core: KeepingCore, key: TimelineKey, markdown: string): void {
+  core
+    .keepDraft(key, markdown)
+    .catch((error: unknown) => logger.warn("the draft could not be kept", { ...key, error }));
+}
+
+/** Keeps a box's text as the timeline's draft, and tells the room whether the reader is typing. */
+export function keepText(core: KeepingCore, key: TimelineKey, markdown: string): void {
+  keepDraft(core, key, markdown);
+  core
+    .setTyping(key, !isBlankMarkdown(markdown))
+    .catch((error: unknown) => logger.warn("the typing notice could not be sent", { ...key, error }));
+}
+
+/** Begins a box with a text that another part of the page asked for. It takes the draft's place. */
+export function putSeed(core: KeepingCore, key: TimelineKey, typed: TypedText, markdown: string): void {
+  typed.put(markdown);
+  keepDraft(core, key, markdown);
+}
+
+/**
+ * Puts the draft into the box once its timeline is open. What the reader typed before the draft came stays, and is the
+ * draft from then on. Gives whether the first draft has come, or failed to.
+ */
+export function useKeptDraft(
+  core: KeepingCore,
+  { roomId, threadRootId }: TimelineKey,
+  isOpen: boolean,
+  typed: TypedText,
+): boolean {
+  const [draftIn, setDraftIn] = useState(false);
+  useEffect(() => {
+    if (!isOpen) return;
+    const key = timelineKeyOf(roomId, threadRootId);
+    let isCurrent = true;
+    const read = async (): Promise<void> => {
+      try {
+        const draft = await core.draft(key);
+        if (!isCurrent) return;
+        if (!isBlankMarkdown(typed.text)) keepText(core, key, typed.text);
+        else if (draft !== undefined) typed.put(draft);
+      } catch (error) {
+        logger.warn("the draft could not be read", { ...key, error });
+      }
+      if (isCurrent) setDraftIn(true);
+    };
+    void read();
+    return () => {
+      isCurrent = false;
+    };
+  }, [core, roomId, threadRootId, isOpen, typed]);
+  return draftIn;
+}

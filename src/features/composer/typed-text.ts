@@ -1,0 +1,34 @@
+import type { RefObject } from "react";
+import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
+
+/** The text of one box as the editor reported it last, or was given it. The editor shows the same. */
+export class TypedText {
+  readonly #editor: RefObject<RichTextEditorHandle | null>;
+  #text = "";
+
+  constructor(editor: RefObject<RichTextEditorHandle | null>) {
+    this.#editor = editor;
+  }
+
+  get text(): string {
+    return this.#text;
+  }
+
+  /** Notes what the reader typed. */
+  typed(markdown: string): void {
+    this.#text = markdown;
+  }
+
+  /** Puts a text into the box in place of what it holds. */
+  put(markdown: string): void {
+    this.#text = markdown;
+    this.#editor.current?.putMarkdown(markdown);
+  }
+}
+
+/** Empties the box if it holds exactly this text; gives whether it did. */
+export function emptiedIfHolding(typed: TypedText, markdown: string): boolean {
+  if (typed.text !== markdown) return false;
+  typed.put("");
+  return true;
+}

@@ -1,0 +1,103 @@
+import { type RefObject, useMemo, useState } from "react";
+import { type CompletionSource, completionSource } from "../../common/controls/editor/completion-source.ts";
+import { isBlankMarkdown } from "../../common/controls/editor/editor-markdown.ts";
+import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
+import { useToast } from "../../common/controls/toasts/use-toast.ts";
+import type { Core } from "../../common/core/core.ts";
+import type { SendOutcome } from "../../shared/core-port/composing.ts";
+import type { SpaceId } from "../../shared/core-port/identifiers.ts";
+import { Logger } from "../../shared/log.ts";
+import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
+import type { FileSending } from "./files/use-file-sending.ts";
+import { keepText, putSeed, useKeptDraft } from "./kept-text.ts";
+import { answerOutcome, type CommandSteps } from "./send-outcomes.ts";
+import { emptiedIfHolding, TypedText } from "./typed-text.ts";
+import { useCommandModeration } from "./use-command-moderation.ts";
+import type { Replying } from "./use-reply.ts";
+
+const logger = new Logger("features/composer/use-composer-text");
+
+interface ComposerTextInputs {
+  readonly core: Core;
+  readonly timelineKey: TimelineKey;
+  /** The space in which the room is shown. */
+  readonly spaceId: SpaceId | undefined;
+  /** Whether the box's timeline is open: before, nothing is sent or kept. */
+  readonly isOpen: boolean;
+  readonly editor: RefObject<RichTextEditorHandle | null>;
+  readonly files: FileSending;
+  readonly replying: Replying;
+  readonly steps: CommandSteps;
+}
+
+/** The text side of a box: what the editor tells goes in, drafts, notices and messages go out. */
+export interface ComposerText {
+  readonly changed: (markdown: string) => void;
+  readonly submit: (markdown: string) => void;
+  readonly complete: CompletionSource;
+  /** Whether the box holds no character at all. */
+  readonly isEmpty: () => boolean;
+  /** Whether the first draft has come, or failed to. */
+  readonly draftIn: boolean;
+  readonly seed: (markdown: string) => void;
+}
+
+export function useComposerText(inputs: ComposerTextInputs): ComposerText {
+  const { core, timelineKey: key, spaceId, isOpen, editor, files, replying, steps } = inputs;
+  const { roomId, threadRootId } = key;
+  const toast = useToast();
+  const moderate = useCommandModeration(core, roomId);
+  const [typed] = useState(() => new TypedText(editor));
+  const draftIn = useKeptDraft(core, key, isOpen, typed);
+  const complete = useMemo(
+    () => completionSource(core, timelineKeyOf(roomId, threadRootId), spaceId),
+    [core, roomId, threadRootId, spaceId],
+  );
+
+  const send = async (markdown: string): Promise<void> => {
+    // The box is empty at once: the reader writes on while the message goes.
+    typed.put("");
+    const reply = replying.take();
+    const giveBack = (): void => {
+      reply?.giveBack();
+      if (isBlankMarkdown(typed.text)) typed.put(markdown);
+    };
+    const clear = (): void => {
+      if (emptiedIfHolding(typed, markdown)) keepText(core, key, "");
+    };
+    let outcome: SendOutcome;
+    try {
+      outcome = await core.sendMarkdown(key, markdown, reply?.to);
+    } catch (error) {
+      giveBack();
+      logger.warn("a message could not be sent", { ...key, error });
+      toast({ kind: "Failure", text: "The message could not be sent." });
+      return;
+    }
+    await answerOutcome(outcome, { giveBack, clear, toast, moderate, steps });
+  };
+
+  return {
+    complete,
+    draftIn,
+    isEmpty: () => typed.text === "",
+    changed: (markdown) => {
+      typed.typed(markdown);
+      if (isOpen) keepText(core, key, markdown);
+    },
+    submit: (markdown) => {
+      if (!isOpen) return;
+      if (files.tiles.length > 0) {
+        const caption = typed.text;
+        files.send({
+          markdown: caption,
+          takeReply: replying.take,
+          clear: () => void emptiedIfHolding(typed, caption),
+        });
+      } else if (!isBlankMarkdown(markdown)) {
+        void send(markdown);
+      }
+    },
+    seed: (markdown) => putSeed(core, key, typed, markdown),
+  };
+}
