@@ -25,7 +25,7 @@ export const ROOMS: readonly Room[] = [
   { folder: "shared", may: [] },
   { folder: "matrix-core", may: ["shared", "shared/node"], node: true },
   { folder: "desktop-shell/child", may: ["shared"], node: true },
-  { folder: "desktop-shell", may: ["shared", "shared/node"], node: true },
+  { folder: "desktop-shell", may: ["shared", "shared/node", "desktop-shell/child"], node: true },
   {
     folder: "composition/core-host",
     may: ["shared", "shared/node", "desktop-shell/child"],
