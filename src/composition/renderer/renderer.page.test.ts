@@ -28,6 +28,12 @@ beforeEach(() => {
     .answers("rememberedPlaces", { shown: { kind: "Home" }, homeRoomId: "!h", spaceRooms: {} });
 });
 
+/** Waits until the page has its first account. */
+const drawn = async (page: Awaited<ReturnType<typeof openPage>>): Promise<void> => {
+  await page.getByRole("main").waitFor();
+  await page.getByText("Restoring the session...").waitFor({ state: "detached" });
+};
+
 /** The marks on the page's root, and what a token is drawn as there. */
 const rootOf = (page: Awaited<ReturnType<typeof openPage>>) =>
   page.evaluate(() => ({
@@ -38,7 +44,7 @@ const rootOf = (page: Awaited<ReturnType<typeof openPage>>) =>
 
 test("the page starts in the reader's look and tells the main process what it must know", async () => {
   const page = await openPage(core, { bridge });
-  await page.getByText("SignedOut").waitFor();
+  await drawn(page);
   await vi.waitFor(async () => expect((await rootOf(page)).radius).toBe("16px 16px 16px 16px"));
   expect((await rootOf(page)).marks).toEqual({ theme: "light", underlineLinks: "on" });
   expect(
@@ -53,7 +59,7 @@ test("a colour theme is drawn once its sheet is there, never without", async () 
   const held = core.holds("lookSheet");
   core.answers("colourTheme", "ROSE_QUARTZ");
   const page = await openPage(core, { bridge });
-  await page.getByText("SignedOut").waitFor();
+  await drawn(page);
   const asked = await held;
   expect((await rootOf(page)).marks).not.toHaveProperty("colourTheme");
   asked.answer(lookSheet(asked.args[0]));
@@ -74,7 +80,7 @@ test("a reader who follows the system gets its light theme, and their own for it
 test("the main process hears of the room, the unread messages and the reader's switches", async () => {
   core.starts("account", { kind: "SignedIn", userId: "@ada:home", sync: "Running" }).starts("unreadTotal", 3);
   const page = await openPage(core, { bridge });
-  await page.getByText("SignedIn").waitFor();
+  await drawn(page);
   const switches = { desktopNotifications: true, autoUpdates: false };
   await vi.waitFor(() =>
     expect(bridge.called("reportPageState").at(-1)).toEqual([{ ...switches, unreadTotal: 3, chosenRoomId: "!h" }]),
@@ -93,7 +99,7 @@ test("the main process hears of the room, the unread messages and the reader's s
 
 test("the content policy lets in pictures of the page's own and the player's frames, and nothing else", async () => {
   const page = await openPage(core, { bridge });
-  await page.getByText("SignedOut").waitFor();
+  await drawn(page);
   const policy = await page.getAttribute("meta[http-equiv]", "content");
   expect(policy).toContain(`frame-src ${PLAYER_ORIGINS.join(" ")};`);
   await page.evaluate(async () => {

@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import { createPortal } from "react-dom";
 import type { PresenceHost, ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
@@ -36,7 +36,7 @@ interface WorkspaceProps extends Surroundings {
  * What a signed-in reader works in: the places, the list of the chosen one, its content, and whatever opens over them.
  * What is open is held here; the cells take only what stays the same, so that opening a card or dialogue draws none.
  */
-export function Workspace(props: WorkspaceProps) {
+export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   const { core, userId, platform, explore, avatars, chosenPlace, opener, threads, system, clock, updates } = props;
   const { reading, composing, encryption, memberList, profiles, settings } = props;
   const readerDialogs = useReaderDialogs();
@@ -118,7 +118,7 @@ export function Workspace(props: WorkspaceProps) {
       />
     </>
   );
-}
+});
 
 type HostInputs = Pick<WorkspaceProps, "core" | "userId" | "avatars" | "system" | "opener" | "profiles" | "clock">;
 
