@@ -1,14 +1,33 @@
-import type { Ref } from "react";
+import { type Ref, useEffect, useImperativeHandle, useMemo, useRef } from "react";
+import { completionSource } from "../../common/controls/editor/completion-source.ts";
+import { useFieldForm } from "../../common/controls/editor/use-field-form.ts";
 import type { SenderActions } from "../../common/controls/people/profile-host.ts";
+import { useRoomCapabilities } from "../../common/controls/room-menus/room-rights.ts";
+import { useWindowActive } from "../../common/controls/use-window-active.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { RoomSummary } from "../../common/core/page-records.ts";
 import type { PageStores } from "../../common/core/page-stores.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { System } from "../../common/core/system.ts";
+import { type TimelineState, timelineKeyOfState } from "../../common/core/timeline/timeline-state.ts";
+import { useStore } from "../../common/core/use-store.ts";
 import type { SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
-import type { TimelineKey } from "../../shared/timeline-key.ts";
+import {
+  sameTimeline,
+  type TimelineKey,
+  timelineKeyOf,
+  timelineKeyText,
+  timelineKindOf,
+} from "../../shared/timeline-key.ts";
+import type { PositionKeeper } from "./list/list-scrolling.ts";
+import { MessageList } from "./list/message-list.tsx";
+import { OpeningFailed } from "./opening-failed.tsx";
 import type { PlaybackStore } from "./players/playback-store.ts";
+import { PlaceholderRows } from "./row/placeholder-rows.tsx";
+import { useRowActions } from "./row/use-row-actions.ts";
+import styles from "./timeline.module.css";
+import { spoilersStartRevealed, useMessageDisplay, useMessageParts, useRoomOffering } from "./timeline-reads.ts";
 
 export interface TimelineHandle {
   /** Puts the keyboard focus on the newest message. */
@@ -32,7 +51,73 @@ export interface TimelineProps {
   readonly ref?: Ref<TimelineHandle>;
 }
 
-/** Stands in for the message list of a room or thread. */
-export function Timeline(_: TimelineProps) {
-  return null;
+/** A thread's list keeps no place between its openings. */
+const NO_PLACES: PositionKeeper = { keep: () => {}, positionOf: () => undefined, forget: () => {} };
+
+/** The messages of a room or thread. The timeline is open as long as the view stands. */
+export function Timeline(props: TimelineProps) {
+  const { core, room, spaceId, reading, clock, system, openThread } = props;
+  const { roomId, threadRootId } = props.timelineKey;
+  const timelineKey = useMemo(() => timelineKeyOf(roomId, threadRootId), [roomId, threadRootId]);
+  const kind = timelineKindOf(timelineKey);
+  const store = kind === "Thread" ? reading.threadTimeline : reading.timeline;
+  const state = shownState(useStore(store), timelineKey);
+  const active = useWindowActive();
+  const list = useRef<TimelineHandle>(null);
+
+  const actions = useRowActions(core, timelineKey, system);
+  const rights = useRoomCapabilities(core, roomId);
+  const offering = useRoomOffering(core, roomId, kind, rights);
+  const parts = useMessageParts(core);
+  const display = useMessageDisplay(core);
+  const fieldForm = useFieldForm(core);
+  const revealsSpoilers = spoilersStartRevealed(useStore(core.spoilerDisplay), rights);
+  const complete = useMemo(() => completionSource(core, timelineKey, spaceId), [core, timelineKey, spaceId]);
+
+  useEffect(() => {
+    store.open(timelineKey);
+    return () => store.close();
+  }, [store, timelineKey]);
+  useImperativeHandle(props.ref, () => ({ focusNewest: () => list.current?.focusNewest() }), []);
+
+  return (
+    <section aria-label={kind === "Thread" ? "Thread timeline" : "Timeline"} className={styles.timeline}>
+      {state?.kind === "Opening" && <PlaceholderRows pulses={active} />}
+      {state?.kind === "Failed" && <OpeningFailed room={room} timeline={kind} onTryAgain={() => store.openAgain()} />}
+      {state?.kind === "Open" && (
+        <MessageList
+          key={timelineKeyText(timelineKey)}
+          ref={list}
+          core={core}
+          timelineKey={timelineKey}
+          open={state}
+          timeline={store}
+          room={room}
+          stores={reading}
+          places={kind === "Thread" ? NO_PLACES : reading.roomPositions}
+          today={new Date(clock()).setHours(0, 0, 0, 0)}
+          active={active}
+          avatars={props.avatars}
+          system={system}
+          actions={actions}
+          senders={props.senders}
+          parts={parts}
+          display={display}
+          fieldForm={fieldForm}
+          revealsSpoilers={revealsSpoilers}
+          offering={offering}
+          complete={complete}
+          verifyDevice={() => reading.verification.start({ kind: "Request" })}
+          openThread={(rootEventId) => openThread({ roomId, threadRootId: rootEventId })}
+          toComposer={props.toComposer}
+        />
+      )}
+    </section>
+  );
+}
+
+/** The store's state, unless it still is, or already is, another timeline's. */
+function shownState(state: TimelineState, key: TimelineKey): TimelineState | undefined {
+  const shown = timelineKeyOfState(state);
+  return shown && sameTimeline(shown, key) ? state : undefined;
 }

@@ -1,0 +1,37 @@
+import type { MessageLine } from "../../../shared/core-port/messages.ts";
+import { classNames } from "../class-names.ts";
+import type { AvatarPictures } from "../people/avatar-content.ts";
+import { QuoteLine } from "./quote-line.tsx";
+import styles from "./thread-preview.module.css";
+
+/** How many replies a thread has, in words. */
+export const repliesText = (count: number): string => (count === 1 ? "1 reply" : `${count} replies`);
+
+interface ThreadPreviewProps {
+  readonly line: MessageLine;
+  readonly avatars: AvatarPictures;
+  readonly className?: string | undefined;
+}
+
+/** A thread's latest reply, on one line. */
+export function ThreadPreview({ line, avatars, className }: ThreadPreviewProps) {
+  return (
+    <span data-thread-preview="" className={classNames(styles.preview, className)}>
+      <QuoteLine
+        sender={{
+          name: line.senderName,
+          paletteIndex: line.senderAvatarIndex,
+          initials: line.senderInitials,
+          avatarUrl: line.senderAvatarUrl,
+        }}
+        colouring="Heading"
+        avatars={avatars}
+        attachment={line.media !== undefined}
+        hasText={line.preview !== ""}
+        emote={line.isEmote}
+      >
+        {line.preview}
+      </QuoteLine>
+    </span>
+  );
+}

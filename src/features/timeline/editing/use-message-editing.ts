@@ -1,0 +1,106 @@
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { useEditStart } from "../../../common/controls/messages/use-edit-start.ts";
+import { useLatest } from "../../../common/controls/use-latest.ts";
+import type { ReadableStore } from "../../../common/core/readable-store.ts";
+import type { EditingState, EditState, EditStore } from "../../../common/core/timeline/edit-store.ts";
+import { useStorePart } from "../../../common/core/use-store.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { sameTimeline, type TimelineKey } from "../../../shared/timeline-key.ts";
+import type { ListScrolling } from "../list/list-scrolling.ts";
+import { editBoxIn, itemAt } from "../list/row-geometry.ts";
+import { editSaveKind } from "./edit-save-kind.ts";
+
+interface MessageEditingOptions {
+  readonly edits: EditStore;
+  readonly timelineKey: TimelineKey;
+  readonly rows: readonly MessageItem[];
+  readonly list: RefObject<HTMLElement | null>;
+  readonly scrolling: ListScrolling;
+  /** Asks whether to delete the message, deletes it then, and gives the answer. */
+  readonly confirmDelete: (item: MessageItem) => Promise<boolean>;
+  readonly toComposer: () => void;
+}
+
+interface MessageEditing {
+  /** The edit that is open in this timeline. */
+  readonly open: ReadableStore<EditingState | undefined>;
+  readonly start: (item: MessageItem) => void;
+  readonly save: (item: MessageItem, markdown: string) => void;
+  readonly cancel: () => void;
+}
+
+/** The edit under way in this timeline; one in another timeline of the page is none here. */
+const editIn = (state: EditState, key: TimelineKey) =>
+  state.kind !== "None" && sameTimeline(state, key) ? state : undefined;
+
+/**
+ * The page's one edit, as far as it belongs to this list. Its box comes into view whenever it opens; a list that stood
+ * at its end before goes back there afterwards.
+ */
+export function useMessageEditing(options: MessageEditingOptions): MessageEditing {
+  const { edits, timelineKey, rows, list, scrolling, toComposer } = options;
+  const { start } = useEditStart(edits);
+  const edit = useStorePart(edits, (state) => editIn(state, timelineKey));
+  const place = useRef<{ readonly wasAtEnd: boolean; shown: number }>(undefined);
+
+  useLayoutEffect(() => {
+    if (!edit) {
+      place.current = undefined;
+      return;
+    }
+    place.current ??= { wasAtEnd: scrolling.followsEnd(), shown: 0 };
+    if (edit.kind !== "Editing" || edit.opened === place.current.shown || !list.current) return;
+    const index = rows.findIndex(({ itemId }) => itemId === edit.itemId);
+    const box = index < 0 ? undefined : editBoxIn(itemAt(list.current, index));
+    if (!box) return;
+    place.current.shown = edit.opened;
+    scrolling.showEditBox(box);
+  });
+
+  // Somebody deleted the message, or its row has left the list.
+  useEffect(() => {
+    if (edit?.kind !== "Editing") return;
+    if (!rows.some(({ itemId, kind }) => itemId === edit.itemId && kind === "Message")) edits.end();
+  }, [edits, edit, rows]);
+
+  useEffect(() => () => edits.endIn(timelineKey), [edits, timelineKey]);
+
+  const leave = (): void => {
+    toComposer();
+    if (place.current?.wasAtEnd) scrolling.toEnd();
+  };
+  const cancel = useLatest(() => {
+    edits.end();
+    leave();
+  });
+  const save = useLatest(async (item: MessageItem, markdown: string) => {
+    const open = edits.snapshot();
+    if (open.kind !== "Editing") return;
+    switch (editSaveKind(item, open.original, markdown)) {
+      case "Close":
+        cancel();
+        break;
+      case "AskDelete":
+        // The composer takes the focus only once the question has gone from over it.
+        if (await options.confirmDelete(item)) setTimeout(cancel);
+        break;
+      case "Save":
+        void edits.save(markdown);
+        leave();
+    }
+  });
+  const startItem = useLatest(({ itemId }: MessageItem) => void start(timelineKey, itemId));
+
+  return useMemo(() => {
+    const open = (): EditingState | undefined => {
+      const state = editIn(edits.snapshot(), timelineKey);
+      return state?.kind === "Editing" ? state : undefined;
+    };
+    return {
+      open: { subscribe: edits.subscribe, snapshot: open },
+      start: startItem,
+      save: (item, markdown) => void save(item, markdown),
+      cancel,
+    };
+  }, [edits, timelineKey, startItem, save, cancel]);
+}

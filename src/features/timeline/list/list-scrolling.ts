@@ -1,0 +1,240 @@
+import {
+  endScrollTop,
+  metricsOf,
+  nearsEnd,
+  nearsTop,
+  type ScrollMetrics,
+} from "../../../common/controls/focus/scroll-metrics.ts";
+import type { ReadableStore } from "../../../common/core/readable-store.ts";
+import type { KeptRoomPosition } from "../../../common/core/timeline/room-positions.ts";
+import type { OpenTimeline, PageTrigger } from "../../../common/core/timeline/timeline-state.ts";
+import { ValueStore } from "../../../common/core/value-store.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { contentTop, firstRowInView, isFarFromPresent, itemAt, viewportTop } from "./row-geometry.ts";
+import {
+  editBoxScrollTop,
+  followsEnd,
+  keptScrollTop,
+  middleScrollTop,
+  openingScrollTop,
+  seesNewest,
+} from "./scroll-places.ts";
+
+/** Keeps where a room's list was left. */
+export interface PositionKeeper {
+  readonly keep: (roomId: RoomId, position: KeptRoomPosition) => void;
+  readonly positionOf: (roomId: RoomId) => KeptRoomPosition | undefined;
+  readonly forget: (roomId: RoomId) => void;
+}
+
+/** One drawing of a message list, and whom its scrolling tells. */
+export interface DrawnList {
+  readonly roomId: RoomId;
+  readonly rows: readonly MessageItem[];
+  readonly around: OpenTimeline["around"];
+  readonly scroller: HTMLElement;
+  readonly list: HTMLElement;
+  readonly places: PositionKeeper;
+  readonly askOlderPage: (trigger: PageTrigger) => void;
+  readonly askNewerPage: (trigger: PageTrigger) => void;
+  readonly returnToLive: () => void;
+  /** A jump waits for its rows: no newer page is asked meanwhile. */
+  readonly jumpWaits: () => boolean;
+  /** The list stands where it will be painted. */
+  readonly reported: () => void;
+}
+
+/** The first row in view and where it stood, for it to stand there again after a change round it. */
+interface ViewAnchor {
+  readonly index: number;
+  readonly item: Element;
+  /** Seen from the viewport's top. */
+  readonly top: number;
+}
+
+/**
+ * Keeps a message list where its reader wants it: at the end as messages come, at the row that they look at while
+ * others come and go round it, and at the place where they left the room.
+ *
+ * `drawn` runs after every drawing, before it is painted. The list's own moves are told from the reader's, which alone
+ * try a failed page again and lead from an old event's rows back to the present.
+ */
+export class ListScrolling {
+  readonly #far = new ValueStore(false);
+  /** Whether the newest messages lie far below the view. */
+  readonly farFromPresent: ReadableStore<boolean> = this.#far;
+  #drawn: DrawnList | undefined;
+  /** As it was after the last move; absent until the list has opened. */
+  #settled: ScrollMetrics | undefined;
+  #anchor: ViewAnchor | undefined;
+  /** The scroll top of the list's own last move, until its scroll event has come. */
+  #ownMove: number | undefined;
+  #resizes: ResizeObserver | undefined;
+
+  drawn(list: DrawnList): void {
+    const last = this.#drawn;
+    this.#drawn = list;
+    const before = this.#settled;
+    if (!before) {
+      this.#open(list);
+    } else if (!list.around && (last?.around || followsEnd(before) || hasJustSent(list.rows, last?.rows))) {
+      this.toEnd();
+    } else {
+      this.#keepView(list, before);
+    }
+    this.#settle("Layout");
+  }
+
+  /** To be called on every scroll event of the list, its own moves' included. */
+  readonly scrolled = (): void => {
+    if (!this.#drawn) return;
+    const isOwn = this.#ownMove === this.#drawn.scroller.scrollTop;
+    this.#ownMove = undefined;
+    if (isOwn) this.#resized();
+    else this.#settleAfterMove("Scroll");
+  };
+
+  /** Whether the list stood at its live end when it was last settled. */
+  readonly followsEnd = (): boolean => this.#settled !== undefined && !this.#drawn?.around && followsEnd(this.#settled);
+
+  readonly toEnd = (): void => {
+    if (this.#drawn) this.#place(endScrollTop(metricsOf(this.#drawn.scroller)));
+  };
+
+  /** Shows a row in the middle of the view. */
+  readonly showInMiddle = (item: Element): void => {
+    if (!this.#drawn) return;
+    const { scroller } = this.#drawn;
+    const { height } = item.getBoundingClientRect();
+    this.#place(middleScrollTop(contentTop(scroller, item), height, scroller.clientHeight));
+  };
+
+  readonly showEditBox = (box: Element): void => {
+    if (!this.#drawn) return;
+    const { scroller } = this.#drawn;
+    const top = viewportTop(scroller, box);
+    const bottom = top + box.getBoundingClientRect().height;
+    this.#place(editBoxScrollTop(scroller.scrollTop, top, bottom, scroller.clientHeight));
+  };
+
+  /** Keeps the room's place. The list's elements must still stand in the page. */
+  close(): void {
+    this.#resizes?.disconnect();
+    if (this.#drawn && this.#settled) this.#drawn.places.keep(this.#drawn.roomId, this.#leftPosition(this.#drawn));
+    this.#drawn = undefined;
+  }
+
+  #open(list: DrawnList): void {
+    const { places, roomId, scroller } = list;
+    this.#move(openingTop(list, places.positionOf(roomId)));
+    places.forget(roomId);
+    this.#resizes = new ResizeObserver(() => this.#resized());
+    this.#resizes.observe(scroller);
+    this.#resizes.observe(list.list);
+  }
+
+  /** Something in the list, or the list itself, has another size. */
+  #resized(): void {
+    const list = this.#drawn;
+    if (!list || !this.#settled) return;
+    if (this.followsEnd()) this.toEnd();
+    else this.#keepView(list, this.#settled);
+    this.#settleAfterMove("Layout");
+  }
+
+  /** The row that the reader looks at stays where it was; without it, the distance from the content's foot stays. */
+  #keepView({ scroller }: DrawnList, before: ScrollMetrics): void {
+    const anchor = this.#anchor;
+    const stands = anchor?.item.isConnected && anchor.item.getClientRects().length > 0;
+    this.#move(
+      anchor && stands
+        ? scroller.scrollTop + viewportTop(scroller, anchor.item) - anchor.top
+        : keptScrollTop(before, scroller.scrollHeight),
+    );
+  }
+
+  #place(scrollTop: number): void {
+    this.#move(scrollTop);
+    this.#record();
+  }
+
+  /** The list's one way to move itself. The engine keeps the place inside the content. */
+  #move(scrollTop: number): void {
+    if (!this.#drawn) return;
+    const { scroller } = this.#drawn;
+    const before = scroller.scrollTop;
+    // The engine stands on whole pixels, and a needless move would stop the reader's own.
+    if (Math.abs(scrollTop - before) < 0.5) return;
+    scroller.scrollTop = scrollTop;
+    if (scroller.scrollTop !== before) this.#ownMove = scroller.scrollTop;
+  }
+
+  #record(): void {
+    if (!this.#drawn) return;
+    const { scroller, list } = this.#drawn;
+    this.#settled = metricsOf(scroller);
+    const index = firstRowInView(scroller, list, this.#anchor?.index ?? list.children.length - 1);
+    const item = index === undefined ? undefined : list.children[index];
+    this.#anchor = item && index !== undefined ? { index, item, top: viewportTop(scroller, item) } : undefined;
+  }
+
+  #settle(trigger: PageTrigger): void {
+    this.#record();
+    const list = this.#drawn;
+    const metrics = this.#settled;
+    if (!list || !metrics) return;
+    if (nearsTop(metrics)) list.askOlderPage(trigger);
+    if (list.around) {
+      if (!list.jumpWaits() && nearsEnd(metrics)) list.askNewerPage(trigger);
+      if (list.around.newer.kind === "NewestReached" && trigger === "Scroll" && seesNewest(metrics)) {
+        list.returnToLive();
+      }
+    }
+    list.reported();
+  }
+
+  #settleAfterMove(trigger: PageTrigger): void {
+    this.#settle(trigger);
+    if (this.#drawn) this.#far.set(!this.#drawn.around && isFarFromPresent(this.#drawn.scroller, this.#drawn.list));
+  }
+
+  #leftPosition({ scroller, list, rows }: DrawnList): KeptRoomPosition {
+    if (seesNewest(metricsOf(scroller))) return { kind: "AtEnd" };
+    const first = firstRowInView(scroller, list, this.#anchor?.index ?? 0) ?? rows.length;
+    // The read marker will have gone at the next opening.
+    const index = rows[first]?.kind === "ReadMarker" ? first + 1 : first;
+    const row = rows[index];
+    const item = list.children[index];
+    if (!row || !item) return { kind: "AtEnd" };
+    const { itemId, eventId } = row;
+    const top = viewportTop(scroller, item);
+    return { kind: "AtRow", itemId, ...(eventId !== undefined && { eventId }), top };
+  }
+}
+
+/** Whether the newest row is a message that the reader has just sent from here: they look for it at the end. */
+function hasJustSent(rows: readonly MessageItem[], before: readonly MessageItem[] | undefined): boolean {
+  const newest = rows.at(-1);
+  return newest?.isLocalEcho === true && newest.itemId !== before?.at(-1)?.itemId;
+}
+
+/** Where a list opens: where its reader left it, else at the first unread message, else at the end. */
+function openingTop({ scroller, list, rows }: DrawnList, kept: KeptRoomPosition | undefined): number {
+  const end = endScrollTop(metricsOf(scroller));
+  if (kept) {
+    const item = kept.kind === "AtRow" ? itemAt(list, keptRowIndex(rows, kept)) : undefined;
+    return item && kept.kind === "AtRow" ? contentTop(scroller, item) - kept.top : end;
+  }
+  const marker = itemAt(
+    list,
+    rows.findIndex(({ kind }) => kind === "ReadMarker"),
+  );
+  return openingScrollTop(end, marker && contentTop(scroller, marker));
+}
+
+function keptRowIndex(rows: readonly MessageItem[], kept: KeptRoomPosition & { readonly kind: "AtRow" }): number {
+  return rows.findIndex((row) =>
+    kept.eventId === undefined ? row.itemId === kept.itemId : row.eventId === kept.eventId,
+  );
+}

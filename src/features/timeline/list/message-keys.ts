@@ -1,0 +1,54 @@
+import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { isShortcutPressed, type KeyPress, type ShortcutId } from "../../../shared/shortcuts/shortcut-catalogue.ts";
+
+export type FocusMove = "Previous" | "Next" | "First" | "Last";
+
+/** What a key does to the focused message. */
+export type MessageKey =
+  | { readonly kind: "Move"; readonly move: FocusMove }
+  | { readonly kind: "Edit" | "Delete" | "Pin" | "React" | "Reply" | "ToComposer" };
+
+const FOCUS_MOVES: Readonly<Record<string, FocusMove>> = {
+  ArrowUp: "Previous",
+  ArrowDown: "Next",
+  Home: "First",
+  End: "Last",
+};
+
+const MESSAGE_SHORTCUTS = [
+  ["EditMessage", "Edit"],
+  ["DeleteMessage", "Delete"],
+  ["PinMessage", "Pin"],
+  ["AddReaction", "React"],
+  ["ReplyToMessage", "Reply"],
+  ["FocusTextArea", "ToComposer"],
+] as const satisfies readonly (readonly [ShortcutId, MessageKey["kind"]])[];
+
+export function messageKeyOf(press: KeyPress): MessageKey | undefined {
+  const move = press.ctrlKey || press.metaKey || press.altKey ? undefined : FOCUS_MOVES[press.key];
+  if (move) return { kind: "Move", move };
+  const action = MESSAGE_SHORTCUTS.find(([shortcut]) => isShortcutPressed(press, shortcut));
+  return action && { kind: action[1] };
+}
+
+/** The messages that the keyboard can hold, oldest first: those that the server has and that draw themselves. */
+export function focusableEvents(rows: readonly MessageItem[], folded: ReadonlySet<ItemId>): readonly EventId[] {
+  return rows.flatMap(({ kind, itemId, eventId }) =>
+    isMessageKind(kind) && eventId !== undefined && !folded.has(itemId) ? [eventId] : [],
+  );
+}
+
+/** Whether the row is drawn as a message, not as a line of the timeline. */
+export function isMessageKind(kind: MessageItem["kind"]): boolean {
+  return kind === "Message" || kind === "Redacted" || kind === "Other" || kind === "UnableToDecrypt";
+}
+
+/** The message to focus after a move; at the ends it stays. */
+export function movedFocus(events: readonly EventId[], current: EventId, move: FocusMove): EventId | undefined {
+  const index = events.indexOf(current);
+  const last = events.length - 1;
+  if (index < 0 || move === "Last") return events[last];
+  if (move === "First") return events[0];
+  return events[move === "Previous" ? Math.max(0, index - 1) : Math.min(last, index + 1)];
+}

@@ -1,0 +1,273 @@
+import { type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from "react";
+import type { CompletionSource } from "../../../common/controls/editor/completion-source.ts";
+import type { FieldForm } from "../../../common/controls/editor/use-field-editor.ts";
+import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
+import type { MessageParts } from "../../../common/controls/messages/message-parts.ts";
+import { previewsOf } from "../../../common/controls/messages/message-preview.tsx";
+import { type SpoilerReveals, useSpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
+import { usePinQuestions } from "../../../common/controls/messages/use-pin-questions.ts";
+import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
+import { nameColouringIn } from "../../../common/controls/room-drawing.ts";
+import { useLatest } from "../../../common/controls/use-latest.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { RoomSummary } from "../../../common/core/page-records.ts";
+import type { PageStores } from "../../../common/core/page-stores.ts";
+import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import type { System } from "../../../common/core/system.ts";
+import type { OpenTimeline } from "../../../common/core/timeline/timeline-state.ts";
+import type { TimelineStore } from "../../../common/core/timeline/timeline-store.ts";
+import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { MessageDisplay } from "../../../shared/core-port/settings.ts";
+import { type TimelineKey, type TimelineKind, timelineKindOf } from "../../../shared/timeline-key.ts";
+import { MessageActingLayer } from "../acting/message-acting-layer.tsx";
+import type { RoomOffering } from "../acting/message-offers.ts";
+import { useDeleteQuestion } from "../acting/use-delete-question.ts";
+import { useMessageActing } from "../acting/use-message-acting.ts";
+import { useMessageEditing } from "../editing/use-message-editing.ts";
+import { type Mosaics, mosaicsOf, NO_MOSAICS } from "../media/mosaics.ts";
+import { usePollEnding } from "../polls/use-poll-ending.ts";
+import { OlderPlaceholder } from "../row/placeholder-rows.tsx";
+import type { RowHost } from "../row/row-host.ts";
+import { EmptyRow, TimelineRow } from "../row/timeline-row.tsx";
+import type { RowActions } from "../row/use-row-actions.ts";
+import { JumpBar } from "./jump-bar.tsx";
+import { ListScrolling, type PositionKeeper } from "./list-scrolling.ts";
+import styles from "./message-list.module.css";
+import { NewMessagesBar } from "./new-messages-bar.tsx";
+import { useJumping, useRequestedJump, type WaitingJump } from "./use-jumping.ts";
+import { useMessageFocus } from "./use-message-focus.ts";
+import { useReading } from "./use-reading.ts";
+
+/** A timeline always takes replies and edits. */
+const HOST_ANSWERS = { reply: true, edit: true };
+
+export interface MessageListHandle {
+  readonly focusNewest: () => void;
+}
+
+interface MessageListProps {
+  readonly core: Core;
+  readonly timelineKey: TimelineKey;
+  readonly open: OpenTimeline;
+  readonly timeline: TimelineStore;
+  readonly room: RoomSummary | undefined;
+  readonly stores: PageStores;
+  readonly places: PositionKeeper;
+  /** Any time of the present day. */
+  readonly today: number;
+  /** The window has the keyboard focus. */
+  readonly active: boolean;
+  readonly avatars: AvatarImages;
+  readonly system: System;
+  readonly actions: RowActions;
+  readonly senders: SenderActions;
+  readonly parts: MessageParts;
+  readonly display: MessageDisplay;
+  readonly fieldForm: FieldForm;
+  readonly revealsSpoilers: boolean;
+  readonly offering: RoomOffering;
+  readonly complete: CompletionSource;
+  readonly verifyDevice: () => void;
+  readonly openThread: (rootEventId: EventId) => void;
+  readonly toComposer: () => void;
+  readonly ref?: Ref<MessageListHandle> | undefined;
+}
+
+/**
+ * The rows of one open timeline, and everything that the reader does with them. Its effects run in the order in which
+ * they stand here, after each drawing and before it is painted: arrivals are counted, the list is placed, a waiting
+ * jump is shown, the edit box is brought into view.
+ */
+export function MessageList(props: MessageListProps) {
+  const { core, timelineKey, open, timeline, room, stores, today, active, avatars, system, actions, parts } = props;
+  const { rows, around } = open;
+  const kind = timelineKindOf(timelineKey);
+  const scroller = useRef<HTMLDivElement>(null);
+  const list = useRef<HTMLOListElement>(null);
+  const toComposer = useLatest(props.toComposer);
+
+  const reveals = useSpoilerReveals(props.revealsSpoilers);
+  const markers = useOpeningMarkers(rows);
+  const { mosaics, joined } = useMosaics(rows, parts.formsMosaics);
+
+  const markerShown = rows.some(({ itemId }) => markers.has(itemId));
+  const reading = useReading({
+    rows,
+    unread: open.unread,
+    around,
+    active,
+    markerShown,
+    kind,
+    scroller,
+    list,
+    timeline,
+  });
+
+  const [scrolling] = useState(() => new ListScrolling());
+  const waiting = useRef<WaitingJump>(undefined);
+  useLayoutEffect(() => {
+    if (!scroller.current || !list.current) return;
+    scrolling.drawn({
+      roomId: timelineKey.roomId,
+      rows,
+      around,
+      scroller: scroller.current,
+      list: list.current,
+      places: props.places,
+      askOlderPage: (trigger) => timeline.askOlderPage(trigger),
+      askNewerPage: (trigger) => timeline.askNewerPage(trigger),
+      returnToLive: () => timeline.jumpToPresent(),
+      jumpWaits: () => waiting.current !== undefined,
+      reported: reading.reported,
+    });
+  });
+  useLayoutEffect(() => () => scrolling.close(), [scrolling]);
+
+  const { jump, toPresent } = useJumping({ rows, around, kind, list, timeline, waiting, scrolling });
+  useRequestedJump(stores.jumps, kind === "Room" ? timelineKey.roomId : undefined, jump);
+
+  const previewOf = previewsOf({ nowMs: today, avatars, reveals, system });
+  const confirmDelete = useDeleteQuestion(actions, previewOf);
+  const pinning = usePinQuestions(core, timelineKey.roomId, previewOf);
+  const endPoll = usePollEnding(core, timelineKey);
+  const editing = useMessageEditing({
+    edits: stores.edits,
+    timelineKey,
+    rows,
+    list,
+    scrolling,
+    confirmDelete,
+    toComposer,
+  });
+
+  const openThread = useLatest(props.openThread);
+  const verifyDevice = useLatest(props.verifyDevice);
+  const acting = useMessageActing({
+    actions,
+    host: HOST_ANSWERS,
+    room: props.offering,
+    reply: ({ itemId, senderName, isOwn }) => {
+      stores.replies.set({ ...timelineKey, itemId, senderName, own: isOwn });
+      toComposer();
+    },
+    edit: editing.start,
+    createThread: ({ eventId }) => {
+      if (eventId !== undefined) openThread(eventId);
+    },
+    endPoll,
+    ...pinning,
+    confirmDelete,
+  });
+  const focus = useMessageFocus({ rows, folded: joined, list, acting, toComposer });
+  useImperativeHandle(props.ref, () => ({ focusNewest: focus.focusNewest }), [focus]);
+
+  const colouring = nameColouringIn(room);
+  const { display, senders, fieldForm, complete } = props;
+  const host = useMemo(
+    (): RowHost => ({
+      timeline: kind,
+      display,
+      parts,
+      colouring,
+      avatars,
+      senders,
+      actions,
+      acting,
+      editing: { ...editing, emoji: core, form: fieldForm, complete },
+      focused: focus.focused,
+      jump,
+      openThread,
+      verifyDevice,
+    }),
+    [
+      kind,
+      display,
+      parts,
+      colouring,
+      avatars,
+      senders,
+      actions,
+      acting,
+      editing,
+      core,
+      fieldForm,
+      complete,
+      focus,
+      jump,
+      openThread,
+      verifyDevice,
+    ],
+  );
+
+  return (
+    <>
+      <NewMessagesBar unseen={reading.unseen} today={today} onJump={jump} onMarkRead={reading.markRead} />
+      <ScrollArea
+        ref={scroller}
+        bar="Regular"
+        className={styles.scroller}
+        contentClassName={kind === "Room" ? styles.atFoot : styles.atTop}
+        onScroll={scrolling.scrolled}
+      >
+        {open.paging.kind === "Loading" && <OlderPlaceholder pulses={active} />}
+        <ol
+          ref={list}
+          aria-label={listLabel(kind, room)}
+          data-rows-at={kind === "Room" ? "Foot" : "Top"}
+          className={styles.list}
+          onKeyDown={focus.keyDown}
+          onBlur={focus.blurred}
+        >
+          {rows.map((item) => {
+            const { itemId } = item;
+            if (joined.has(itemId)) return <EmptyRow key={itemId} folded />;
+            if (item.kind === "ReadMarker" && !markers.has(itemId)) return <EmptyRow key={itemId} />;
+            return (
+              <TimelineRow
+                key={itemId}
+                item={item}
+                host={host}
+                today={today}
+                reveals={hasSpoiler(item) ? reveals : NO_SPOILERS}
+                mosaic={mosaics.get(itemId)}
+                room={item.kind === "TimelineStart" && kind === "Room" ? room : undefined}
+              />
+            );
+          })}
+        </ol>
+      </ScrollArea>
+      {kind === "Room" && (
+        <JumpBar aroundEvent={around !== undefined} farFromPresent={scrolling.farFromPresent} onJump={toPresent} />
+      )}
+      <MessageActingLayer acting={acting} rows={rows} picker={core} />
+    </>
+  );
+}
+
+function listLabel(kind: TimelineKind, room: RoomSummary | undefined): string {
+  if (kind === "Thread") return "Messages in the thread";
+  return room ? `Messages in ${room.displayName}` : "Messages";
+}
+
+/** The read markers that were there when the list opened: only they draw the divider of the new messages. */
+function useOpeningMarkers(rows: readonly MessageItem[]): ReadonlySet<ItemId> {
+  const [markers] = useState(
+    () => new Set(rows.filter(({ kind }) => kind === "ReadMarker").map(({ itemId }) => itemId)),
+  );
+  return markers;
+}
+
+function useMosaics(rows: readonly MessageItem[], formsMosaics: boolean): Mosaics {
+  const last = useRef(NO_MOSAICS);
+  const mosaics = useMemo(() => (formsMosaics ? mosaicsOf(rows, last.current) : NO_MOSAICS), [rows, formsMosaics]);
+  useLayoutEffect(() => {
+    last.current = mosaics;
+  }, [mosaics]);
+  return mosaics;
+}
+
+/** Given to rows that have nothing to reveal, so that a revealed spoiler draws none of them anew. */
+const NO_SPOILERS: SpoilerReveals = { isRevealed: () => false, reveal: () => {} };
+
+const hasSpoiler = ({ rich }: MessageItem): boolean => rich.some(({ runs }) => runs.some(({ spoiler }) => spoiler));

@@ -1,0 +1,122 @@
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import { useLatest } from "../../../common/controls/use-latest.ts";
+import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
+import type { Jump } from "../../../common/core/places/room-opener.ts";
+import type { OpenTimeline } from "../../../common/core/timeline/timeline-state.ts";
+import type { TimelineStore } from "../../../common/core/timeline/timeline-store.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { TimelineKind } from "../../../shared/timeline-key.ts";
+import { JumpHighlight } from "./jump-highlight.ts";
+import type { ListScrolling } from "./list-scrolling.ts";
+import { itemOfEvent } from "./row-geometry.ts";
+
+const NOT_LOADED: Readonly<Record<TimelineKind, string>> = {
+  Room: "The message could not be loaded.",
+  Thread: "The message is not loaded in this thread.",
+};
+
+/** The jump whose rows were asked for and have not been shown yet. */
+export interface WaitingJump {
+  readonly eventId: EventId;
+  /** The timeline around the event has opened. */
+  readonly opened: boolean;
+}
+
+interface JumpingOptions {
+  readonly rows: readonly MessageItem[];
+  readonly around: OpenTimeline["around"];
+  readonly kind: TimelineKind;
+  readonly list: RefObject<HTMLElement | null>;
+  readonly timeline: TimelineStore;
+  readonly waiting: RefObject<WaitingJump | undefined>;
+  readonly scrolling: ListScrolling;
+}
+
+interface Jumping {
+  readonly jump: (eventId: EventId) => void;
+  readonly toPresent: () => void;
+}
+
+/** Brings a message into the middle of the list and lights it up, loading the rows round it where they are missing. */
+export function useJumping(options: JumpingOptions): Jumping {
+  const { rows, around, kind, timeline, waiting, scrolling } = options;
+  const toast = useToast();
+  const highlight = useRef<JumpHighlight>(undefined);
+
+  const show = (eventId: EventId): boolean => {
+    const item = options.list.current && itemOfEvent(options.list.current, rows, eventId);
+    if (!item) return false;
+    scrolling.showInMiddle(item);
+    highlight.current ??= new JumpHighlight();
+    highlight.current.show(item);
+    return true;
+  };
+
+  const fail = (): void => {
+    waiting.current = undefined;
+    toast({ kind: "Failure", text: NOT_LOADED[kind] });
+  };
+
+  const isDrawn = (): boolean => {
+    const open = timeline.snapshot();
+    return open.kind === "Open" && open.rows === rows;
+  };
+
+  const showWaiting = useLatest(() => {
+    const jump = waiting.current;
+    if (!jump) return;
+    if (show(jump.eventId)) {
+      waiting.current = undefined;
+    } else if (jump.opened && rows.length > 0 && isDrawn()) {
+      // The rows round the event are there, but not the event itself.
+      fail();
+      timeline.jumpToPresent();
+    }
+  });
+  useLayoutEffect(showWaiting);
+
+  useEffect(() => () => highlight.current?.stop(), []);
+
+  const jump = useLatest(async (eventId: EventId) => {
+    if (show(eventId)) return;
+    const asked = { eventId, opened: false };
+    waiting.current = asked;
+    const outcome = await timeline.jumpTo(eventId);
+    if (waiting.current !== asked) return;
+    if (outcome === "NotLoaded") fail();
+    else if (outcome === "Dropped") waiting.current = undefined;
+    else {
+      waiting.current = { eventId, opened: true };
+      // The first rows may have been drawn already, and no others may come.
+      showWaiting();
+    }
+  });
+
+  const toPresent = useLatest(() => {
+    if (around) timeline.jumpToPresent();
+    else scrolling.toEnd();
+  });
+
+  return useMemo(() => ({ jump: (eventId: EventId) => void jump(eventId), toPresent }), [jump, toPresent]);
+}
+
+/** Takes the jump that the room's opening asked for, once the list stands. */
+export function useRequestedJump(
+  jumps: OpeningRequests<Jump>,
+  roomId: RoomId | undefined,
+  jump: (eventId: EventId) => void,
+): void {
+  const request = useStore(jumps);
+  const isOurs = request !== undefined && request.roomId === roomId;
+  useEffect(() => {
+    if (!isOurs || roomId === undefined) return;
+    const timer = setTimeout(() => {
+      const taken = jumps.take(roomId);
+      if (taken) jump(taken.eventId);
+    });
+    return () => clearTimeout(timer);
+  }, [request, isOurs, roomId, jumps, jump]);
+}

@@ -1,0 +1,96 @@
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { metricsOf } from "../../../common/controls/focus/scroll-metrics.ts";
+import { useLatest } from "../../../common/controls/use-latest.ts";
+import type { ReadableStore } from "../../../common/core/readable-store.ts";
+import type { OpenTimeline } from "../../../common/core/timeline/timeline-state.ts";
+import type { TimelineStore } from "../../../common/core/timeline/timeline-store.ts";
+import { ValueStore } from "../../../common/core/value-store.ts";
+import type { ItemId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
+import { isShortcutPressed } from "../../../shared/shortcuts/shortcut-catalogue.ts";
+import type { TimelineKind } from "../../../shared/timeline-key.ts";
+import { placeOf } from "./row-geometry.ts";
+import { seesNewest } from "./scroll-places.ts";
+import {
+  arrivalsAfter,
+  barShows,
+  nextUnseen,
+  UNSEEN_AT_OPENING,
+  type UnseenEvent,
+  type UnseenState,
+} from "./unseen.ts";
+
+interface ReadingOptions {
+  readonly rows: readonly MessageItem[];
+  readonly unread: UnreadStart | undefined;
+  readonly around: OpenTimeline["around"];
+  readonly active: boolean;
+  /** The divider of the unread messages stands in the list. */
+  readonly markerShown: boolean;
+  readonly kind: TimelineKind;
+  readonly scroller: RefObject<HTMLElement | null>;
+  readonly list: RefObject<HTMLElement | null>;
+  readonly timeline: TimelineStore;
+}
+
+interface Reading {
+  readonly unseen: ReadableStore<UnseenState>;
+  /** To be called whenever the list has come to rest. */
+  readonly reported: () => void;
+  readonly markRead: () => void;
+}
+
+/** Follows what the reader has seen of the open timeline, and tells the core each time it is a new newest row. */
+export function useReading(options: ReadingOptions): Reading {
+  const { rows, unread, around, active, kind, timeline } = options;
+  const [unseen] = useState(() => new ValueStore<UnseenState>(UNSEEN_AT_OPENING));
+  const newestCounted = useRef<ItemId>(undefined);
+  const newestReported = useRef<ItemId>(undefined);
+  const send = (event: UnseenEvent): void => unseen.set(nextUnseen(unseen.snapshot(), event));
+
+  // Before the list is placed: arrivals are judged by what the reader saw before them.
+  useLayoutEffect(() => {
+    const messages = arrivalsAfter(rows, newestCounted.current);
+    newestCounted.current = rows.at(-1)?.itemId;
+    if (messages.length > 0 && !around && kind === "Room") send({ kind: "Arrived", messages });
+  }, [rows, around, kind]);
+
+  const reported = useLatest(() => {
+    const scroller = options.scroller.current;
+    const list = options.list.current;
+    if (!scroller || !list) return;
+    const hasNewest = !around || around.newer.kind === "NewestReached";
+    const atEnd = hasNewest && seesNewest(metricsOf(scroller));
+    const { run } = unseen.snapshot();
+    const firstPlace = run ? placeOf(scroller, list, rows, run.firstEventId) : "NotLoaded";
+    send({ kind: "Reported", report: { firstPlace, atEnd, active } });
+    const newest = rows.at(-1)?.itemId;
+    if (!active || !atEnd || newest === undefined || newest === newestReported.current) return;
+    newestReported.current = newest;
+    timeline.newestSeen();
+  });
+
+  useEffect(() => {
+    if (unread) send({ kind: "Opened", unread });
+    reported();
+  }, [unread, active]);
+
+  const markRead = useLatest(async () => {
+    const { run } = unseen.snapshot();
+    send({ kind: "MarkedRead" });
+    if (!(await timeline.markRead()) && run) send({ kind: "MarkFailed", run });
+  });
+
+  const pressed = useLatest((event: KeyboardEvent) => {
+    if (event.defaultPrevented || event.isComposing || !isShortcutPressed(event, "MarkChannelRead")) return;
+    if (options.markerShown || barShows(unseen.snapshot())) void markRead();
+  });
+  // On the window: whatever else Escape closes takes the press before it comes here.
+  useEffect(() => {
+    window.addEventListener("keydown", pressed);
+    return () => window.removeEventListener("keydown", pressed);
+  }, [pressed]);
+
+  return useMemo(() => ({ unseen, reported, markRead: () => void markRead() }), [unseen, reported, markRead]);
+}

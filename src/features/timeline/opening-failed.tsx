@@ -1,0 +1,31 @@
+import { EmptyState } from "../../common/controls/notices/empty-state.tsx";
+import type { RoomSummary } from "../../common/core/page-records.ts";
+import type { TimelineKind } from "../../shared/timeline-key.ts";
+import styles from "./timeline.module.css";
+
+interface OpeningFailedProps {
+  readonly room: RoomSummary | undefined;
+  readonly timeline: TimelineKind;
+  readonly onTryAgain: () => void;
+}
+
+/** Stands in for a timeline that could not be opened. */
+export function OpeningFailed({ room, timeline, onTryAgain }: OpeningFailedProps) {
+  return (
+    <EmptyState
+      icon="ChatTeardropText"
+      text={openingFailedText(room, timeline)}
+      action={{ label: "Try again", run: onTryAgain }}
+      className={styles.failed}
+    />
+  );
+}
+
+export function openingFailedText(
+  room: Pick<RoomSummary, "isDm" | "isGroupDm" | "isBridged"> | undefined,
+  timeline: TimelineKind,
+): string {
+  if (timeline === "Thread") return "This thread could not be opened.";
+  const isConversation = room && (room.isDm || room.isGroupDm || room.isBridged);
+  return isConversation ? "This conversation could not be opened." : "This channel could not be opened.";
+}

@@ -1,0 +1,186 @@
+import { memo, type ReactNode } from "react";
+import { usePointed } from "../../../common/controls/cards/use-pointed.ts";
+import { classNames } from "../../../common/controls/class-names.ts";
+import ring from "../../../common/controls/focus/focus-ring.module.css";
+import { contextMenuOf } from "../../../common/controls/menus/context-menu.ts";
+import { MessageBoundary } from "../../../common/controls/messages/message-boundary.tsx";
+import { isFaded, rowLabel } from "../../../common/controls/messages/message-item.ts";
+import { MessageText } from "../../../common/controls/messages/message-text.tsx";
+import { ReaderFaces } from "../../../common/controls/messages/reader-faces.tsx";
+import { ReplyQuote } from "../../../common/controls/messages/reply-quote.tsx";
+import type { SpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
+import { PersonName } from "../../../common/controls/people/person-name.tsx";
+import { SenderAvatar } from "../../../common/controls/people/sender-avatar.tsx";
+import { gutterTime, headerTime } from "../../../common/controls/time-texts.ts";
+import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
+import { useStorePart } from "../../../common/core/use-store.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { offersAnything } from "../acting/message-offers.ts";
+import { MessageToolbar } from "../acting/message-toolbar.tsx";
+import { EditBox } from "../editing/edit-box.tsx";
+import styles from "./message-row.module.css";
+import type { RowHost } from "./row-host.ts";
+import { RowParts } from "./row-parts.tsx";
+import { SenderButton } from "./sender-button.tsx";
+
+export interface MessageRowProps {
+  readonly item: MessageItem;
+  readonly host: RowHost;
+  /** Any time of the present day: header times are worded by the day, so rows need no clock. */
+  readonly today: number;
+  readonly reveals: SpoilerReveals;
+  /** The rows whose pictures this one draws with its own, itself first. */
+  readonly mosaic: readonly MessageItem[] | undefined;
+}
+
+/** One message of a timeline. */
+export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
+  const { item, host, today } = props;
+  const { itemId, eventId } = item;
+  const { acting, editing } = host;
+  const { pointed, ...pointing } = usePointed();
+  const isFocused = useStorePart(host.focused, (focused) => focused !== undefined && focused === eventId);
+  const isCardOpen = useStorePart(acting.card, (card) => card?.itemId === itemId);
+  const edit = useStorePart(editing.open, (open) => (open?.itemId === itemId ? open : undefined));
+  const isHeld = isCardOpen || isFocused;
+  const acts = offersAnything(acting.offersOf(item));
+  const openMenu = contextMenuOf(
+    acts ? (point) => acting.openCard("Menu", item, { kind: "Point", ...point }) : undefined,
+  );
+  const isCompact = host.display === "Compact";
+
+  return (
+    <li
+      aria-label={rowLabel(item, today)}
+      tabIndex={isFocused ? 0 : undefined}
+      data-group={item.continuesGroup ? "Continues" : "Start"}
+      data-highlighted={item.isHighlighted}
+      data-held={isHeld}
+      data-focused={isFocused}
+      data-send-state={item.sendState}
+      className={classNames(styles.row, isCompact && styles.compact, ring.ring)}
+      onContextMenu={openMenu}
+    >
+      <MessageBoundary content={item}>
+        <div className={styles.body} {...pointing}>
+          {acts && !edit && (pointed || isHeld) && (
+            <MessageToolbar item={item} acting={acting} className={styles.toolbar} />
+          )}
+          {item.reply && (
+            <ReplyQuote
+              reply={item.reply}
+              colouring={host.colouring}
+              avatars={host.avatars}
+              onJump={jumpTo(host, item.replyEventId)}
+            />
+          )}
+          <div className={styles.line}>
+            {isCompact ? (
+              <CompactContent {...props} edit={edit} showsTime={!item.continuesGroup || pointed || isHeld || !!edit} />
+            ) : (
+              <DefaultContent {...props} edit={edit} />
+            )}
+            {host.parts.readerFaces && (
+              <ReaderFaces faces={item.readBy} avatars={host.avatars} className={styles.readers} />
+            )}
+          </div>
+        </div>
+      </MessageBoundary>
+    </li>
+  );
+});
+
+const jumpTo = ({ jump }: RowHost, eventId: string | undefined): (() => void) | undefined =>
+  eventId === undefined ? undefined : () => jump(eventId);
+
+interface ContentProps extends MessageRowProps {
+  readonly edit: EditingState | undefined;
+}
+
+/** The sender's face and name over the first message of a group, and the times of the others beside them. */
+function DefaultContent(props: ContentProps) {
+  const { item, host, today } = props;
+  const { timestampMs } = item;
+  return (
+    <>
+      <div className={styles.gutter}>
+        {item.continuesGroup ? (
+          timestampMs !== undefined && <time className={styles.gutterTime}>{gutterTime(timestampMs)}</time>
+        ) : (
+          <SenderButton item={item} senders={host.senders} kind="Avatar">
+            <SenderAvatar item={item} avatars={host.avatars} />
+          </SenderButton>
+        )}
+      </div>
+      <div className={styles.content}>
+        {!item.continuesGroup && (
+          <div className={styles.header}>
+            <SenderName item={item} host={host} />
+            {timestampMs !== undefined && <time className={styles.headerTime}>{headerTime(timestampMs, today)}</time>}
+          </div>
+        )}
+        <RowText {...props} />
+        <RowParts {...props} />
+      </div>
+    </>
+  );
+}
+
+/** Time and name lead into the first line of every message. */
+function CompactContent({ showsTime, ...props }: ContentProps & { readonly showsTime: boolean }) {
+  const { item, host, edit } = props;
+  return (
+    <div className={styles.content}>
+      <div data-editing={edit !== undefined} className={styles.compactLine}>
+        <span data-lead="" className={styles.lead}>
+          <time data-time={showsTime ? "Shown" : "Hidden"} className={styles.leadTime}>
+            {item.timestampMs === undefined ? "" : gutterTime(item.timestampMs)}
+          </time>
+          <SenderName item={item} host={host} />
+        </span>
+        <div data-below-lead={startsBelowLead(item)} className={styles.compactText}>
+          <RowText {...props} />
+        </div>
+      </div>
+      <div className={styles.compactParts}>
+        <RowParts {...props} />
+      </div>
+    </div>
+  );
+}
+
+/** Code and quotations don't flow round the lead. */
+function startsBelowLead({ rich: [block] }: Pick<MessageItem, "rich">): boolean {
+  return block !== undefined && (block.kind === "Code" || block.quoteDepth > 0);
+}
+
+function SenderName({ item, host }: Pick<MessageRowProps, "item" | "host">) {
+  return (
+    <SenderButton item={item} senders={host.senders} kind="Name">
+      <PersonName
+        name={item.senderName}
+        paletteIndex={item.senderAvatarIndex ?? 0}
+        colouring={host.colouring}
+        className={styles.name}
+      />
+    </SenderButton>
+  );
+}
+
+function RowText({ item, host, reveals, edit }: ContentProps): ReactNode {
+  if (!edit) return <MessageText item={item} reveals={reveals} faded={isFaded(item)} />;
+  const { emoji, form, complete, save, cancel } = host.editing;
+  return (
+    <EditBox
+      text={edit.text}
+      opened={edit.opened}
+      saveFailed={edit.saveFailed}
+      core={emoji}
+      form={form}
+      avatars={host.avatars}
+      complete={complete}
+      onSave={(markdown) => save(item, markdown)}
+      onCancel={cancel}
+    />
+  );
+}

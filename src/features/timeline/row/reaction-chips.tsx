@@ -1,0 +1,74 @@
+import type { MouseEvent } from "react";
+import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
+import { classNames } from "../../../common/controls/class-names.ts";
+import ring from "../../../common/controls/focus/focus-ring.module.css";
+import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
+import type { Reaction } from "../../../shared/core-port/messages.ts";
+import { reactedByText } from "./reacted-by.ts";
+import styles from "./reaction-chips.module.css";
+
+interface ReactionChipsProps {
+  readonly reactions: readonly Reaction[];
+  readonly onToggle: (reaction: string) => void;
+  /** Closes the chips with one that adds a reaction. */
+  readonly add?: { readonly className?: string | undefined; readonly onAdd: (event: MouseEvent) => void } | undefined;
+  readonly className?: string | undefined;
+}
+
+/** A message's reactions. A press adds the reader's own, or takes it away. */
+export function ReactionChips({ reactions, onToggle, add, className }: ReactionChipsProps) {
+  return (
+    <ul aria-label="Reactions" className={classNames(styles.chips, className)}>
+      {reactions.map((reaction) => (
+        <li key={reaction.key}>
+          <Chip reaction={reaction} onToggle={onToggle} />
+        </li>
+      ))}
+      {add && (
+        <li className={add.className}>
+          <Tooltip text="Add Reaction" placement="Above">
+            <button
+              type="button"
+              aria-label="Add Reaction"
+              className={classNames(styles.chip, styles.add, ring.ring)}
+              onClick={add.onAdd}
+            >
+              <Glyph name="Smiley" />
+            </button>
+          </Tooltip>
+        </li>
+      )}
+    </ul>
+  );
+}
+
+interface ChipProps {
+  readonly reaction: Reaction;
+  readonly onToggle: (reaction: string) => void;
+}
+
+function Chip({ reaction: { key, count, reactedByMe, senders }, onToggle }: ChipProps) {
+  const who = reactedByText(
+    senders.map(({ name }) => name),
+    count,
+  );
+  return (
+    <Tooltip text={who} lead={key} placement="Above">
+      <button
+        type="button"
+        aria-label={`${key} ${count}, ${who}`}
+        aria-pressed={reactedByMe}
+        data-own={reactedByMe}
+        className={classNames(styles.chip, ring.ring)}
+        onClick={() => onToggle(key)}
+      >
+        <span aria-hidden="true" className={styles.key}>
+          {key}
+        </span>
+        <span aria-hidden="true" className={styles.count}>
+          {count}
+        </span>
+      </button>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,123 @@
+import { Button } from "../../../common/controls/buttons/button.tsx";
+import { classNames } from "../../../common/controls/class-names.ts";
+import ring from "../../../common/controls/focus/focus-ring.module.css";
+import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
+import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
+import { NewTag } from "../../../common/controls/marks/new-tag.tsx";
+import { NOT_SENT_TEXT } from "../../../common/controls/messages/message-item.ts";
+import { repliesText, ThreadPreview } from "../../../common/controls/messages/thread-preview.tsx";
+import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
+import type { EventId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem, Undecryptable } from "../../../shared/core-port/messages.ts";
+import type { TimelineKind } from "../../../shared/timeline-key.ts";
+import styles from "./row-lines.module.css";
+
+interface ThreadLineProps {
+  readonly item: Pick<MessageItem, "eventId" | "thread">;
+  readonly timeline: TimelineKind;
+  readonly avatars: AvatarPictures;
+  readonly onOpen: (rootEventId: EventId) => void;
+}
+
+/** Leads from a message of a room to the thread that hangs on it. */
+export function ThreadLine({ item: { eventId, thread }, timeline, avatars, onOpen }: ThreadLineProps) {
+  if (timeline !== "Room" || eventId === undefined || !thread || thread.replyCount === 0) return null;
+  return (
+    <button
+      type="button"
+      data-thread-line=""
+      className={classNames(styles.thread, ring.ring)}
+      onClick={() => onOpen(eventId)}
+    >
+      <span className={styles.replies}>
+        {repliesText(thread.replyCount)}
+        <Glyph name="CaretRight" className={styles.caret} />
+        {thread.hasUnread && <NewTag className={styles.newReplies} />}
+      </span>
+      {thread.latest && <ThreadPreview line={thread.latest} avatars={avatars} className={styles.latest} />}
+    </button>
+  );
+}
+
+interface UndecryptableLook {
+  readonly text: string;
+  readonly icon: GlyphName;
+  /** Verifying this device would help. */
+  readonly offersVerify: boolean;
+}
+
+const blocked = (text: string): UndecryptableLook => ({ text, icon: "Prohibit", offersVerify: false });
+
+const UNDECRYPTABLE_LOOKS: Readonly<Record<Undecryptable, UndecryptableLook>> = {
+  WaitingForKey: { ...blocked("Waiting for this message"), icon: "Clock" },
+  SentBeforeJoining: blocked("You don't have access to this message"),
+  SenderIdentityReset: blocked("Sender's verified digital identity was reset"),
+  InsecureDevice: blocked("Sent from an insecure device"),
+  HistoryUnavailable: blocked("Historical messages are not available on this device"),
+  HistoryNeedsVerification: {
+    ...blocked("You need to verify this device for access to historical messages"),
+    offersVerify: true,
+  },
+  WithheldForUnverified: blocked(
+    "This message was blocked either because you did not verify your device or because the sender needs to verify your digital identity.",
+  ),
+  WithheldBySender: blocked("Unable to decrypt message"),
+};
+
+interface UndecryptableLineProps {
+  readonly reason: Undecryptable;
+  readonly onVerifyDevice: () => void;
+}
+
+/** Stands in for the text of a message that can't be read here. */
+export function UndecryptableLine({ reason, onVerifyDevice }: UndecryptableLineProps) {
+  const { text, icon, offersVerify } = UNDECRYPTABLE_LOOKS[reason];
+  return (
+    <div data-undecryptable={reason} className={styles.undecryptable}>
+      <Glyph name={icon} className={styles.reason} />
+      <div>
+        <p className={styles.sentence}>{text}</p>
+        {offersVerify && (
+          <Button kind="Secondary" type="button" className={styles.verify} onClick={() => onVerifyDevice()}>
+            Verify
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** How much of a message's file has gone up. */
+export function UploadBar({ percent }: { readonly percent: number }) {
+  return (
+    <div
+      role="progressbar"
+      aria-label="Upload"
+      aria-valuemin={0}
+      aria-valuemax={100}
+      aria-valuenow={percent}
+      className={styles.upload}
+    >
+      <div className={styles.uploaded} style={{ width: `${percent}%` }} />
+    </div>
+  );
+}
+
+interface NotSentLineProps {
+  readonly onRetry: () => void;
+  readonly onCancel: () => void;
+}
+
+export function NotSentLine({ onRetry, onCancel }: NotSentLineProps) {
+  return (
+    <div className={styles.notSent}>
+      <span className={styles.notSentText}>{NOT_SENT_TEXT}</span>
+      <Button kind="Row" type="button" className={styles.notSentButton} onClick={() => onRetry()}>
+        Retry
+      </Button>
+      <Button kind="Row" type="button" className={styles.notSentButton} onClick={() => onCancel()}>
+        Cancel
+      </Button>
+    </div>
+  );
+}

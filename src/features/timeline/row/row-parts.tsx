@@ -1,0 +1,37 @@
+import { uploadShare } from "../../../common/controls/messages/message-item.ts";
+import { clickAnchor } from "../acting/click-anchor.ts";
+import { MessageMedia } from "../media/message-media.tsx";
+import styles from "./message-row.module.css";
+import type { MessageRowProps } from "./message-row.tsx";
+import { ReactionChips } from "./reaction-chips.tsx";
+import { NotSentLine, ThreadLine, UndecryptableLine, UploadBar } from "./row-lines.tsx";
+
+/** What stands under a message's text. */
+export function RowParts({ item, host, mosaic }: Pick<MessageRowProps, "item" | "host" | "mosaic">) {
+  const { actions, acting } = host;
+  const { itemId } = item;
+  const uploaded = uploadShare(item);
+  const canReact = item.kind === "Message";
+  return (
+    <>
+      {item.undecryptable && <UndecryptableLine reason={item.undecryptable} onVerifyDevice={host.verifyDevice} />}
+      <MessageMedia item={item} mosaic={mosaic} onSaveFile={actions.saveFile} />
+      {uploaded !== undefined && <UploadBar percent={uploaded} />}
+      {item.sendState === "Failed" && (
+        <NotSentLine onRetry={() => actions.retrySend(itemId)} onCancel={() => actions.cancelSend(itemId)} />
+      )}
+      {host.parts.reactionChips && !mosaic && item.reactions.length > 0 && (
+        <ReactionChips
+          reactions={item.reactions}
+          onToggle={(reaction) => acting.toggle(item, reaction)}
+          add={
+            canReact
+              ? { className: styles.addChip, onAdd: (event) => acting.openCard("Picker", item, clickAnchor(event)) }
+              : undefined
+          }
+        />
+      )}
+      <ThreadLine item={item} timeline={host.timeline} avatars={host.avatars} onOpen={host.openThread} />
+    </>
+  );
+}

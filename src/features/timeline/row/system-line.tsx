@@ -1,0 +1,46 @@
+import { classNames } from "../../../common/controls/class-names.ts";
+import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
+import { PersonName } from "../../../common/controls/people/person-name.tsx";
+import type { NameColouring } from "../../../common/controls/room-drawing.ts";
+import { headerTime } from "../../../common/controls/time-texts.ts";
+import type { MessageItem, SystemChange } from "../../../shared/core-port/messages.ts";
+import styles from "./system-line.module.css";
+import { systemSentence } from "./system-sentence.ts";
+
+const TONE_CLASSES = { Success: styles.success, Danger: styles.danger, Muted: undefined };
+
+interface SystemLineProps {
+  readonly item: MessageItem;
+  readonly change: SystemChange;
+  readonly colouring: NameColouring;
+  readonly today: number;
+}
+
+/** Tells of a change to the room. */
+export function SystemLine({ item, change, colouring, today }: SystemLineProps) {
+  const { name, sentence, icon, tone } = systemSentence(change, item.senderName);
+  const time = item.timestampMs === undefined ? "" : headerTime(item.timestampMs, today);
+  const isArrow = icon === "ArrowLeft" || icon === "ArrowRight";
+  return (
+    <li aria-label={`${name}${sentence} ${time}`} className={styles.line}>
+      <span className={classNames(styles.icon, isArrow && styles.arrow, TONE_CLASSES[tone])}>
+        <Glyph name={icon} />
+      </span>
+      <p className={styles.words}>
+        <PersonName
+          name={name}
+          paletteIndex={item.senderAvatarIndex ?? 0}
+          colouring={colouring}
+          className={styles.name}
+        />
+        {sentence}
+        {time && (
+          <>
+            {" "}
+            <time className={styles.time}>{time}</time>
+          </>
+        )}
+      </p>
+    </li>
+  );
+}

@@ -1,0 +1,40 @@
+import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
+import type { SystemChange } from "../../../shared/core-port/messages.ts";
+
+export interface SystemSentence {
+  /** Leads the line. */
+  readonly name: string;
+  /** Follows the name. */
+  readonly sentence: string;
+  readonly icon: GlyphName;
+  readonly tone: "Success" | "Danger" | "Muted";
+}
+
+const CAME = { icon: "ArrowRight", tone: "Success" } as const;
+const WENT = { icon: "ArrowLeft", tone: "Danger" } as const;
+const CHANGED = { icon: "PencilSimple", tone: "Muted" } as const;
+
+/** A change to the room in words; `actor` made it. */
+export function systemSentence({ kind, member = "", name, topic }: SystemChange, actor: string): SystemSentence {
+  switch (kind) {
+    case "Joined":
+      return { name: member, sentence: " joined.", ...CAME };
+    case "Left":
+      return { name: member, sentence: " left.", ...WENT };
+    case "Invited":
+      return { name: actor, sentence: ` invited ${member}.`, ...CAME };
+    case "Removed":
+      return { name: actor, sentence: ` removed ${member}.`, ...WENT };
+    case "Banned":
+      return { name: actor, sentence: ` banned ${member}.`, ...WENT };
+    case "Renamed":
+      return { name: actor, sentence: changeOf("name", name), ...CHANGED };
+    case "TopicChanged":
+      return { name: actor, sentence: changeOf("topic", topic), ...CHANGED };
+    case "Pinned":
+      return { name: actor, sentence: " pinned a message.", icon: "PushPin", tone: "Muted" };
+  }
+}
+
+const changeOf = (what: string, value: string | undefined): string =>
+  value ? ` changed the channel ${what}: ${value}` : ` removed the channel ${what}.`;

@@ -1,0 +1,113 @@
+import { useEffect, useMemo } from "react";
+import { saveFile } from "../../../common/controls/files/file-handling.ts";
+import { type ShowToast, useToast } from "../../../common/controls/toasts/use-toast.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { System } from "../../../common/core/system.ts";
+import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
+import { type LogFields, Logger } from "../../../shared/log.ts";
+import { type TimelineKey, timelineKeyOf } from "../../../shared/timeline-key.ts";
+import { QuickReactions } from "./quick-reactions.ts";
+
+const logger = new Logger("features/timeline/row/use-row-actions");
+
+/** What can be asked for the rows of one timeline. Each starts at once and tells the reader when it fails. */
+export interface RowActions {
+  readonly retrySend: (itemId: ItemId) => void;
+  readonly cancelSend: (itemId: ItemId) => void;
+  readonly quickReactions: QuickReactions;
+  /** Adds the reader's reaction, or takes it away. */
+  readonly react: (itemId: ItemId, reaction: string) => void;
+  readonly deleteMessage: (itemId: ItemId) => void;
+  readonly copyText: (text: string) => void;
+  readonly copyLink: (eventId: EventId) => void;
+  readonly copyId: (eventId: EventId) => void;
+  readonly saveFile: (itemId: ItemId, name: string) => void;
+  readonly openLink: (address: string) => void;
+}
+
+export function useRowActions(core: Core, key: TimelineKey, system: System): RowActions {
+  const toast = useToast();
+  const { roomId, threadRootId } = key;
+  const actions = useMemo(
+    () => rowActions(core, timelineKeyOf(roomId, threadRootId), system, toast),
+    [core, roomId, threadRootId, system, toast],
+  );
+  useEffect(() => actions.quickReactions.read(), [actions]);
+  return actions;
+}
+
+function rowActions(core: Core, key: TimelineKey, system: System, toast: ShowToast): RowActions {
+  const { roomId } = key;
+  const quickReactions = new QuickReactions(core, roomId);
+
+  const run = async (
+    action: () => Promise<unknown>,
+    failure: { readonly log: string; readonly fields: LogFields; readonly toast?: string },
+  ): Promise<void> => {
+    try {
+      await action();
+    } catch (error) {
+      logger.warn(failure.log, { ...failure.fields, error });
+      if (failure.toast) toast({ kind: "Failure", text: failure.toast });
+    }
+  };
+
+  return {
+    quickReactions,
+    retrySend: (itemId) =>
+      void run(() => core.retrySend(key, itemId), {
+        log: "a failed message could not be sent again",
+        fields: { ...key, itemId },
+        toast: "The message could not be sent again.",
+      }),
+    cancelSend: (itemId) =>
+      void run(() => core.cancelSend(key, itemId), {
+        log: "a failed message could not be removed",
+        fields: { ...key, itemId },
+        toast: "The message could not be removed.",
+      }),
+    react: (itemId, reaction) =>
+      void run(
+        async () => {
+          if (await core.react(key, itemId, reaction)) quickReactions.read();
+        },
+        {
+          log: "a reaction could not be changed",
+          fields: { ...key, itemId },
+          toast: "The reaction could not be changed.",
+        },
+      ),
+    deleteMessage: (itemId) =>
+      void run(() => core.deleteMessage(key, itemId), {
+        log: "a message could not be deleted",
+        fields: { ...key, itemId },
+        toast: "The message could not be deleted.",
+      }),
+    copyText: (text) =>
+      void run(() => system.copyText(text), {
+        log: "a message's text could not be copied",
+        fields: { roomId },
+        toast: "The message's text could not be copied.",
+      }),
+    copyLink: (eventId) =>
+      void run(async () => system.copyText(await core.messageLink(roomId, eventId)), {
+        log: "a message's link could not be copied",
+        fields: { roomId, eventId },
+        toast: "The message's link could not be copied.",
+      }),
+    copyId: (eventId) =>
+      void run(() => system.copyText(eventId), {
+        log: "a message's ID could not be copied",
+        fields: { roomId, eventId },
+        toast: "The message's ID could not be copied.",
+      }),
+    saveFile: (itemId, name) => void saveFile(system, toast, { kind: "TimelineRow", key, itemId }, name),
+    openLink: (address) =>
+      void run(
+        async () => {
+          if (!(await system.openInBrowser(address))) throw new Error("the system opened no browser");
+        },
+        { log: "a link could not be opened in the browser", fields: { roomId } },
+      ),
+  };
+}

@@ -1,0 +1,46 @@
+import { useMemo } from "react";
+import { type MessageParts, partsOf } from "../../common/controls/messages/message-parts.ts";
+import { mayChangePins, type ReadOf } from "../../common/controls/room-menus/room-rights.ts";
+import type { Core } from "../../common/core/core.ts";
+import { useSettingOn } from "../../common/core/settings/use-setting-on.ts";
+import { useStore } from "../../common/core/use-store.ts";
+import type { RoomId } from "../../shared/core-port/identifiers.ts";
+import type { RoomRights } from "../../shared/core-port/rooms.ts";
+import type { MessageDisplay, SpoilerDisplay } from "../../shared/core-port/settings.ts";
+import type { TimelineKind } from "../../shared/timeline-key.ts";
+import type { RoomOffering } from "./acting/message-offers.ts";
+
+/** What the room lets its messages offer. */
+export function useRoomOffering(
+  core: Core,
+  roomId: RoomId,
+  timeline: TimelineKind,
+  rights: ReadOf<RoomRights>,
+): RoomOffering {
+  const pinned = useStore(core.roomPins(roomId))?.pinned;
+  const canPin = mayChangePins(rights);
+  return useMemo(() => ({ timeline, pinned, canPin }), [timeline, pinned, canPin]);
+}
+
+/** Which parts the reader wants of every message. */
+export function useMessageParts(core: Core): MessageParts {
+  const linkMedia = useSettingOn(core, "LinkMedia");
+  const embeds = useSettingOn(core, "Embeds");
+  const reactions = useSettingOn(core, "Reactions");
+  const readReceipts = useSettingOn(core, "ReadReceipts");
+  const gifsWhenFocused = useSettingOn(core, "GifsWhenFocused");
+  return useMemo(
+    // Pictures come as files until they can be drawn, and files form no mosaic.
+    () => partsOf({ linkMedia, uploadedMedia: false, embeds, reactions, readReceipts, gifsWhenFocused }),
+    [linkMedia, embeds, reactions, readReceipts, gifsWhenFocused],
+  );
+}
+
+export function useMessageDisplay(core: Core): MessageDisplay {
+  return useStore(core.look)?.messageDisplay ?? "Default";
+}
+
+/** Whether the reader sees every spoiler of a room at once. */
+export function spoilersStartRevealed(display: SpoilerDisplay | undefined, rights: ReadOf<RoomRights>): boolean {
+  return display === "Always" || (display === "Moderated" && rights !== "Reading" && rights?.moderates === true);
+}
