@@ -1,0 +1,158 @@
+import { beforeEach, expect, test } from "vitest";
+import type { MatrixEvent } from "../matrix-event.ts";
+import { Vault } from "../secrets/vault.ts";
+import { Database } from "./database.ts";
+import { EventStore } from "./event-store.ts";
+import { RoomStore } from "./room-store.ts";
+import { SESSION_TABLES } from "./session-tables.ts";
+
+let database: Database;
+let events: EventStore;
+let room: number;
+
+beforeEach(() => {
+  database = new Database(":memory:", SESSION_TABLES);
+  events = new EventStore(database, new Vault(new Uint8Array(32)));
+  room = new RoomStore(database).ensure("!room:x");
+});
+
+const message = (id: string, more: Partial<MatrixEvent> = {}): MatrixEvent => ({
+  event_id: id,
+  type: "m.room.message",
+  sender: "@a:x",
+  origin_server_ts: Number(id.slice(1)) || 0,
+  content: { body: id },
+  ...more,
+});
+
+/**
+ * A room on a server: a history that grows, and paging positions, each the number of events before it. A position at
+ * the newest end leads nowhere yet.
+ */
+function serverRoom() {
+  const history: MatrixEvent[] = [];
+  const incoming = (from: number, to: number) => history.slice(Math.max(0, from), to).map((event) => ({ event }));
+  return {
+    history,
+    grow(count: number): void {
+      for (let added = 0; added < count; added += 1) history.push(message(`$${history.length}`));
+    },
+    incoming,
+    page(direction: "backwards" | "forwards", from: string, limit: number) {
+      const at = Number(from);
+      if (direction === "backwards") {
+        return { chunk: incoming(at - limit, at).reverse(), end: at > limit ? String(at - limit) : undefined };
+      }
+      return { chunk: incoming(at, at + limit), end: at + limit < history.length ? String(at + limit) : undefined };
+    },
+  };
+}
+
+const segments = (): number[] =>
+  database.all<{ segment: number }>("SELECT segment FROM segment WHERE room = ?", room).map((row) => row.segment);
+const idsOf = (segment: number): string[] => events.page(room, segment, 10_000).map(({ event }) => event.event_id);
+
+test.each([1, 2, 3, 4, 5, 6])(
+  "whatever is read of a history in whatever order, its runs have no gap (seed %i)",
+  (seed) => {
+    let state = seed * 7919;
+    const upTo = (count: number): number => {
+      state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff;
+      return (state >> 8) % count;
+    };
+    const server = serverRoom();
+    server.grow(150);
+    let synced = server.history.length - 5;
+
+    /** Everything that the client has not heard of, or after a long absence only the newest of it. */
+    const sync = (): void => {
+      const news = server.history.length - synced;
+      const limit = 10;
+      const since = synced === server.history.length - 5 && segments().length === 0 ? undefined : String(synced);
+      const isLimited = news > limit || since === undefined;
+      const from = isLimited ? server.history.length - Math.min(limit, news) : synced;
+      events.appendLive(
+        room,
+        server.incoming(from, server.history.length),
+        isLimited ? { before: String(from), since } : undefined,
+      );
+      synced = server.history.length;
+    };
+    const readOn = (segment: number, direction: "backwards" | "forwards"): void => {
+      const ends = events.segment(room, segment);
+      const from = direction === "backwards" ? ends?.before : ends?.after;
+      if (!from) return;
+      const { chunk, end } = server.page(direction, from, 1 + upTo(20));
+      events.addPage(room, segment, direction, chunk, end);
+    };
+    const check = (): void => {
+      const seen = new Set<string>();
+      for (const segment of segments()) {
+        const ids = idsOf(segment);
+        const first = Number(ids[0]?.slice(1) ?? 0);
+        expect(ids).toEqual(ids.map((_, index) => `$${first + index}`));
+        for (const id of ids) expect(seen.has(id)).toBe(false);
+        for (const id of ids) seen.add(id);
+      }
+    };
+
+    sync();
+    for (let round = 0; round < 120; round += 1) {
+      const choice = upTo(10);
+      const some = segments()[upTo(segments().length)] ?? 0;
+      if (choice < 2) {
+        server.grow(upTo(30));
+        sync();
+      } else if (choice < 3) {
+        const at = upTo(server.history.length);
+        const around = `$${at}`;
+        if (!events.placeOf(around)) {
+          const [from, to] = [Math.max(0, at - 5), Math.min(at + 5, server.history.length)];
+          events.addAround(room, server.incoming(from, to), { before: String(from), after: String(to) });
+        }
+      } else readOn(some, choice < 7 ? "backwards" : "forwards");
+      check();
+    }
+    for (let live = events.live(room); live?.before !== undefined; live = events.live(room)) {
+      readOn(live.segment, "backwards");
+    }
+    check();
+    expect(segments()).toHaveLength(1);
+    expect(idsOf(segments()[0] ?? 0)).toHaveLength(server.history.length);
+  },
+);
+
+test("an encrypted event's words lie sealed on the disk, and come with its relation", () => {
+  const wire = { "m.relates_to": { rel_type: "m.replace", event_id: "$0" }, ciphertext: "x", session_id: "s" };
+  const event = message("$1", { type: "m.room.encrypted", content: wire });
+  events.appendLive(room, [{ event, clear: { locked: "keys" } }], undefined);
+  expect(events.locked(room, 10, "s")).toHaveLength(1);
+  expect(events.byId("$1")).toMatchObject({ locked: "keys", encrypted: true, event: { type: "m.room.encrypted" } });
+
+  events.setClear("$1", { type: "m.room.message", content: { body: "a secret" } });
+  expect(events.related("$0", "m.replace").map((stored) => stored.event)).toMatchObject([
+    { type: "m.room.message", content: { body: "a secret", "m.relates_to": { event_id: "$0" } } },
+  ]);
+  expect(events.locked(room, 10, "s")).toEqual([]);
+  const rows = JSON.stringify(database.all("SELECT CAST(event AS TEXT), CAST(clear AS TEXT) FROM event"));
+  expect(rows).not.toContain("a secret");
+});
+
+test("a redaction takes the words away for good, and leaves a room what it rests on", () => {
+  const topic = message("$1", { type: "m.room.topic", state_key: "", content: { topic: "gone" } });
+  const member = message("$2", {
+    type: "m.room.member",
+    state_key: "@a:x",
+    content: { membership: "join", displayname: "gone" },
+  });
+  events.appendLive(
+    room,
+    [message("$0"), topic, member].map((event) => ({ event })),
+    undefined,
+  );
+  for (const redacts of ["$0", "$1", "$2"]) {
+    expect(events.redact(message("$9", { type: "m.room.redaction", content: { redacts } }))).toBe(redacts);
+  }
+  expect(["$0", "$1", "$2"].map((id) => events.byId(id)?.event.content)).toEqual([{}, {}, { membership: "join" }]);
+  expect(events.redact(message("$9", { type: "m.room.redaction", redacts: "$unknown" }))).toBeUndefined();
+});
