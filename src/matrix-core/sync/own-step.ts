@@ -56,7 +56,15 @@ export function takeOwnState(
     const before = rooms.state(room, type, key);
     if (before?.event_id !== eventId || eventId === "") {
       const unsigned = before ? { prev_content: before.content, replaces_state: before.event_id } : {};
-      const event = { event_id: eventId, type, state_key: key, sender: userId, origin_server_ts: Date.now(), content, unsigned };
+      const event = {
+        event_id: eventId,
+        type,
+        state_key: key,
+        sender: userId,
+        origin_server_ts: Date.now(),
+        content,
+        unsigned,
+      };
       rooms.setState(room, event);
     }
     return changesOf(roomChange({ room, roomId, state: [{ type, state_key: key }] }));

@@ -1,0 +1,134 @@
+import { beforeEach, expect, test } from "vitest";
+import type { MatrixEvent } from "../matrix-event.ts";
+import { Vault } from "../secrets/vault.ts";
+import type { JoinedRoomSync, SyncAnswer } from "../session/homeserver.ts";
+import { Database } from "../storage/database.ts";
+import { EventStore } from "../storage/event-store.ts";
+import { RoomStore } from "../storage/room-store.ts";
+import { SESSION_TABLES } from "../storage/session-tables.ts";
+import { ChangeFeed, type Changes } from "./changes.ts";
+import { applySync, type SyncEncryption, type SyncStores, syncPosition } from "./sync-apply.ts";
+
+const ROOM = "!room:x";
+const KIM = "@kim:x";
+
+let stores: SyncStores;
+let steps: Changes[];
+let order: string[];
+
+beforeEach(() => {
+  const database = new Database(":memory:", SESSION_TABLES);
+  stores = {
+    userId: KIM,
+    database,
+    rooms: new RoomStore(database),
+    events: new EventStore(database, new Vault(new Uint8Array(32))),
+    changes: new ChangeFeed(),
+  };
+  steps = [];
+  order = [];
+  stores.changes.derive(() => order.push("derive"));
+  stores.changes.follow((step) => {
+    order.push("follow");
+    steps.push(step);
+  });
+});
+
+const encryption: SyncEncryption = {
+  takeKeys: async () => void order.push("keys"),
+  decrypt: async (_, event) => {
+    order.push("decrypt");
+    return { type: "m.room.message", content: { body: `clear ${event.event_id}` } };
+  },
+  afterSync: () => void order.push("after"),
+};
+
+let number = 0;
+const event = (type: string, content: object, key?: string): MatrixEvent => {
+  number += 1;
+  return {
+    event_id: `$${number}`,
+    type,
+    sender: "@ada:x",
+    origin_server_ts: number,
+    content: content as MatrixEvent["content"],
+    ...(key === undefined ? {} : { state_key: key }),
+  };
+};
+const member = (who: string, membership: string) => event("m.room.member", { membership }, who);
+
+const take = (position: string, rooms: SyncAnswer["rooms"]): Promise<void> =>
+  applySync({ next_batch: position, ...(rooms ? { rooms } : {}) }, stores, encryption);
+const joined = (room: JoinedRoomSync): SyncAnswer["rooms"] => ({ join: { [ROOM]: room } });
+
+test("the keys are taken before anything is written, and the encryption goes on before others hear of it", async () => {
+  await take("1", joined({ timeline: { events: [event("m.room.encrypted", {})] } }));
+  expect(order).toEqual(["keys", "decrypt", "derive", "after", "follow"]);
+  expect(steps[0]?.rooms.get(ROOM)?.events[0]).toMatchObject({ clear: { type: "m.room.message" }, live: false });
+});
+
+test("an answer is taken whole or not at all", async () => {
+  await take("1", joined({}));
+  const stop = stores.changes.derive(() => {
+    throw new Error("no room on the disk");
+  });
+  const answer = joined({ timeline: { events: [event("m.room.message", { body: "once" })] } });
+  await expect(take("2", answer)).rejects.toThrow("no room on the disk");
+  expect(syncPosition(stores.rooms)).toBe("1");
+  stop();
+  await take("2", answer);
+  expect(syncPosition(stores.rooms)).toBe("2");
+  const live = stores.events.live(1);
+  expect(stores.events.page(1, live?.segment ?? 0, 10)).toHaveLength(1);
+});
+
+test("the first answer of a large account comes in parts, the position with the last of them", async () => {
+  const rooms = Object.fromEntries(Array.from({ length: 250 }, (_, index) => [`!${index}:x`, {}]));
+  const positions: (string | undefined)[] = [];
+  stores.changes.follow(() => positions.push(syncPosition(stores.rooms)));
+  await take("1", { join: rooms });
+  expect(positions).toEqual([undefined, undefined, "1"]);
+  expect(stores.rooms.rooms("join")).toHaveLength(250);
+});
+
+test("what an invitation told, and what an earlier stay left, is forgotten when the room is joined", async () => {
+  const name = (text: string) => event("m.room.name", { name: text }, "") as MatrixEvent & { state_key: string };
+  await take("1", { invite: { [ROOM]: { invite_state: { events: [name("from the invitation")] } } } });
+  expect(stores.rooms.room(ROOM)?.membership).toBe("invite");
+  await take("2", joined({ state: { events: [member(KIM, "join"), member("@ada:x", "join")] } }));
+  expect(stores.rooms.stateContent(1, "m.room.name")).toEqual({});
+
+  await take("3", { leave: { [ROOM]: { timeline: { events: [member(KIM, "ban")] } } } });
+  expect(stores.rooms.room(ROOM)?.membership).toBe("ban");
+  await take("4", joined({ state: { events: [member(KIM, "join")] } }));
+  expect(stores.rooms.members(1, "join").map(({ userId }) => userId)).toEqual([KIM]);
+});
+
+test("after a gap the member list is no longer taken for whole", async () => {
+  await take("1", joined({ state: { events: [member(KIM, "join")] } }));
+  stores.database.run("UPDATE room SET whole_members = 1");
+  await take("2", joined({ timeline: { events: [event("m.room.message", {})] } }));
+  expect(stores.rooms.room(ROOM)?.wholeMembers).toBe(true);
+  await take("3", joined({ timeline: { events: [event("m.room.message", {})], limited: true, prev_batch: "p" } }));
+  expect(stores.rooms.room(ROOM)?.wholeMembers).toBe(false);
+  expect(steps.at(-1)?.rooms.get(ROOM)).toMatchObject({ gap: true });
+});
+
+test("a redacted topic is no topic any more", async () => {
+  const topic = event("m.room.topic", { topic: "secret plans" }, "");
+  await take("1", joined({ state: { events: [member(KIM, "join")] }, timeline: { events: [topic] } }));
+  const redaction = { ...event("m.room.redaction", {}), redacts: topic.event_id };
+  await take("2", joined({ timeline: { events: [redaction] } }));
+  expect(stores.rooms.stateContent(1, "m.room.topic")).toEqual({});
+  expect(steps.at(-1)?.rooms.get(ROOM)).toMatchObject({
+    changedEvents: [topic.event_id],
+    state: [{ type: "m.room.topic", state_key: "" }],
+  });
+});
+
+test("a room never becomes unencrypted again", async () => {
+  const settings = event("m.room.encryption", { algorithm: "m.megolm.v1.aes-sha2" }, "");
+  await take("1", joined({ state: { events: [settings] } }));
+  await take("2", joined({ timeline: { events: [event("m.room.encryption", {}, "")] } }));
+  expect(stores.rooms.room(ROOM)?.encryption).toEqual({ algorithm: "m.megolm.v1.aes-sha2" });
+});
