@@ -6,6 +6,7 @@ import { watchAttention } from "../inbox/room-attention.ts";
 import type { CoreSession } from "../interface.ts";
 import { startPeople } from "../people/people.ts";
 import { startRooms } from "../rooms/rooms.ts";
+import { searchOperations } from "../search/search.ts";
 import { startMessages } from "../timeline/messages.ts";
 import { notYet } from "./not-yet.ts";
 import type { Family, SessionContext } from "./session-context.ts";
@@ -15,10 +16,6 @@ export type OwnOperation = "userId" | "followState" | "followSync" | "resumeWay"
 
 /** What no family does yet. A family that learns an operation takes its name from this list. */
 const NOT_YET = [
-  // Reading
-  "openRoomFiles",
-  "searchMessages",
-  "parseSearchWords",
   // GIFs
   "gifCategories",
   "gifTrending",
@@ -62,6 +59,7 @@ export function startFamilies(
       ...rooms.operations,
       ...encryption.operations,
       ...messages.operations,
+      ...searchOperations(context, messages.source, rooms.book, app.settings),
       ...people.operations,
       ...inbox.operations,
     },
