@@ -49,7 +49,12 @@ function serviceSecrets(service: string): SecretStore {
     },
     write: (name, secret) => call(name, (entry) => entry.setSecret(secret)),
     remove: async (name) => void (await call(name, (entry) => entry.deleteCredential())),
-    check: async () => void (await call("check", (entry) => entry.getSecret())),
+    // Reading alone succeeds where nothing can be written, as with a keyring that was never set up.
+    check: () =>
+      call("trial", async (entry) => {
+        await entry.setSecret(Uint8Array.of(1));
+        await entry.deleteCredential();
+      }),
   };
 }
 
