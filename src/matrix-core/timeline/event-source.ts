@@ -63,30 +63,46 @@ export class EventSource {
     from: string | undefined,
     limit: number,
   ): Promise<{ readonly next: string | undefined; readonly since: number }> {
-    const { homeserver, rooms, events, database } = this.#context;
+    const { homeserver } = this.#context;
     const page = await homeserver.relations(roomId, rootId, "m.thread", { dir: "b", limit, ...(from ? { from } : {}) });
-    const incoming = await this.#incoming(roomId, page.chunk.toReversed());
-    database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
+    await this.take(roomId, page.chunk.toReversed());
     return { next: page.next_batch, since: Math.min(...page.chunk.map((event) => event.origin_server_ts)) };
   }
 
   /** Loads a page of the room's threads, those with the newest replies first; gives where the next one begins. */
   async threads(roomId: string, from: string | undefined, limit: number): Promise<string | undefined> {
-    const { homeserver, rooms, events, database } = this.#context;
-    const page = await homeserver.threads(roomId, { include: "all", limit, ...(from ? { from } : {}) });
-    const incoming = await this.#incoming(roomId, page.chunk);
-    database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
+    const page = await this.#context.homeserver.threads(roomId, { include: "all", limit, ...(from ? { from } : {}) });
+    await this.take(roomId, page.chunk);
     return page.next_batch;
+  }
+
+  /** Loads a page of a plain room's messages that carry files, the newest first; gives them and where the next begins. */
+  async files(
+    roomId: string,
+    from: string | undefined,
+    limit: number,
+  ): Promise<{ readonly eventIds: readonly string[]; readonly next: string | undefined }> {
+    const { homeserver } = this.#context;
+    const filter = JSON.stringify({ lazy_load_members: true, types: ["m.room.message"], contains_url: true });
+    const page = await homeserver.messages(roomId, { dir: "b", limit, filter, ...(from ? { from } : {}) });
+    await this.take(roomId, page.chunk);
+    return { eventIds: page.chunk.map((event) => event.event_id), next: page.end };
+  }
+
+  /** Keeps events that an answer brought outside of a room's history. */
+  async take(roomId: string, found: readonly MatrixEvent[]): Promise<void> {
+    const { rooms, events, database } = this.#context;
+    const incoming = await this.#incoming(roomId, found);
+    database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
   }
 
   /** Loads what relates to an event, such as the votes of a poll. */
   async related(roomId: string, eventId: string, relationType: string): Promise<void> {
-    const { homeserver, rooms, events, database } = this.#context;
+    const { homeserver } = this.#context;
     let from: string | undefined;
     do {
       const page = await homeserver.relations(roomId, eventId, relationType, { limit: 100, ...(from ? { from } : {}) });
-      const incoming = await this.#incoming(roomId, page.chunk.toReversed());
-      database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
+      await this.take(roomId, page.chunk.toReversed());
       from = page.next_batch;
     } while (from !== undefined);
   }
@@ -122,11 +138,8 @@ export class EventSource {
   }
 
   async #single(roomId: string, eventId: string): Promise<boolean> {
-    const { homeserver, rooms, events, database } = this.#context;
-    if (events.byId(eventId)) return true;
-    const event = await homeserver.event(roomId, eventId);
-    const incoming = await this.#incoming(roomId, [event]);
-    database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
+    const { homeserver, events } = this.#context;
+    if (!events.placeOf(eventId)) await this.take(roomId, [await homeserver.event(roomId, eventId)]);
     return true;
   }
 

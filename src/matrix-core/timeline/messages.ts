@@ -13,7 +13,7 @@ import { Outbox } from "../composer/outbox.ts";
 import { type MessagePlace, textContent } from "../composer/outgoing-content.ts";
 import { TypingNotice } from "../composer/typing-notice.ts";
 import { UploadLimit } from "../composer/upload-limit.ts";
-import type { CoreThreadList, CoreTimeline } from "../interface.ts";
+import type { CoreRoomFiles, CoreThreadList, CoreTimeline } from "../interface.ts";
 import { MediaLibrary } from "../media/media-library.ts";
 import { roomLink } from "../rooms/links.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
@@ -30,6 +30,7 @@ import { messageLineOf } from "./message-content.ts";
 import { OpenTimeline } from "./open-timeline.ts";
 import { pinsOf } from "./pins.ts";
 import { markRead, ReadTracker, unreadStartOf } from "./reading.ts";
+import { openRoomFiles } from "./room-files.ts";
 import { type RoomView, viewRoom } from "./room-view.ts";
 import { openThreadList } from "./thread-list.ts";
 import { fullyRead, TimelineRows } from "./timeline-rows.ts";
@@ -209,6 +210,7 @@ export function startMessages({ context, app, book, openDirectMessage }: Message
       openTimeline: (roomId: string, aroundEventId?: string): Promise<CoreTimeline> =>
         openTimeline(roomId, undefined, aroundEventId),
       openThread: (roomId: string, rootEventId: string): Promise<CoreTimeline> => openTimeline(roomId, rootEventId),
+      openRoomFiles: (roomId: string): CoreRoomFiles => openRoomFiles(context, source, library, view(roomId)),
       openThreadList: async (roomId: string): Promise<CoreThreadList> => openThreadList(context, source, view(roomId)),
 
       async threadRoot(roomId: string, rootEventId: string): Promise<MessageLine> {
@@ -245,7 +247,7 @@ export function startMessages({ context, app, book, openDirectMessage }: Message
     },
     /** Sends a text into a room, through the outbox. */
     sendToRoom,
-    library,
+    source,
     close(): void {
       clearImmediate(preparing);
       unfollowChanges();

@@ -62,9 +62,18 @@ export interface SearchQuery {
   readonly filters: SearchFilters;
 }
 
+/** A piece of a found message's text. */
+export interface HitRun {
+  readonly text: string;
+  /** The piece is what was searched for. */
+  readonly isMatch: boolean;
+}
+
 export interface SearchHit {
   readonly eventId: EventId;
   readonly message: MessageLine;
+  /** The text in order, or the part of it around the first match. */
+  readonly runs: readonly HitRun[];
 }
 
 export interface SearchResults {

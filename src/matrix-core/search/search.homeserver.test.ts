@@ -1,0 +1,50 @@
+import { afterEach, expect, inject, test } from "vitest";
+import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
+import { newAccount } from "../../testing/homeserver.ts";
+import { followRoom } from "../../testing/open-messages.ts";
+
+const folders: CoreFolder[] = [];
+afterEach(async () => {
+  for (const folder of folders.splice(0)) await folder.remove();
+});
+
+test("finds messages and files in plain and in encrypted rooms", async () => {
+  const kim = await newAccount(inject("homeserver"), "kim");
+  const [plain, sealed] = [
+    await kim.createRoom({ name: "plain" }),
+    await kim.createRoom({ name: "sealed", encrypted: true }),
+  ];
+  // More than the first sync brings: only the homeserver can find the oldest.
+  await kim.say(plain, "an old rose");
+  await kim.chatter(plain, 30);
+
+  const folder = coreFolder();
+  folders.push(folder);
+  const app = await folder.open();
+  const session = await app.loginWithPassword(kim.homeserver, kim.userName, kim.password);
+  const room = await followRoom(session, sealed);
+  const box = room.timeline.composer();
+  await box.send("a ||secret|| **rose** for you");
+  await box.send("no flower");
+  const bytes = Buffer.from("petals");
+  await box.sendFiles([{ bytes, name: "rose.txt", mimeType: "text/plain" }], "");
+  await room.reach((rows) => rows.some((row) => row.media) && rows.every((row) => !row.isLocalEcho));
+
+  const search = async (roomId: string, text: string) => {
+    const { words, filters } = await session.parseSearchWords(roomId, text);
+    const { rooms } = await session.searchMessages({ kind: "Rooms" }, roomId, words, filters, "Newest");
+    return rooms.flatMap(({ room, hits }) =>
+      hits.map(({ runs }) => `${room.displayName}: ${runs.map((run) => run.text).join("")}`),
+    );
+  };
+  expect(await search(sealed, "ROSE")).toEqual(["sealed: rose.txt", "sealed: a (spoiler) rose for you"]);
+  expect(await search(sealed, "rose has:file")).toEqual(["sealed: rose.txt"]);
+  expect(await search(plain, "rose")).toEqual(["plain: an old rose"]);
+  await app.setSearchScope("Place");
+  expect(await search(plain, "rose")).toHaveLength(3);
+
+  const files = session.openRoomFiles(sealed);
+  const page = await files.loadMore();
+  expect(page).toMatchObject({ hasMore: false, files: [{ media: { filename: "rose.txt", kind: "File" } }] });
+  files.close();
+});

@@ -1,0 +1,102 @@
+import { afterEach, expect, inject, test } from "vitest";
+import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { followRoom, followRows } from "../../testing/open-messages.ts";
+
+const folders: CoreFolder[] = [];
+afterEach(async () => {
+  for (const folder of folders.splice(0)) await folder.remove();
+});
+
+async function signIn(account: TestAccount, folder = coreFolder()) {
+  if (!folders.includes(folder)) folders.push(folder);
+  const app = await folder.open();
+  const session =
+    (await app.restore()) ?? (await app.loginWithPassword(account.homeserver, account.userName, account.password));
+  return { app, session, folder };
+}
+
+test("edits, answers, threads, reactions and polls keep their meaning in an encrypted room, after a restart too", async () => {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
+  await ada.join(roomId);
+  const [mine, theirs] = await Promise.all([signIn(kim), signIn(ada)]);
+  const [from, to] = await Promise.all([followRoom(mine.session, roomId), followRoom(theirs.session, roomId)]);
+  const box = from.timeline.composer();
+
+  await box.send("frist");
+  await box.send("root");
+  await to.reach((rows) => rows.some((row) => row.body === "root"));
+  await box.edit(from.find("frist").itemId, "first");
+  await box.send("answer", { itemId: from.find("first").itemId, mentionsAuthor: false });
+  const thread = followRows(await mine.session.openThread(roomId, from.find("root").eventId ?? ""));
+  await thread.timeline.composer().send("in the thread");
+  await to.reach((rows) => rows.some((row) => row.thread) && rows.some((row) => row.reply));
+  await to.timeline.composer().react(to.find("root").itemId, "🌱");
+  await from.timeline.startPoll("Tea?", ["yes", "no"], false, 60_000);
+  await to.reach((rows) => rows.some((row) => row.poll));
+  const poll = to.rows().find((row) => row.poll);
+  await to.timeline.voteInPoll(poll?.itemId ?? "", [poll?.poll?.answers[0]?.id ?? ""]);
+  await from.reach((rows) => rows.some((row) => row.poll?.totalVotes === 1));
+  await from.timeline.endPoll(from.rows().find((row) => row.poll)?.itemId ?? "");
+  await to.reach((rows) => rows.some((row) => row.poll?.hasEnded));
+
+  const state = (rows: typeof to) =>
+    rows
+      .rows()
+      .flatMap((row) =>
+        row.kind === "Message"
+          ? [
+              [
+                row.body,
+                row.isEdited,
+                row.reply?.firstLine[0]?.text,
+                row.thread?.latest?.preview,
+                row.reactions.length,
+                row.pollEndLines.length,
+              ],
+            ]
+          : [],
+      );
+  const expected = [
+    ["first", true, undefined, undefined, 0, 0],
+    ["root", false, undefined, "in the thread", 1, 0],
+    ["answer", false, "first", undefined, 0, 0],
+    ["Tea?", false, undefined, undefined, 0, 1],
+  ];
+  expect(state(to)).toEqual(expected);
+  expect(to.rows().at(-1)).toMatchObject({
+    poll: {
+      answers: [
+        { text: "yes", votes: 1, percent: 100, isChosen: true, isWinner: true },
+        { text: "no", votes: 0 },
+      ],
+    },
+    pollEndLines: [{ question: "Tea?", winners: ["yes"], winnerPercent: 100 }],
+  });
+  await theirs.app.close();
+  const again = await signIn(ada, theirs.folder);
+  expect(state(await followRoom(again.session, roomId))).toEqual(expected);
+});
+
+test("somebody who joins late sees why older messages are closed to them", async () => {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  const roomId = await kim.createRoom({ encrypted: true });
+  const mine = await signIn(kim);
+  const from = await followRoom(mine.session, roomId);
+  await from.timeline.composer().send("before ada");
+  await from.reach((rows) => rows.at(-1)?.isLocalEcho === false && rows.at(-1)?.kind === "Message");
+  await kim.invite(roomId, ada);
+  await ada.join(roomId);
+  const to = await followRoom((await signIn(ada)).session, roomId);
+  while (!(await to.timeline.paginateBackwards(50)));
+  expect(to.rows().find((row) => row.kind === "UnableToDecrypt")?.undecryptable).toBe("SentBeforeJoining");
+  await from.timeline.composer().send("for ada");
+  await to.reach((rows) => rows.at(-1)?.body === "for ada");
+});

@@ -1,0 +1,84 @@
+import { CoreError } from "../../shared/core-error.ts";
+import type { RoomFile, RoomFilePage } from "../../shared/core-port/reading.ts";
+import type { CoreRoomFiles } from "../interface.ts";
+import { fileOf, type MediaLibrary, writeWhole } from "../media/media-library.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { isRedacted } from "./event-kinds.ts";
+import type { EventSource } from "./event-source.ts";
+import { type History, roomHistory } from "./history.ts";
+import { mediaOf } from "./media-info.ts";
+import { currentContent, messageLineOf } from "./message-content.ts";
+import type { RoomView } from "./room-view.ts";
+
+const FILES_A_PAGE = 24;
+const EVENTS_A_PAGE = 100;
+/** A page may come out short rather than read a whole year of talk. */
+const MOST_PAGES = 8;
+
+/**
+ * The files shared in a room, the newest first. The homeserver finds those of a plain room; in an encrypted one only we
+ * can see which messages carry files, so its history is read.
+ */
+export function openRoomFiles(
+  context: SessionContext,
+  source: EventSource,
+  library: MediaLibrary,
+  view: RoomView,
+): CoreRoomFiles {
+  const { events, rooms } = context;
+  const { room, roomId } = view;
+  const isEncrypted = rooms.room(roomId)?.encryption !== undefined;
+  const given = new Set<string>();
+  let from: string | undefined;
+  let history: History | undefined;
+
+  const fileIn = (eventId: string): readonly RoomFile[] => {
+    const stored = events.byId(eventId);
+    if (stored?.room !== room || isRedacted(stored) || stored.locked || stored.relation?.type === "m.replace")
+      return [];
+    const media = mediaOf(stored.event.type, stored.event.content);
+    return media ? [{ eventId, message: messageLineOf(stored, view, events), media }] : [];
+  };
+
+  /** The ids of more events, the newest first, and whether any are left. */
+  const next = async (): Promise<{ readonly ids: readonly string[]; readonly hasMore: boolean }> => {
+    if (!isEncrypted) {
+      const page = await source.files(roomId, from, FILES_A_PAGE);
+      from = page.next;
+      return { ids: page.eventIds, hasMore: from !== undefined };
+    }
+    if (history) await history.older(EVENTS_A_PAGE);
+    history ??= await roomHistory(context, source, view, undefined);
+    return { ids: history.ids().toReversed(), hasMore: !history.isComplete };
+  };
+
+  const contentOf = (eventId: string) => {
+    const stored = events.byId(eventId);
+    if (stored?.room !== room) throw new CoreError({ kind: "NotFound", message: "the file is not known here" });
+    return currentContent(stored, events).content;
+  };
+
+  return {
+    async loadMore(): Promise<RoomFilePage> {
+      const files: RoomFile[] = [];
+      let hasMore = true;
+      for (let page = 0; page < MOST_PAGES && hasMore && files.length < FILES_A_PAGE; page += 1) {
+        const found = await next();
+        hasMore = found.hasMore;
+        for (const id of found.ids) {
+          if (given.has(id)) continue;
+          given.add(id);
+          files.push(...fileIn(id));
+        }
+      }
+      return { files, hasMore };
+    },
+    picture: async (eventId, width, height) => library.picture(contentOf(eventId), width, height),
+    async save(eventId, path) {
+      const file = fileOf(contentOf(eventId));
+      if (!file) throw new CoreError({ kind: "NotFound", message: "the message carries no file" });
+      await writeWhole(path, await library.whole(file));
+    },
+    close: () => undefined,
+  };
+}
