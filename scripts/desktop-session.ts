@@ -31,7 +31,10 @@ const hasKeyring = (): boolean => isOwned() || askBus("ListActivatableNames").in
  * Gives a run the message bus and the keyring that a desktop session has. Where there is no bus, the same script is
  * started again within a bus of its own, and this process only waits for it: then the answer is the exit code.
  */
-export async function joinSession(script: string): Promise<number | undefined> {
+export async function joinSession(
+  script: string,
+  needs: "Bus" | "BusAndKeyring" = "BusAndKeyring",
+): Promise<number | undefined> {
   if (process.platform !== "linux") return undefined;
   if (!hasBus()) {
     const child = spawn("dbus-run-session", ["--", process.execPath, script, ...process.argv.slice(2)], {
@@ -39,11 +42,12 @@ export async function joinSession(script: string): Promise<number | undefined> {
       env: { ...process.env, TALVERO_OWN_BUS: "1" },
     });
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => child.kill(signal));
-    return new Promise((resolve) => {
-      child.on("error", () => resolve(undefined as never));
+    return new Promise<number | undefined>((resolve) => {
+      child.on("error", () => resolve(undefined));
       child.on("exit", (code) => resolve(code ?? 1));
     });
   }
+  if (needs === "Bus") return undefined;
   const hasOwnBus = process.env.TALVERO_OWN_BUS === "1";
   if (hasOwnBus || !hasKeyring()) {
     await startKeyring();

@@ -108,7 +108,10 @@ export async function startHomeserver(): Promise<Homeserver> {
       "-c",
       `${inside}/homeserver.yaml`,
     ],
-    { stdio: ["ignore", output, output], env: { PATH: "/usr/sbin:/usr/bin:/sbin:/bin", HOME: inside, LANG: "C.UTF-8" } },
+    {
+      stdio: ["ignore", output, output],
+      env: { PATH: "/usr/sbin:/usr/bin:/sbin:/bin", HOME: inside, LANG: "C.UTF-8" },
+    },
   );
   const stop = async (): Promise<void> => {
     await end(server);
