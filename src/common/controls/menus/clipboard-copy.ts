@@ -1,6 +1,8 @@
+import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { System } from "../../core/system.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
+import type { MenuItem } from "./menu-entries.ts";
 
 const logger = new Logger("common/controls/menus/clipboard-copy");
 
@@ -20,3 +22,15 @@ export async function copyOrSay(
     return false;
   }
 }
+
+export function copyUserId(system: Pick<System, "copyText">, toast: ShowToast, userId: UserId): Promise<boolean> {
+  return copyOrSay(system, toast, userId, "The user ID could not be copied.");
+}
+
+export const copyUserIdEntry = (copy: () => void): MenuItem => ({
+  kind: "Item",
+  key: "CopyUserId",
+  label: "Copy User ID",
+  icon: "IdSquare",
+  action: { kind: "Run", run: copy },
+});

@@ -14,7 +14,12 @@ export function customStatusText({ emoji, text }: CustomStatus): string | undefi
   return [emoji, text].filter(Boolean).join(" ") || undefined;
 }
 
-/** The dot on the reader's own face. Who is invisible looks offline, as they do to others. */
+/** The dot of a status that the reader picks. Who is invisible looks offline, as they do to others. */
+export function statusChoiceDot(choice: StatusChoice): StatusPresence {
+  return choice === "Invisible" ? "Offline" : choice;
+}
+
+/** The dot on the reader's own face. */
 export function ownStatusDot(status: Pick<OwnStatus, "panelDot"> | undefined): StatusPresence | undefined {
-  return status?.panelDot === "Invisible" ? "Offline" : status?.panelDot;
+  return status?.panelDot && statusChoiceDot(status.panelDot);
 }

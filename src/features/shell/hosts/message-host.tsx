@@ -1,12 +1,11 @@
 import { useMemo, useState } from "react";
+import { partnerFaceOf } from "../../../common/controls/people/partner-face.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
-import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
-import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { Logger } from "../../../shared/log.ts";
 import { GroupInviteDialog } from "../../inviting/dm-dialogs/group-invite-dialog.tsx";
 import { MessageDialog, type MessageDialogSubject } from "../../inviting/dm-dialogs/message-dialog.tsx";
@@ -22,13 +21,6 @@ export interface MessageRequest {
   readonly addToDm: (roomId: RoomId) => void;
   readonly inviteToGroup: (roomId: RoomId) => void;
   readonly close: () => void;
-}
-
-/** The other person of a conversation of two. */
-export function partnerFaceOf(room: RoomSummary | undefined): PersonFace | undefined {
-  if (room?.partnerId === undefined) return undefined;
-  const { partnerId: userId, displayName, avatarIndex, initials, avatarUrl } = room;
-  return { userId, displayName, avatarIndex, initials, ...(avatarUrl !== undefined && { avatarUrl }) };
 }
 
 /** Holds which conversation is to be started or widened. An ask for a room that is no such conversation is refused. */

@@ -10,7 +10,6 @@ import { searchOriginOf } from "../../search/search-origin.ts";
 import { ThreadPanel } from "../../threads/thread-panel.tsx";
 import { useThreadTitle } from "../../threads/use-thread-title.ts";
 import { columnPanelOf, type TakenSearch, type TakenThread, takenIn } from "../column/column-state.ts";
-import { partnerFaceOf } from "../hosts/message-host.tsx";
 import { hasView } from "./panel-views.ts";
 import styles from "./room-side.module.css";
 import { type ShownRoomProps, SteadyComposer, SteadyTimeline, useFocusHandOver } from "./shown-room.tsx";
