@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { partnerFaceOf } from "../../../common/controls/people/partner-face.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import { timelineKeyText } from "../../../shared/timeline-key.ts";
 import { MemberList } from "../../members/member-list.tsx";
