@@ -1,0 +1,100 @@
+import { expect, test } from "vitest";
+import type { SearchQuery } from "../../../shared/core-port/reading.ts";
+import { conversation, person, room } from "../../../testing/records.ts";
+import { searchOriginOf } from "../../search/search-origin.ts";
+import {
+  COLUMN_AT_START,
+  type ColumnState,
+  columnPanelOf,
+  emptiesFieldBetween,
+  heldSearch,
+  inRoom,
+  threadFillsContent,
+  toggleShownOn,
+  turnedFiles,
+  turnedToggle,
+  withModView,
+  withoutPanel,
+  withSearch,
+  withThread,
+} from "./column-state.ts";
+
+const general = room("general", { roomId: "!r" });
+const ada = conversation(person("Ada"), { roomId: "!d" });
+const origin = searchOriginOf({ kind: "Rooms" }, general);
+const query: SearchQuery = { words: "seeds", filters: { from: [], mentions: [], has: [], authorTypes: [] } };
+const thread = { roomId: "!r", threadRootId: "$t" };
+const target = { person: person("Ada"), roomId: "!r" };
+
+const start = COLUMN_AT_START;
+const searched = withSearch(start, origin, query);
+const threadOverSearch = withThread(searched, thread);
+
+test("each kind of room has its own standing panel and toggle", () => {
+  const withoutMembers = turnedToggle(start, "MemberList", "!r");
+  expect([columnPanelOf(general, start, "!r"), columnPanelOf(undefined, start, "!r")]).toEqual([
+    "MemberList",
+    "MemberList",
+  ]);
+  expect(columnPanelOf(general, withoutMembers, "!other")).toBeUndefined();
+  expect(columnPanelOf(ada, withoutMembers, "!d")).toBe("Profile");
+});
+
+test("a toggle pressed over a taken panel brings the standing panel back, whether it was on or not", () => {
+  for (const before of [start, turnedToggle(start, "MemberList", "!r")]) {
+    const open = withThread(withSearch(before, origin, query), thread);
+    expect(toggleShownOn(general, open, "!r")).toBe(false);
+    expect(turnedToggle(open, "MemberList", "!r")).toEqual(start);
+  }
+});
+
+test("results wait behind a thread of their room, and come back when it closes", () => {
+  const second = withThread(threadOverSearch, { roomId: "!r", threadRootId: "$u" });
+  expect(columnPanelOf(general, second, "!r")).toBe("Thread");
+  expect(heldSearch(second)).toBe(searched.taken);
+  expect(withoutPanel(second, "Thread")).toEqual(searched);
+  const cleared = withoutPanel(threadOverSearch, "Search");
+  expect(cleared.taken).toBe(threadOverSearch.taken);
+  expect(withoutPanel(cleared, "Thread")).toEqual(start);
+  expect(withThread(searched, { roomId: "!other", threadRootId: "$t" })).not.toHaveProperty("hiddenSearch");
+});
+
+test.each<[string, ColumnState]>([
+  ["the open thread opened again", withThread(threadOverSearch, { ...thread })],
+  ["a panel closed that is not there", withoutPanel(threadOverSearch, "Files")],
+  ["the same room shown again", inRoom(threadOverSearch, "!r", "Other")],
+])("%s changes nothing, so that nothing is drawn", (_, after) => {
+  expect(after).toBe(threadOverSearch);
+});
+
+test("Files, the Mod View and a new search take every other panel's place", () => {
+  const files = turnedFiles(threadOverSearch, "!r");
+  expect([columnPanelOf(general, files, "!r"), heldSearch(files)]).toEqual(["Files", undefined]);
+  expect(turnedFiles(files, "!r")).toEqual(start);
+  expect(withModView(threadOverSearch, target)).toEqual({ ...start, taken: { kind: "ModView", target } });
+  expect(withSearch(threadOverSearch, origin, query)).toEqual(searched);
+  expect(columnPanelOf(general, withModView(start, { ...target, roomId: "!other" }), "!r")).toBe("MemberList");
+});
+
+test("another room drops what was taken, but a jump takes its results along", () => {
+  expect(inRoom(threadOverSearch, "!s", "Other")).toEqual(start);
+  expect(inRoom(threadOverSearch, "!s", "ResultJump")).toEqual(start);
+  expect(inRoom(searched, undefined, "Other")).toEqual(start);
+  const jumped = inRoom(searched, "!s", "ResultJump");
+  expect(jumped.taken).toEqual({ ...searched.taken, roomId: "!s" });
+  const seen = (roomId: string, column: ColumnState) => ({ roomId, column });
+  expect(emptiesFieldBetween(seen("!r", searched), seen("!s", jumped))).toBe(false);
+  expect(emptiesFieldBetween(seen("!r", searched), seen("!r", threadOverSearch))).toBe(false);
+  expect(emptiesFieldBetween(seen("!r", searched), seen("!r", start))).toBe(true);
+  expect(emptiesFieldBetween(seen("!r", start), seen("!s", start))).toBe(true);
+});
+
+test("a thread fills the content only once split view is known to be off", () => {
+  const { taken } = threadOverSearch;
+  expect([undefined, true, false].map((splitView) => threadFillsContent(taken, splitView))).toEqual([
+    false,
+    false,
+    true,
+  ]);
+  expect(threadFillsContent(searched.taken, false)).toBe(false);
+});

@@ -1,0 +1,82 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { Toast } from "../../../common/controls/toasts/use-toast.ts";
+import { PageStores } from "../../../common/core/page-stores.ts";
+import { pairedCore } from "../../../testing/paired-core.ts";
+import { gardenTree, rooms, spaces } from "../../../testing/stories.ts";
+import { Landing } from "./landing.ts";
+import { openReport } from "./report-opening.ts";
+
+const pair = pairedCore();
+const { spaceId } = spaces.garden;
+const HOME = { kind: "Home" } as const;
+
+let stores: PageStores;
+beforeEach(async () => {
+  const { core, host } = pair;
+  host.answers("rememberPlace", undefined).answers("rememberRoom", undefined);
+  host.answers("rememberedPlaces", { shown: HOME, spaceRooms: {} }).answers("roomsPlacement", "Server");
+  await pair.signIn("@mara:talvero.test");
+  stores = new PageStores(core);
+  stores.chosenPlace.subscribe(() => {});
+  await vi.waitFor(() => expect(stores.chosenPlace.snapshot()).toEqual({ place: HOME }));
+});
+
+const landing = () => new Landing(pair.core, stores.chosenPlace, stores.opener);
+
+test("a joined space opens on its first channel once its rooms are known", async () => {
+  const { host } = pair;
+  await landing().land({ roomId: spaceId, isSpace: true });
+  expect(stores.chosenPlace.snapshot()).toEqual({ place: { kind: "Space", spaceId } });
+  await host.followed("spaceTree", spaceId);
+  host.feeds("spaceTree", gardenTree, spaceId);
+  await vi.waitFor(() => expect(stores.chosenPlace.snapshot()?.roomId).toBe(rooms.welcome.roomId));
+});
+
+test("a landing that is overtaken, or whose space the reader has left, chooses no channel", async () => {
+  const { host } = pair;
+  const first = landing();
+  await first.land({ roomId: spaceId, isSpace: true });
+  await host.followed("spaceTree", spaceId);
+  await stores.chosenPlace.choosePlace(HOME);
+  host.feeds("spaceTree", gardenTree, spaceId);
+  await vi.waitFor(() => expect(host.follows("spaceTree")).toEqual([]));
+  expect(stores.chosenPlace.snapshot()).toEqual({ place: HOME });
+
+  await first.land({ roomId: "!other", isSpace: true });
+  host.answers("roomPlace", { isDirect: false });
+  await first.land({ roomId: "!room", isSpace: false });
+  expect(host.follows("spaceTree")).toEqual([]);
+  expect(stores.chosenPlace.snapshot()?.roomId).toBe("!room");
+});
+
+test("a problem report opens its conversation with the debug text in the box, and sends nothing", async () => {
+  const { core, host } = pair;
+  host.answers("openReportConversation", "!reports").answers("roomPlace", { isDirect: true });
+  const closeSettings = vi.fn();
+  const toasts: Toast[] = [];
+  const { seeds, opener } = stores;
+  const report = (debugInformation: () => Promise<string>) =>
+    openReport({ diagnostics: { debugInformation }, core, seeds, opener, closeSettings }, (toast) =>
+      toasts.push(toast),
+    );
+
+  await report(() => Promise.reject(new Error("no log folder")));
+  expect(toasts).toEqual([
+    { kind: "Failure", text: "The conversation with Talvero Feedback could not be opened: no log folder." },
+  ]);
+  expect([host.sent("openReportConversation"), seeds.snapshot(), closeSettings.mock.calls]).toEqual([
+    [],
+    undefined,
+    [],
+  ]);
+
+  await report(async () => "Talvero 0.1.0");
+  const seed = seeds.take("!reports");
+  expect(seed?.markdown).toBe("!new-issue ");
+  expect([seed?.files[0]?.name, await seed?.files[0]?.text()]).toEqual([
+    "Talvero debug information.txt",
+    "Talvero 0.1.0",
+  ]);
+  expect(closeSettings).toHaveBeenCalledTimes(1);
+  expect(stores.chosenPlace.snapshot()).toEqual({ place: HOME, roomId: "!reports" });
+});

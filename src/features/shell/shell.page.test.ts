@@ -1,0 +1,84 @@
+import { expect, test, vi } from "vitest";
+import { builtPages } from "../../testing/built-page.ts";
+import { livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+import { StubBridge } from "../../testing/stub-bridge.ts";
+
+const openPage = builtPages();
+const signedIn = { kind: "SignedIn", userId: people.mara.userId, sync: "Running" } as const;
+
+test("the window follows the account from restoring to the workspace, and to the app's close", async () => {
+  const core = livelyAccount().starts("account", { kind: "Restoring" }).starts("recoveryStep", { kind: "Checking" });
+  const page = await openPage(core);
+  const panel = page.getByRole("region", { name: "User panel" });
+  await page.getByRole("status").getByText("Restoring the session...").waitFor();
+
+  core.feeds("account", { kind: "SignedOut" });
+  await page.getByText("Restoring the session...").waitFor({ state: "detached" });
+  core.feeds("account", signedIn);
+  await page.getByText("Checking recovery with the homeserver.").waitFor();
+  expect(await panel.count()).toBe(0);
+
+  core.feeds("recoveryStep", { kind: "Passed" });
+  await panel.waitFor();
+  core.feeds("closing", "BackingUpKeys");
+  await page.getByText("Backing up your encryption keys before Talvero closes.").waitFor();
+  expect([await panel.count(), await page.getByRole("banner").innerText()]).toEqual([0, ""]);
+});
+
+test("the caption buttons follow the window, work over a dialogue and leave the focus alone", async () => {
+  const bridge = new StubBridge();
+  const page = await openPage(livelyAccount(), { bridge });
+  const buttons = page.getByRole("group", { name: "Window" });
+  const names = () =>
+    buttons.getByRole("button").evaluateAll((all) => all.map((one) => one.getAttribute("aria-label")));
+  await page.getByRole("region", { name: "User panel" }).waitFor();
+  await page.keyboard.press("Control+,");
+  const dialogue = page.getByRole("dialog", { name: "Settings" });
+  await dialogue.waitFor();
+  const focused = await page.evaluateHandle(() => document.activeElement);
+
+  await buttons.getByRole("button", { name: "Maximise" }).click();
+  expect(await names()).toEqual(["Minimise", "Maximise", "Close"]);
+  await bridge.tells("onMaximised", true);
+  await buttons.getByRole("button", { name: "Restore" }).waitFor();
+  await buttons.getByRole("button", { name: "Close" }).click();
+  expect(bridge.called("command")).toEqual([["ToggleMaximised"], ["Close"]]);
+  expect(await focused.evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
+test("on macOS the system draws the window's buttons", async () => {
+  const page = await openPage(livelyAccount(), { bridge: new StubBridge("macOS") });
+  await page.getByRole("region", { name: "User panel" }).waitFor();
+  expect(await page.getByRole("group", { name: "Window" }).count()).toBe(0);
+});
+
+test("a clicked notification opens its room in the place that lists it", async () => {
+  const bridge = new StubBridge();
+  const page = await openPage(livelyAccount({ shown: { kind: "Home" } }), { bridge });
+  const band = page.getByRole("banner").first();
+  await band.getByText("Friends").waitFor();
+  await bridge.tells("onOpenRoom", { roomId: rooms.harvest.roomId });
+  await band.getByText(spaces.garden.displayName).waitFor();
+  await page.getByRole("heading", { level: 1, name: rooms.harvest.displayName }).waitFor();
+});
+
+test("the zoom keys step through the marks and back to the usual zoom", async () => {
+  const bridge = new StubBridge();
+  const core = livelyAccount()
+    .answers("lookMarks", { zooms: [90, 100, 110], saturations: [], fontSizes: [], groupSpacings: [], roundness: [] })
+    .answers("setLookSettings", undefined);
+  await openPage(core, { bridge });
+  // Before the marks are there a press does nothing, and past the last one neither.
+  await vi.waitFor(async () => {
+    await bridge.tells("onZoomPress", "ZoomIn");
+    expect(core.sent("setLookSettings")).not.toEqual([]);
+  });
+  const pressed = async (action: "ZoomOut" | "ResetZoom", times: number) => {
+    await bridge.tells("onZoomPress", action);
+    await core.asked("setLookSettings", times);
+  };
+  await pressed("ZoomOut", 2);
+  await pressed("ZoomOut", 3);
+  await pressed("ResetZoom", 4);
+  expect(core.sent("setLookSettings").map(([{ zoom }]) => zoom)).toEqual([110, 100, 90, 100]);
+});
