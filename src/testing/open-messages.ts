@@ -74,6 +74,7 @@ export function openMessages(account: TestAccount, folder?: string) {
     openDirectMessage: async () => {
       throw new Error("no conversation is opened here");
     },
+    followRecovery: () => ({ close: () => undefined }),
   });
   return {
     context: session.context,

@@ -22,7 +22,7 @@ import { COMMANDS, commandOf, GESTURES, isModerating, personOf } from "./command
 import type { Completions } from "./completions.ts";
 import type { Drafts } from "./drafts.ts";
 import type { Outbox } from "./outbox.ts";
-import { fileContent, type MessagePlace, type TextType, textContent } from "./outgoing-content.ts";
+import { fileContent, type MessagePlace, placeInThread, type TextType, textContent } from "./outgoing-content.ts";
 import type { StagedFile } from "./staged-files.ts";
 import type { TypingNotice } from "./typing-notice.ts";
 import type { UploadLimit } from "./upload-limit.ts";
@@ -242,15 +242,8 @@ export class Composer implements CoreComposer {
     return {
       answers: answered?.event_id,
       alerts: isAlerted ? answered?.sender : undefined,
-      thread:
-        threadRootId === undefined
-          ? undefined
-          : { rootId: threadRootId, latestId: this.#latestIn(threadRootId, context) },
+      thread: threadRootId === undefined ? undefined : placeInThread(threadRootId, context.events),
     };
-  }
-
-  #latestIn(threadRootId: string, { events }: SessionContext): string {
-    return events.threadIds(threadRootId, 0).at(-1) ?? threadRootId;
   }
 
   #refused(itemId: ItemId): string {

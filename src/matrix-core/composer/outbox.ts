@@ -92,8 +92,8 @@ export class Outbox {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** Takes messages in, all of them or none; they are on the disk when it returns. */
-  add(...messages: readonly NewMessage[]): void {
+  /** Takes messages in, all of them or none, and gives their transaction ids. They are on the disk when it returns. */
+  add(...messages: readonly NewMessage[]): readonly string[] {
     const { database, rooms, vault } = this.#context;
     const time = Date.now();
     const taken = messages.map((message): OutgoingMessage => {
@@ -120,6 +120,7 @@ export class Outbox {
       this.#tell(roomId);
       void this.#send(roomId);
     }
+    return taken.map(({ transactionId }) => transactionId);
   }
 
   /** Tries a refused message again. */

@@ -3,6 +3,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import type { Content } from "../matrix-event.ts";
+import type { EventStore } from "../storage/event-store.ts";
 import { isBlankDocument, type WrittenText, writtenText } from "../text/written-message.ts";
 
 /** Where a message belongs: what it answers, and the thread that it stands in. */
@@ -22,7 +23,7 @@ export function textContent(
   msgtype: TextType = "m.text",
 ): Content | undefined {
   if (isBlankDocument(document)) return undefined;
-  return { msgtype, ...writtenText(trimmed(document), mentioned(place)), ...relation(place) };
+  return { msgtype, ...writtenText(trimmed(document), mentioned(place)), ...relationTo(place) };
 }
 
 /** The content of a message that carries a file; its address comes when the file is uploaded. */
@@ -36,7 +37,7 @@ export function fileContent(file: ComposerFile, caption: string, place: MessageP
     ...(words ?? { "m.mentions": writtenText([], mentioned(place))["m.mentions"] }),
     filename: name,
     info: present({ mimetype: mimeType || undefined, size: bytes.length, w: width, h: height, duration: durationMs }),
-    ...relation(place),
+    ...relationTo(place),
   };
 }
 
@@ -66,7 +67,12 @@ function mentioned({ alerts }: MessagePlace): readonly string[] {
   return alerts === undefined ? [] : [alerts];
 }
 
-function relation({ answers, thread }: MessagePlace): Content {
+/** The next place in a thread. */
+export function placeInThread(rootId: string, events: Pick<EventStore, "threadIds">): MessagePlace["thread"] {
+  return { rootId, latestId: events.threadIds(rootId, 0).at(-1) ?? rootId };
+}
+
+export function relationTo({ answers, thread }: MessagePlace): Content {
   if (thread) {
     return {
       "m.relates_to": {

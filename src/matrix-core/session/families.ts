@@ -50,6 +50,7 @@ export function startFamilies(
     app,
     book: rooms.book,
     openDirectMessage: rooms.operations.openDirectMessage,
+    followRecovery: encryption.operations.followRecovery,
   });
   const people = startPeople(context, rooms.book, personTrust(encryptionOptions.link));
   const inbox = startInbox(context, attention, rooms, people);

@@ -35,6 +35,15 @@ export interface ItemSources {
   /** An answered message that is not in the store; asks for it. */
   readonly missing: (eventId: string) => Reply["kind"];
   readonly making: RoomMaking | undefined;
+  readonly isIgnored: (userId: string) => boolean;
+  readonly device: DeviceHistory;
+}
+
+/** What this device can know of encrypted messages from before its sign-in. */
+export interface DeviceHistory {
+  readonly signedInAt: number;
+  /** Whether it has been let into the key backup, by a verification or the recovery key. */
+  readonly hasBackup: () => boolean;
 }
 
 const MESSAGE_TYPES = new Set(["m.text", "m.emote", "m.notice", "m.image", "m.video", "m.audio", "m.file"]);
@@ -44,7 +53,7 @@ const TEXT_TYPES = new Set(["m.text", "m.emote", "m.notice"]);
 export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Underway): OwnItem | undefined {
   const { event } = stored;
   if (event.state_key !== undefined) return systemItem(stored, sources);
-  if (!isMessage(stored)) return undefined;
+  if (!isMessage(stored) || sources.isIgnored(event.sender)) return undefined;
   const { context, view, ids } = sources;
   const isOwn = event.sender === view.userId;
   const isSent = underway === undefined || underway.sendState === "Sent";
@@ -63,7 +72,7 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
   };
   if (isRedacted(stored)) return present({ ...BARE, ...shared, kind: "Redacted" as const, canDelete: false });
   if (stored.locked !== undefined) {
-    return present({ ...BARE, ...shared, kind: "UnableToDecrypt" as const, undecryptable: reasonOf(stored, view) });
+    return present({ ...BARE, ...shared, kind: "UnableToDecrypt" as const, undecryptable: reasonOf(stored, sources) });
   }
 
   const current = contentNow(stored, sources);
@@ -156,13 +165,15 @@ function isHighlighted({ event }: StoredEvent, content: Content, { context }: It
   );
 }
 
-function reasonOf({ event, locked }: StoredEvent, view: RoomView): Undecryptable {
-  if (event.origin_server_ts < view.joinedAt) return "SentBeforeJoining";
-  return locked === "keys" ? "WaitingForKey" : "WithheldBySender";
+function reasonOf({ event, locked }: StoredEvent, { view, device }: ItemSources): Undecryptable {
+  const { origin_server_ts: time } = event;
+  if (time < view.joinedAt) return "SentBeforeJoining";
+  if (locked === "broken") return "WithheldBySender";
+  if (time > device.signedInAt) return "WaitingForKey";
+  return device.hasBackup() ? "HistoryUnavailable" : "HistoryNeedsVerification";
 }
 
-/** The answered message as a quote. */
-export function replyOf(eventId: string, sources: Pick<ItemSources, "context" | "view" | "editOf" | "missing">): Reply {
+function replyOf(eventId: string, sources: Pick<ItemSources, "context" | "view" | "editOf" | "missing">): Reply {
   const { context, view, missing } = sources;
   const stored = context.events.byId(eventId);
   if (!stored || stored.room !== view.room) return { kind: missing(eventId), firstLine: [] };

@@ -1,4 +1,5 @@
 import { CoreError } from "../../shared/core-error.ts";
+import type { RecoveryStatus } from "../../shared/core-port/encryption.ts";
 import type { MessageItem, MessageLine } from "../../shared/core-port/messages.ts";
 import type { UnreadStart } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
@@ -13,7 +14,8 @@ import { Outbox } from "../composer/outbox.ts";
 import { type MessagePlace, textContent } from "../composer/outgoing-content.ts";
 import { TypingNotice } from "../composer/typing-notice.ts";
 import { UploadLimit } from "../composer/upload-limit.ts";
-import type { CoreRoomFiles, CoreThreadList, CoreTimeline } from "../interface.ts";
+import type { CoreRoomFiles, CoreThreadList, CoreTimeline, Follower } from "../interface.ts";
+import { record } from "../matrix-event.ts";
 import { MediaLibrary } from "../media/media-library.ts";
 import { roomLink } from "../rooms/links.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
@@ -28,6 +30,7 @@ import { ItemIds } from "./item-ids.ts";
 import { rowsOf } from "./layout.ts";
 import { messageLineOf } from "./message-content.ts";
 import { OpenTimeline } from "./open-timeline.ts";
+import { keepOwnPolls } from "./own-polls.ts";
 import { pinsOf } from "./pins.ts";
 import { markRead, ReadTracker, unreadStartOf } from "./reading.ts";
 import { openRoomFiles } from "./room-files.ts";
@@ -44,10 +47,16 @@ export interface MessagesOptions {
   readonly book: Pick<RoomBook, "entries" | "placeOf">;
   /** Finds or makes the direct conversation with somebody. */
   readonly openDirectMessage: (userId: string) => Promise<string>;
+  /** How the key backup stands for this device. */
+  readonly followRecovery: (onStatus: (status: RecoveryStatus) => void) => Follower;
 }
 
+const IGNORED = "m.ignored_user_list";
+const SIGNED_IN_AT = "timeline/signed-in-at";
+
 /** Reading and writing messages: timelines with their message boxes, threads, pins, typing and read marks. */
-export function startMessages({ context, app, book, openDirectMessage }: MessagesOptions) {
+export function startMessages(options: MessagesOptions) {
+  const { context, app, book, openDirectMessage } = options;
   const { rooms, events, changes, encryption, serverName, homeserver } = context;
   const preparing = setImmediate(prepareLinks);
   const ids = new ItemIds();
@@ -58,11 +67,25 @@ export function startMessages({ context, app, book, openDirectMessage }: Message
   const typing = watchTyping(context);
   const open = new Set<{ readonly roomId: string; readonly rows: TimelineRows }>();
 
+  let ignored = ignoredPeople(context);
+  let hasBackup = false;
+  const signedInAt = rooms.kept<number>(SIGNED_IN_AT) ?? Date.now();
+  rooms.keep(SIGNED_IN_AT, signedInAt);
+  const recovery = options.followRecovery((status) => {
+    if (hasBackup === (status === "Enabled")) return;
+    hasBackup = !hasBackup;
+    for (const { rows } of [...open]) rows.touchAll((item) => item.kind === "UnableToDecrypt");
+  });
+
   const view = (roomId: string): RoomView => {
     const room = rooms.room(roomId);
     if (!room) throw new CoreError({ kind: "NotFound", message: "the room is not known here" });
     return viewRoom(context, room.number, roomId);
   };
+
+  const ownPolls = keepOwnPolls(context, outbox, (roomId, poll) =>
+    new Acting(context, view(roomId), () => undefined).endPoll(poll),
+  );
 
   const withEmoji = async (document: EditorDocument): Promise<EditorDocument> => {
     if (!app.settings.isOn("ConvertEmoticons")) return document;
@@ -93,6 +116,8 @@ export function startMessages({ context, app, book, openDirectMessage }: Message
       view: room,
       ids,
       editOf,
+      isIgnored: (person) => ignored.has(person),
+      device: { signedInAt, hasBackup: () => hasBackup },
       making: created && { maker: created.sender, at: created.origin_server_ts },
       missing(eventId) {
         if (unavailable.has(eventId)) return "Unavailable";
@@ -139,7 +164,11 @@ export function startMessages({ context, app, book, openDirectMessage }: Message
       tracker: new ReadTracker(context, roomId, threadRootId),
       library,
       outbox,
-      onClose: () => void open.delete(entry),
+      ownPolls,
+      onClose: () => {
+        open.delete(entry);
+        rows.close();
+      },
       composer: (timeline) =>
         new Composer({
           context,
@@ -176,6 +205,13 @@ export function startMessages({ context, app, book, openDirectMessage }: Message
   };
 
   const unfollowChanges = changes.follow((step) => {
+    if (step.accountData.includes(IGNORED)) {
+      const before = ignored;
+      ignored = ignoredPeople(context);
+      const changed = before.symmetricDifference(ignored);
+      for (const { rows } of [...open])
+        rows.touchAll(({ senderId }) => senderId !== undefined && changed.has(senderId));
+    }
     for (const { roomId, rows } of [...open]) {
       const change = step.rooms.get(roomId);
       if (change) rows.take(change);
@@ -249,12 +285,19 @@ export function startMessages({ context, app, book, openDirectMessage }: Message
     sendToRoom,
     source,
     close(): void {
+      for (const { rows } of open) rows.close();
       clearImmediate(preparing);
+      recovery.close();
       unfollowChanges();
       unfollowOutbox();
+      ownPolls.close();
       pins.close();
       typing.close();
       outbox.close();
     },
   };
+}
+
+function ignoredPeople({ rooms }: SessionContext): ReadonlySet<string> {
+  return new Set(Object.keys(record(rooms.accountData(0, IGNORED)?.ignored_users) ?? {}));
 }

@@ -4,6 +4,7 @@ import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { LinkPreview } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Outbox } from "../composer/outbox.ts";
+import { placeInThread, relationTo } from "../composer/outgoing-content.ts";
 import type { CoreComposer, CoreTimeline, Follower, ListChanges } from "../interface.ts";
 import { type Content, record } from "../matrix-event.ts";
 import { fileOf, type MediaLibrary, shrunk, writeWhole } from "../media/media-library.ts";
@@ -17,6 +18,7 @@ import type { History } from "./history.ts";
 import type { ItemIds } from "./item-ids.ts";
 import { linkPreviewOf, pictureOf } from "./link-preview.ts";
 import { currentContent, textOf } from "./message-content.ts";
+import type { OwnPolls } from "./own-polls.ts";
 import { startedPoll } from "./poll-content.ts";
 import type { ReadTracker } from "./reading.ts";
 import type { RoomView } from "./room-view.ts";
@@ -39,6 +41,7 @@ export interface OpenTimelineParts {
   readonly tracker: ReadTracker;
   readonly library: MediaLibrary;
   readonly outbox: Outbox;
+  readonly ownPolls: OwnPolls;
   readonly composer: (timeline: OpenTimeline) => CoreComposer;
   readonly onClose: () => void;
 }
@@ -118,9 +121,17 @@ export class OpenTimeline implements CoreTimeline {
     allowsMultiple: boolean,
     durationMs: number,
   ): Promise<void> {
-    const { outbox, view, threadRootId } = this.#parts;
-    const content = startedPoll(question, answers, allowsMultiple, Date.now() + durationMs);
-    outbox.add({ roomId: view.roomId, thread: threadRootId, ...content });
+    const { outbox, view, threadRootId, ownPolls, context } = this.#parts;
+    const endsAt = Date.now() + durationMs;
+    const { type, content } = startedPoll(question, answers, allowsMultiple, endsAt);
+    const place = threadRootId === undefined ? {} : { thread: placeInThread(threadRootId, context.events) };
+    const [transactionId = ""] = outbox.add({
+      roomId: view.roomId,
+      thread: threadRootId,
+      type,
+      content: { ...content, ...relationTo(place) },
+    });
+    ownPolls.started(view.roomId, transactionId, endsAt);
   }
 
   async voteInPoll(itemId: ItemId, answers: readonly PollAnswerId[]): Promise<void> {

@@ -32,6 +32,8 @@ export interface TimelineRowsOptions {
 
 const FULLY_READ = "m.fully_read";
 
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
 let markers = 0;
 
 /**
@@ -48,6 +50,7 @@ export class TimelineRows {
   #marker: { readonly itemId: string; readonly after: string } | undefined;
   /** The event whose marker still has to be placed, once it is loaded. */
   #markerDue: string | undefined;
+  #pollEnd: NodeJS.Timeout | undefined;
 
   constructor(options: TimelineRowsOptions) {
     this.#options = options;
@@ -72,7 +75,10 @@ export class TimelineRows {
   take(change: RoomChange): void {
     const { context, sources, threadRootId } = this.#options;
     const people = sources.view.take(change);
-    if (people === "everybody" || people.size > 0) this.#entries.clear();
+    if (people === "everybody" || people.size > 0) {
+      this.#entries.clear();
+      this.#readers = this.#readReaders();
+    }
     for (const { event } of change.events) this.#touchRelated(context.events.byId(event.event_id));
     for (const eventId of change.changedEvents) {
       this.touch(eventId);
@@ -80,7 +86,9 @@ export class TimelineRows {
     }
     if (change.receipts.length > 0) {
       this.#readers = this.#readReaders();
-      if (threadRootId === undefined && change.receipts.includes(context.userId)) this.#touchThreads();
+      if (threadRootId === undefined && change.receipts.includes(context.userId)) {
+        for (const [id, { item }] of this.#entries) if (item?.thread) this.#entries.delete(id);
+      }
     }
     if (threadRootId === undefined && change.accountData.includes(FULLY_READ)) {
       this.#marker = undefined;
@@ -93,6 +101,12 @@ export class TimelineRows {
   touch(eventId: string): void {
     this.#entries.delete(eventId);
     for (const [id, { item }] of this.#entries) if (item?.replyEventId === eventId) this.#entries.delete(id);
+  }
+
+  /** The rows that pass have to be built anew. */
+  touchAll(passes: (item: OwnItem) => boolean): void {
+    for (const [id, { item }] of this.#entries) if (!item || passes(item)) this.#entries.delete(id);
+    this.refresh();
   }
 
   /** Brings the rows up to date and tells the followers what changed. */
@@ -111,7 +125,23 @@ export class TimelineRows {
       },
       this.#plainRows,
     );
+    this.#awaitPollEnd();
     this.#tell();
+  }
+
+  close(): void {
+    clearTimeout(this.#pollEnd);
+    this.#followers.clear();
+  }
+
+  /** A poll whose time is over shows its end, whether or not its maker is there to send one. */
+  #awaitPollEnd(): void {
+    clearTimeout(this.#pollEnd);
+    const running = this.#rows.filter(({ poll }) => poll?.endsAtMs !== undefined && !poll.hasEnded);
+    const next = Math.min(...running.map(({ poll }) => poll?.endsAtMs ?? Number.POSITIVE_INFINITY));
+    const wait = next - Date.now();
+    if (wait > LONGEST_TIMER_MS) return;
+    this.#pollEnd = setTimeout(() => this.touchAll(({ poll }) => poll !== undefined), Math.max(0, wait) + 1).unref();
   }
 
   #tell(): void {
@@ -168,10 +198,6 @@ export class TimelineRows {
   #touchRelated(stored: StoredEvent | undefined): void {
     const target = stored?.relation?.target;
     if (target !== undefined && stored?.relation?.type !== "m.in_reply_to") this.touch(target);
-  }
-
-  #touchThreads(): void {
-    for (const [id, { item }] of this.#entries) if (item?.thread) this.#entries.delete(id);
   }
 
   /** The line is drawn once, above the first message of others that was unread then. It moves only with the marker. */

@@ -1,0 +1,89 @@
+import { Logger } from "../../shared/log.ts";
+import type { Outbox } from "../composer/outbox.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { StoredEvent } from "../storage/event-store.ts";
+import { isRedacted, POLL_END } from "./event-kinds.ts";
+
+const log = new Logger("matrix-core/timeline/own-polls");
+
+const RUNNING = "timeline/own-polls";
+/** Timers can't run longer than some 24 days; polls run a week at most. */
+const LONGEST_MS = 2 ** 31 - 1;
+const AGAIN_MS = 60_000;
+
+interface RunningPoll {
+  readonly roomId: string;
+  readonly transactionId: string;
+  readonly endsAt: number;
+}
+
+export interface OwnPolls {
+  /** Ends the poll for everybody when its time is over. */
+  started(roomId: string, transactionId: string, endsAt: number): void;
+  close(): void;
+}
+
+/**
+ * Matrix polls run until their maker ends them. So whoever starts a poll with a time has to end it then, or as soon as
+ * they are back.
+ */
+export function keepOwnPolls(
+  { rooms, database, events, synced, closing, userId }: SessionContext,
+  outbox: Outbox,
+  end: (roomId: string, poll: StoredEvent) => Promise<void>,
+): OwnPolls {
+  const timers = new Map<string, NodeJS.Timeout>();
+  const running = (): readonly RunningPoll[] => rooms.kept(RUNNING) ?? [];
+
+  const forget = (transactionId: string): void => {
+    timers.delete(transactionId);
+    rooms.keep(
+      RUNNING,
+      running().filter((poll) => poll.transactionId !== transactionId),
+    );
+  };
+
+  const pollOf = ({ roomId, transactionId }: RunningPoll): StoredEvent | undefined => {
+    const row = database.get<{ event_id: string }>(
+      "SELECT event_id FROM event WHERE room = ? AND transaction_id = ?",
+      rooms.numberOf(roomId) ?? 0,
+      transactionId,
+    );
+    return row && events.byId(row.event_id);
+  };
+
+  const finish = async (poll: RunningPoll): Promise<void> => {
+    await synced;
+    if (closing.aborted) return;
+    const stored = pollOf(poll);
+    try {
+      if (stored) {
+        const hasEnded = events
+          .related(stored.event.event_id, "m.reference")
+          .some(({ event }) => POLL_END.includes(event.type) && event.sender === userId);
+        if (!hasEnded && !isRedacted(stored)) await end(poll.roomId, stored);
+      } else if (outbox.get(poll.transactionId)) return plan(poll, AGAIN_MS);
+      forget(poll.transactionId);
+    } catch (error) {
+      log.debug("a poll could not be ended yet", { roomId: poll.roomId, error });
+      if (!closing.aborted) plan(poll, AGAIN_MS);
+    }
+  };
+
+  const plan = (poll: RunningPoll, wait = poll.endsAt - Date.now()): void => {
+    const timer = setTimeout(() => void finish(poll), Math.min(Math.max(0, wait), LONGEST_MS));
+    timers.set(poll.transactionId, timer.unref());
+  };
+  for (const poll of running()) plan(poll);
+
+  return {
+    started(roomId, transactionId, endsAt) {
+      const poll = { roomId, transactionId, endsAt };
+      rooms.keep(RUNNING, [...running(), poll]);
+      plan(poll);
+    },
+    close() {
+      for (const timer of timers.values()) clearTimeout(timer);
+    },
+  };
+}

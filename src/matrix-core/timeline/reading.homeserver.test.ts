@@ -1,0 +1,139 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { afterEach, expect, inject, test } from "vitest";
+import type { TypingPerson } from "../../shared/core-port/people.ts";
+import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { openMessages } from "../../testing/open-messages.ts";
+import { until } from "../../testing/plain-session.ts";
+
+const closers: (() => Promise<void>)[] = [];
+afterEach(async () => {
+  for (const close of closers.splice(0)) await close();
+});
+
+async function pair(): Promise<readonly [TestAccount, TestAccount, string]> {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  const room = await ada.createRoom({ open: true });
+  await kim.join(room);
+  return [kim, ada, room];
+}
+
+async function reader(account: TestAccount) {
+  const opened = openMessages(account);
+  closers.push(opened.close);
+  await opened.sync();
+  return opened;
+}
+
+test("the line above what is unread stands once, and goes when the room is marked as read", async () => {
+  const [kim, ada, room] = await pair();
+  const [read = ""] = await ada.chatter(room, 1);
+  await kim.call("POST", `/rooms/${encodeURIComponent(room)}/read_markers`, { "m.fully_read": read, "m.read": read });
+  const [unread] = [await ada.say(room, "news"), await ada.say(room, "more news")];
+  const { follow, unreadStart, markRead } = await reader(kim);
+  expect(await unreadStart(room)).toMatchObject({ eventId: unread, count: 2 });
+
+  const chat = await follow(room);
+  await chat.reach((rows) => rows.length > 0);
+  expect(chat.outline().slice(-4)).toEqual(["message 1", "ReadMarker", "news", "more news"]);
+  const [marker] = chat.rows().filter((row) => row.kind === "ReadMarker");
+  await markRead(room);
+  expect(chat.outline()).not.toContain("ReadMarker");
+  expect(await unreadStart(room)).toBeUndefined();
+
+  // Reading moves the receipt at once and the marker when the reader leaves.
+  await ada.say(room, "the last");
+  await chat.reach((rows) => rows.at(-1)?.body === "the last");
+  expect(await unreadStart(room)).toMatchObject({ count: 1 });
+  chat.timeline.seen();
+  expect(await unreadStart(room)).toBeUndefined();
+  expect(await chat.timeline.leave()).toBe(true);
+  expect(await chat.timeline.leave()).toBe(false);
+  await chat.timeline.close();
+  await ada.say(room, "later");
+  while (!(await unreadStart(room))) await sleep(20);
+  const again = await follow(room);
+  await again.reach((rows) => rows.at(-1)?.body === "later");
+  expect(again.rows().filter((row) => row.kind === "ReadMarker")).toHaveLength(1);
+  expect(again.rows().find((row) => row.kind === "ReadMarker")?.itemId).not.toBe(marker?.itemId);
+});
+
+test("others' faces stand where they have read up to, and a thread's receipts are its own", async () => {
+  const [kim, ada, room] = await pair();
+  const [first = "", second = ""] = await kim.chatter(room, 2);
+  const { follow } = await reader(kim);
+  const chat = await follow(room);
+  const readBy = () =>
+    chat
+      .rows()
+      .filter((row) => row.kind === "Message")
+      .map((row) => row.readBy.map((face) => face.userId));
+  const receipt = (eventId: string, body: object) =>
+    ada.call("POST", `/rooms/${encodeURIComponent(room)}/receipt/m.read/${encodeURIComponent(eventId)}`, body);
+  await receipt(first, { thread_id: "main" });
+  await until(readBy, (faces) => faces[0]?.[0] === ada.userId);
+  // A reaction shows no row of its own: who has read it has read the message before it.
+  const reaction = await kim.send(room, "m.reaction", {
+    "m.relates_to": { rel_type: "m.annotation", event_id: second, key: "x" },
+  });
+  await receipt(reaction, {});
+  await until(readBy, (faces) => faces[1]?.[0] === ada.userId && faces[0]?.length === 0);
+});
+
+test("pins and typing people are followed", async () => {
+  const [kim, ada, room] = await pair();
+  const old = await ada.say(room, "rules of the house");
+  await ada.chatter(room, 20);
+  await ada.putState(room, "m.room.power_levels", "", { users: { [ada.userId]: 100, [kim.userId]: 50 } });
+  const session = await reader(kim);
+  let pins: RoomPins | undefined;
+  let list: PinnedList | undefined;
+  let typing: readonly TypingPerson[] | undefined;
+  session.followPins(room, (next) => {
+    pins = next;
+  });
+  session.followPinned(room, (next) => {
+    list = next;
+  });
+  session.followTyping(room, (next) => {
+    typing = next;
+  });
+  await until(
+    () => typing,
+    (people) => people?.length === 0,
+  );
+  await ada.putState(room, "m.room.pinned_events", "", { pinned: ["$gone", old] });
+  await until(
+    () => list,
+    (now) => now?.messages.length === 1 && now.failed === 1,
+  );
+  expect(list).toMatchObject({ loading: 0, messages: [{ body: "rules of the house" }] });
+  expect(pins).toEqual({ pinned: [old, "$gone"], unseen: true });
+  await session.seePins(room);
+  expect(pins?.unseen).toBe(false);
+  await session.unpinMessage(room, "$gone");
+  expect(pins).toEqual({ pinned: [old], unseen: false });
+
+  await ada.call("PUT", `/rooms/${encodeURIComponent(room)}/typing/${encodeURIComponent(ada.userId)}`, {
+    typing: true,
+    timeout: 5000,
+  });
+  await until(
+    () => typing,
+    (people) => people?.[0]?.userId === ada.userId,
+  );
+});
+
+test("a poll ends by itself when its time is over", async () => {
+  const [kim, ada, room] = await pair();
+  const mine = await (await reader(kim)).follow(room);
+  const theirs = await (await reader(ada)).follow(room);
+  await mine.timeline.startPoll("Now?", ["yes", "no"], true, 1500);
+  await theirs.reach((rows) => rows.some((row) => row.poll?.hasEnded === false));
+  await sleep(1500);
+  await theirs.reach((rows) => rows.some((row) => row.poll?.hasEnded === true));
+  await theirs.reach((rows) => rows.some((row) => row.pollEndLines.length === 1));
+});
