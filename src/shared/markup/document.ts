@@ -110,10 +110,13 @@ export function pillText(pill: Pill): string {
   }
 }
 
+/** A name on one line: the text that a pill is written in knows no other white space. */
+const labelOf = (displayName: string): string => displayName.replace(/\s+/gu, " ");
+
 export function personPill(userId: string, displayName: string): Pill {
-  return { kind: "Member", label: displayName, href: PERMALINK_PREFIX + userId };
+  return { kind: "Member", label: labelOf(displayName), href: PERMALINK_PREFIX + userId };
 }
 
 export function roomPill(roomId: string, displayName: string): Pill {
-  return { kind: "Room", label: displayName, href: PERMALINK_PREFIX + roomId };
+  return { kind: "Room", label: labelOf(displayName), href: PERMALINK_PREFIX + roomId };
 }

@@ -265,3 +265,10 @@ function randomNumbers(seed: number): () => number {
     return state / 2 ** 32;
   };
 }
+
+test("a name with line breaks stands on one line, as the dialect needs it", () => {
+  const document: EditorDocument = [
+    paragraph(pill(personPill("@a:x", "Ann\n\tSmith")), pill(roomPill("!r:x", "a\r\nb"))),
+  ];
+  expect(markdownOf(document)).toBe(`[Ann Smith](${PERMALINK_PREFIX}@a:x)[a b](${PERMALINK_PREFIX}!r:x)`);
+});

@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { Fragment, type Node } from "@tiptap/pm/model";
-import { TextSelection } from "@tiptap/pm/state";
+import { AllSelection, Selection, TextSelection } from "@tiptap/pm/state";
 import { pillText } from "../../../shared/markup/document.ts";
 import { pillOfAttributes } from "../../../shared/markup/editor-tree.ts";
 
@@ -8,7 +8,13 @@ export type FormatKind = "Bold" | "Italic" | "Underline" | "Strikethrough" | "Qu
 
 /** Gives the selected text a format, or takes it away where the text has it. */
 export function applyFormat(editor: Editor, format: FormatKind): void {
-  editor.view.focus();
+  const { view, state } = editor;
+  view.focus();
+  if (state.selection instanceof AllSelection) {
+    // The formats are made for texts from one letter to another.
+    const [first, last] = [Selection.atStart(state.doc), Selection.atEnd(state.doc)];
+    view.dispatch(state.tr.setSelection(TextSelection.between(first.$from, last.$to)));
+  }
   switch (format) {
     case "Bold":
       editor.commands.toggleBold();

@@ -24,6 +24,8 @@ interface RowsProps {
   readonly rows: readonly CompletionRow[];
   readonly selected: number;
   readonly avatars: AvatarPictures;
+  /** Told the index of the row that the pointer moves over. */
+  readonly onLight: (index: number) => void;
   /** Told the index of the row that was pressed. */
   readonly onPick: (index: number) => void;
 }
@@ -73,18 +75,19 @@ interface RowProps extends RowsProps {
   readonly children: ReactNode;
 }
 
-function Row({ id, selected, onPick, index, children }: RowProps) {
+function Row({ id, selected, onLight, onPick, index, children }: RowProps) {
   const element = useRef<HTMLLIElement>(null);
   const isLit = index === selected;
   useEffect(() => {
     if (isLit) element.current?.scrollIntoView({ block: "nearest" });
   }, [isLit]);
   return (
-    <li ref={element}>
+    <li ref={element} onPointerMove={() => onLight(index)}>
       <RowButton
         id={completionRowId(id, index)}
         selected={isLit}
         inCard
+        litBySelection
         keepsFocusAway
         className={styles.row}
         onClick={() => onPick(index)}

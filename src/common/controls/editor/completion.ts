@@ -9,8 +9,9 @@ import { movedSelection } from "./completion-words.ts";
 const logger = new Logger("common/controls/editor/use-completion");
 
 interface Answer {
+  /** The number of the asking that it answers. */
+  readonly asked: number;
   readonly stretch: string;
-  readonly query: string;
   readonly rows: readonly CompletionRow[];
 }
 
@@ -63,8 +64,13 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
 
   /** Lights another row; past the last comes the first. */
   move(step: number): void {
-    if (!this.#open) return;
-    this.#selected = movedSelection(this.#open.selected, this.#open.rows.length, step);
+    if (this.#open) this.light(movedSelection(this.#open.selected, this.#open.rows.length, step));
+  }
+
+  /** Lights the row of an index, the one under the pointer for instance. */
+  light(index: number): void {
+    if (index === this.#selected) return;
+    this.#selected = index;
     this.#show();
   }
 
@@ -81,7 +87,7 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
     if (!this.#open) return;
     const { trigger, rows, selected } = this.#open;
     const row = rows[selected];
-    if (this.#answer?.query !== trigger.query) this.#waiting = pick;
+    if (this.#answer?.asked !== this.#asked) this.#waiting = pick;
     else if (row) pick(trigger, row);
   }
 
@@ -106,7 +112,7 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
   #take(trigger: CompletionTrigger, rows: readonly CompletionRow[]): void {
     const pick = this.#waiting;
     this.#waiting = undefined;
-    this.#answer = { stretch: stretchOf(trigger), query: trigger.query, rows };
+    this.#answer = { asked: this.#asked, stretch: stretchOf(trigger), rows };
     this.#selected = 0;
     this.#show();
     const [first] = rows;

@@ -123,6 +123,7 @@ export function RichTextEditor({
           rows={card.rows}
           selected={card.selected}
           avatars={avatars}
+          onLight={(index) => completion.light(index)}
           onPick={(index) => pickRow(editor, completion, index)}
         />
       )}
