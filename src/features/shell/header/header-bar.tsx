@@ -119,12 +119,12 @@ function HeaderBar(props: HeaderBarProps) {
         )}
         <div className={styles.topicArea}>
           {room?.topic && (
-            <>
+            <div className={styles.topicLine}>
               <span className={styles.divider} />
               <Tooltip text={room.topic} placement="Above">
                 <p className={styles.topic}>{room.topic}</p>
               </Tooltip>
-            </>
+            </div>
           )}
         </div>
         {buttons.map(({ key, control }, place) => {
