@@ -12,6 +12,7 @@ import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed, Changes } from "../sync/changes.ts";
 import type { SyncEncryption } from "../sync/sync-apply.ts";
 import { pause } from "../sync/sync-loop.ts";
+import { atOnce } from "./at-once.ts";
 import { openLateKeys } from "./late-keys.ts";
 import { type RoomStandIn, type SdkCrypto, sdkCrypto } from "./sdk-crypto.ts";
 
@@ -19,6 +20,8 @@ const log = new Logger("matrix-core/crypto/crypto-link");
 
 /** Events that gain nothing from encryption: what they say stands in their relation, which is never encrypted. */
 const SENT_IN_THE_CLEAR = new Set(["m.reaction"]);
+
+const DECRYPTED_AT_ONCE = 16;
 
 interface CryptoLinkOptions {
   readonly userId: string;
@@ -64,6 +67,7 @@ export interface CryptoLink extends Encryption, SyncEncryption {
 export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const { userId, connection, database, rooms, events, changes, loadMembers } = options;
   const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
+  const inTurn = atOnce(DECRYPTED_AT_ONCE);
   const registered = new Map<string, Promise<void>>();
   let factory: IDBFactory | undefined;
   let opening: Promise<SdkCrypto> | undefined;
@@ -88,7 +92,9 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     return opening;
   };
 
-  const decrypt: Encryption["decrypt"] = async (roomId, event) => {
+  const decrypt: Encryption["decrypt"] = (roomId, event) => inTurn(() => decryptNow(roomId, event));
+
+  const decryptNow: Encryption["decrypt"] = async (roomId, event) => {
     const [{ olmMachine, perSessionBackupDownloader }, { DecryptionSettings, RoomId, TrustRequirement }] =
       await Promise.all([crypto(), wasm()]);
     try {
