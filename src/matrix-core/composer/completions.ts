@@ -2,6 +2,7 @@ import type { CompletionList, CompletionRow } from "../../shared/core-port/compo
 import type { SkinTone } from "../../shared/core-port/emoji.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { AppParts } from "../app/app-operations.ts";
+import { localPartOf } from "../people/face.ts";
 import { isListed } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -53,7 +54,7 @@ export function completionsOf(
       .members(view.room, membership)
       .filter(({ userId }) => userId !== context.userId)
       .map(({ userId }) => view.face(userId))
-      .map((face) => ({ face, distance: distanceOf(query, face.displayName, face.userId.slice(1)) }))
+      .map((face) => ({ face, distance: distanceOf(query, face.displayName, localPartOf(face.userId)) }))
       .filter(({ distance }) => distance < NO_MATCH)
       .sort(
         (a, b) =>

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import { documentOfMarkdown } from "../../shared/markup/reader.ts";
+import { markdownOf } from "../../shared/markup/writer.ts";
+import { commandOf, personOf } from "./commands.ts";
+import { withEmoticons } from "./emoticons.ts";
+
+test.each([
+  ["/me waves", { command: "Me", rest: "waves" }],
+  ["/shrug", { command: "Shrug", rest: "" }],
+  ["/spoiler two\nlines", { command: "Spoiler", rest: "two\nlines" }],
+  ["/usr/bin/env", undefined],
+  ["/meow", undefined],
+  ["say /me", undefined],
+])("%j is read as a command, or is plain text", (text, command) => {
+  expect(commandOf(text)).toEqual(command);
+});
+
+const people = [
+  { userId: "@ann:a.org", displayName: "Ann" },
+  { userId: "@anna:a.org", displayName: "Ann Lee" },
+];
+test.each([
+  ["", { kind: "Missing" }],
+  ["Ann was rude", { kind: "Found", userId: "@ann:a.org", rest: "was rude" }],
+  ["ann lee was rude", { kind: "Found", userId: "@anna:a.org", rest: "was rude" }],
+  ["@anna", { kind: "Found", userId: "@anna:a.org", rest: "" }],
+  ["Anne", { kind: "Unknown", name: "Anne" }],
+  ["@bob:b.org  spam", { kind: "Found", userId: "@bob:b.org", rest: "spam" }],
+  [`[Ann](${PERMALINK_PREFIX}@ann:a.org) bye`, { kind: "Found", userId: "@ann:a.org", rest: "bye" }],
+])("%j names somebody first", (text, person) => {
+  expect(personOf(text, people)).toEqual(person);
+});
+
+test("emoticons turn into emoji where they stand alone, and never in code", () => {
+  const document = documentOfMarkdown("> hi :)\n**:)** a:) `:)`");
+  const turned = withEmoticons(document, (text) => (text === ":)" ? "🙂" : undefined));
+  expect(markdownOf(turned)).toBe("> hi 🙂\n**🙂** a:) `:)`");
+});

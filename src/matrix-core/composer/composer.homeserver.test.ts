@@ -1,0 +1,74 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, inject, test } from "vitest";
+import { newAccount } from "../../testing/homeserver.ts";
+import { openMessages } from "../../testing/open-messages.ts";
+import { until } from "../../testing/plain-session.ts";
+
+const closers: (() => Promise<void>)[] = [];
+afterEach(async () => {
+  for (const close of closers.splice(0)) await close();
+});
+
+test("the message box runs commands, completes words and keeps its text to itself", async () => {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  await Promise.all([kim.setDisplayName("Kim"), ada.setDisplayName("Ada Lovelace")]);
+  const room = await ada.createRoom({ open: true });
+  await kim.join(room);
+  await ada.say(room, "hello");
+  const { follow, sync, close, context } = openMessages(kim);
+  closers.push(close);
+  await sync();
+  const chat = await follow(room);
+  const box = chat.timeline.composer();
+
+  expect(await box.send("  \n ")).toEqual({ kind: "Blank" });
+  expect(await box.send("/leave")).toEqual({ kind: "Leave" });
+  expect(await box.send("/me")).toEqual({ kind: "Refused", command: "Me", reason: "NeedsText" });
+  expect(await box.send("/kick Ada")).toEqual({ kind: "Refused", command: "Kick", reason: "NotAllowed" });
+  expect(await box.send("/msg Nobody hi")).toMatchObject({ kind: "Refused", reason: "NotInRoom", person: "Nobody" });
+  await box.send("/spoiler she **dies**");
+  await box.send("/me waves");
+  const rows = await chat.reach((found) => found.at(-1)?.isEmote === true && found.at(-1)?.isLocalEcho === false);
+  expect(rows.at(-1)).toMatchObject({ body: "waves" });
+  expect(rows.at(-2)?.rich[0]?.runs).toMatchObject([
+    { text: "she ", spoiler: true },
+    { text: "dies", spoiler: true, bold: true },
+  ]);
+
+  await ada.putState(room, "m.room.power_levels", "", { users: { [ada.userId]: 50, [kim.userId]: 100 } });
+  const levels = () => context.rooms.stateContent(context.rooms.numberOf(room) ?? 0, "m.room.power_levels");
+  await until(levels, ({ users }) => JSON.stringify(users).includes(`"${kim.userId}":100`));
+  expect(await box.send("/kick ada lovelace too loud")).toEqual({
+    kind: "Moderate",
+    command: "Kick",
+    userId: ada.userId,
+    displayName: "Ada Lovelace",
+    moderationReason: "too loud",
+  });
+  expect(await box.send("/unban ada lovelace")).toMatchObject({ kind: "Refused", reason: "NotInRoom" });
+
+  expect(await box.complete("Members", "love")).toMatchObject([{ kind: "Member", userId: ada.userId }]);
+  expect(await box.complete("Members", "ro")).toEqual([{ kind: "RoomMention" }]);
+  expect(await box.completeBanned("")).toEqual([]);
+  expect((await box.complete("Emoji", "thumbsu"))[0]).toMatchObject({ kind: "Emoji", emoji: "👍" });
+  expect((await box.complete("Commands", "")).slice(0, 2).map((row) => row.section)).toEqual([
+    "FrequentlyUsed",
+    "FrequentlyUsed",
+  ]);
+
+  box.keepDraft("a plan that nobody knows");
+  expect(await box.draft()).toBe("a plan that nobody knows");
+  const folder = context.folder;
+  for (const file of ["store.db", "store.db-wal"]) {
+    expect(readFileSync(join(folder, file)).includes("that nobody knows")).toBe(false);
+  }
+  // What was typed after the text that is being sent stays.
+  const sending = box.send("sent");
+  box.keepDraft("newer");
+  await sending;
+  expect(await box.draft()).toBe("newer");
+});
