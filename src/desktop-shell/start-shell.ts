@@ -308,6 +308,10 @@ class Shell implements DesktopShell {
     this.#openingWindow = window;
     try {
       const address = pageAddress(entry);
+      this.#link.browser.post("Browser.grantPermissions", {
+        origin: new URL(address).origin,
+        permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
+      });
       const opened =
         this.#extension === undefined
           ? await this.#takeWaitingPage(window, address)
@@ -327,7 +331,7 @@ class Shell implements DesktopShell {
     const { sessionId, targetId } = this.#waitingPage;
     this.#waitingPage = undefined;
     const session = this.#link.session(sessionId);
-    window.attach(session, targetId, this.#themeSource);
+    await window.attach(session, targetId, this.#themeSource);
     const { windowId } = await this.#link.browser.call("Browser.getWindowForTarget", { targetId });
     await this.#link.browser.call("Browser.setWindowBounds", { windowId, bounds: { ...size } });
     await session.call("Page.navigate", { url: address });
@@ -338,7 +342,9 @@ class Shell implements DesktopShell {
   #takePage(sessionId: string, target: string, url: string): void {
     const window = this.#openingWindow;
     if (window !== undefined && window.target === undefined) {
-      window.attach(this.#link.session(sessionId), target, this.#themeSource);
+      window
+        .attach(this.#link.session(sessionId), target, this.#themeSource)
+        .catch((error) => log.error("a window's page could not be set up", { error }));
       return;
     }
     if (this.#extension === undefined && this.#windows.length === 0) {

@@ -1,4 +1,7 @@
 import { spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import dbus, { type DBusInterface, type Message, type MessageBus } from "dbus-native";
 import { Logger } from "../../shared/log.ts";
@@ -86,7 +89,9 @@ const patternsOf = (extensions: readonly string[]): string => extensions.map((ex
 
 function askProgram(command: string, args: readonly string[]): Promise<"Missing" | { readonly path: ChosenPath }> {
   return new Promise((resolve, reject) => {
-    const child = spawn(command, args, { stdio: ["ignore", "pipe", "ignore"] });
+    const downloads = join(homedir(), "Downloads");
+    const cwd = existsSync(downloads) ? downloads : homedir();
+    const child = spawn(command, args, { cwd, stdio: ["ignore", "pipe", "ignore"] });
     let output = "";
     child.stdout.on("data", (text: Buffer) => {
       output += text.toString("utf8");

@@ -135,8 +135,11 @@ export class ShellPage implements AppPage {
     throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
   }
 
-  /** Takes the page's session while the engine still holds the page back, and lets it load. */
-  attach(session: ProtocolSession, frame: string, scripts: PageScripts, settings: PageSettings): void {
+  /**
+   * Takes the page's session while the engine still holds the page back, and lets it load. A document that loads once
+   * this has completed runs the scripts in any case.
+   */
+  async attach(session: ProtocolSession, frame: string, scripts: PageScripts, settings: PageSettings): Promise<void> {
     this.#session = session;
     session.on("Runtime.executionContextCreated", ({ context }) => {
       if (context.name === RELAY_WORLD && context.auxData?.frameId === frame) this.#contexts.add(context.id);
@@ -164,7 +167,7 @@ export class ShellPage implements AppPage {
       worldName: RELAY_WORLD,
     });
     session.post("Page.addScriptToEvaluateOnNewDocument", { source: objectScript });
-    session.post("Runtime.runIfWaitingForDebugger");
+    await session.call("Runtime.runIfWaitingForDebugger");
   }
 
   /** Ends the page's ports; its window has closed. */

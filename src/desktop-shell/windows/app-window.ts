@@ -86,8 +86,8 @@ export class ShellWindow implements AppWindow {
     return this.#state.minimised;
   }
 
-  /** Takes the page's session while the engine still holds the page back. */
-  attach(session: ProtocolSession, target: string, theme: ThemeSource): void {
+  /** Takes the page's session while the engine still holds the page back; completes once its scripts are in place. */
+  attach(session: ProtocolSession, target: string, theme: ThemeSource): Promise<void> {
     this.#session = session;
     this.target = target;
     const { server, scripts, frameless } = this.#around;
@@ -109,7 +109,7 @@ export class ShellWindow implements AppWindow {
       session.post("Page.handleJavaScriptDialog", { accept });
     });
     this.setThemeSource(theme);
-    this.page.attach(session, target, scripts, { ...page, resizable, frame: frameless ? "Own" : "System" });
+    return this.page.attach(session, target, scripts, { ...page, resizable, frame: frameless ? "Own" : "System" });
   }
 
   /** The engine's window is there: what was asked of the window meanwhile happens now. */

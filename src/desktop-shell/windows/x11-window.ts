@@ -43,14 +43,14 @@ export class X11Windows implements NativeWindows {
     this.#display = display;
     this.#engineId = engineId;
     this.#stop = display.onEvent(({ name, wid, overrideRedirect }) => {
-      if (name === "CreateNotify" && !overrideRedirect) {
-        this.#unknown.add(wid);
-        display.watch(wid);
-        void this.#claim(wid);
-      } else if (name === "DestroyNotify") this.#unknown.delete(wid);
+      if (name === "CreateNotify" && !overrideRedirect) this.#meet(wid);
+      else if (name === "DestroyNotify") this.#unknown.delete(wid);
       else if (name === "PropertyNotify" && this.#unknown.has(wid)) void this.#claim(wid);
     });
     display.watchRoot();
+    void display
+      .numbers(display.root, "_NET_CLIENT_LIST")
+      .then((windows) => windows.forEach((id) => void this.#meet(id)));
   }
 
   expect(shown: boolean): Promise<NativeWindow> {
@@ -61,6 +61,12 @@ export class X11Windows implements NativeWindows {
 
   close(): void {
     this.#stop();
+  }
+
+  #meet(id: number): void {
+    this.#unknown.add(id);
+    this.#display.watch(id);
+    void this.#claim(id);
   }
 
   async #claim(id: number): Promise<void> {
