@@ -54,7 +54,7 @@ test("the message box runs commands, completes words and keeps its text to itsel
   expect(await box.complete("Members", "love")).toMatchObject([{ kind: "Member", userId: ada.userId }]);
   expect(await box.complete("Members", "ro")).toEqual([{ kind: "RoomMention" }]);
   expect(await box.completeBanned("")).toEqual([]);
-  expect((await box.complete("Emoji", "thumbsu"))[0]).toMatchObject({ kind: "Emoji", emoji: "👍" });
+  expect((await box.complete("Emoji", "thumbsu"))[0]).toMatchObject({ kind: "Emoji", shortcode: "thumbsup" });
   expect((await box.complete("Commands", "")).slice(0, 2).map((row) => row.section)).toEqual([
     "FrequentlyUsed",
     "FrequentlyUsed",
