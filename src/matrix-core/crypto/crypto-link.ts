@@ -233,8 +233,8 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     },
 
     async hasKeysToBackUp() {
-      if (!opening) return false;
-      const opened = await opening;
+      const opened = await opening?.catch(() => undefined);
+      if (!opened) return false;
       if ((await opened.getActiveSessionBackupVersion()) === null) return false;
       const { total, backedUp } = await opened.olmMachine.roomKeyCounts();
       return total > backedUp;

@@ -11,9 +11,10 @@ const log = new Logger("matrix-core/session/browser-login");
 /** How long the reader has to sign in. */
 const LIMIT_MS = 10 * 60_000;
 
+/** What the sign-in page tells the reader of this app. The name ".example" belongs to nobody: there is no site yet. */
 const ABOUT = {
   client_name: "Talvero",
-  client_uri: "https://talvero.app/",
+  client_uri: "https://talvero.example/",
   redirect_uris: ["http://127.0.0.1/"],
   application_type: "native",
 } as const;

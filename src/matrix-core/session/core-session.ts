@@ -84,6 +84,9 @@ export function openSession(files: AccountFiles, app: AppParts, onClosed: () => 
     onState: sync.tell,
   });
 
+  // The first answer needs it, and it opens while that is on its way. A failure is told by whoever needs it.
+  encryption.crypto().catch(() => undefined);
+
   const context: SessionContext = {
     userId: record.userId,
     deviceId: record.deviceId,

@@ -1,4 +1,3 @@
-import { hostname } from "node:os";
 import { CoreError } from "../../shared/core-error.ts";
 import type { SignInWay } from "../../shared/core-port/account.ts";
 import { connect, homeserverError } from "./connection.ts";
@@ -11,8 +10,10 @@ export interface LoginAnswer {
   readonly refresh_token?: string;
 }
 
-/** The name under which other devices list this one, until the reader changes it. */
-export const deviceName = (): string => `Talvero on ${hostname()}`;
+const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { linux: "Linux", darwin: "macOS", win32: "Windows" };
+
+/** The device's name until the reader changes it. Everybody in an encrypted room can see it, so it tells little. */
+const deviceName = (): string => `Talvero on ${SYSTEMS[process.platform] ?? process.platform}`;
 
 /** How the homeserver at an address signs people in. */
 export async function signInWayOf(baseUrl: string): Promise<SignInWay> {
