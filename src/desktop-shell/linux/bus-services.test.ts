@@ -1,0 +1,115 @@
+import dbus from "dbus-native";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { openTestBus, type TestBus } from "../../testing/message-bus.ts";
+import type { NotificationEvents } from "../interface.ts";
+import { BusNotifications } from "./bus-notifications.ts";
+import { busInterface } from "./session-bus.ts";
+import { openTray } from "./tray.ts";
+
+let bus: TestBus;
+beforeAll(async () => {
+  bus = await openTestBus();
+});
+afterAll(() => bus.close());
+
+const PICTURE = { width: 1, height: 1, pixels: Uint8Array.of(1, 2, 3, 255) };
+
+/** Listeners that write down what they hear, and a wait for the next of it. */
+function heard(): { readonly events: NotificationEvents; readonly next: () => Promise<string> } {
+  const all: string[] = [];
+  let wake = (): void => undefined;
+  const hear = (what: string): void => {
+    all.push(what);
+    wake();
+  };
+  return {
+    events: {
+      clicked: () => hear("clicked"),
+      closed: () => hear("closed"),
+      failed: () => hear("failed"),
+      replied: (text) => hear(`replied ${text}`),
+      acted: (index) => hear(`acted ${index}`),
+    },
+    next: async () => {
+      while (all.length === 0) await new Promise<void>((done) => (wake = done));
+      return all.shift() ?? "";
+    },
+  };
+}
+
+it("shows notifications by the desktop's service, with its markup escaped, and hears what becomes of them", async () => {
+  const notifications = new BusNotifications(bus.connect());
+  const content = { title: "A & B", body: "1 < 2 & <b>bold</b>", replyPlaceholder: "Message @A", actions: ["Read"] };
+  const tooEarly = heard();
+  notifications.show(content, tooEarly.events);
+  expect(await tooEarly.next()).toBe("failed");
+
+  const shown: unknown[][] = [];
+  const service = dbus.defineInterface({
+    name: "org.freedesktop.Notifications",
+    methods: {
+      GetCapabilities: { out: { names: "as" }, handler: () => ["body", "body-markup", "inline-reply"] },
+      Notify: {
+        in: { app: "s", replaces: "u", icon: "s", title: "s", body: "s", actions: "as", hints: "a{sv}", time: "i" },
+        out: { id: "u" },
+        handler: ({ title, body, actions, hints }) =>
+          shown.push([title, body, actions, hints["x-kde-reply-placeholder-text"]]),
+      },
+      CloseNotification: { in: { id: "u" }, handler: ({ id }) => service.emit.NotificationClosed?.(id, 3) },
+    },
+    signals: {
+      ActionInvoked: { args: { id: "u", action: "s" } },
+      NotificationClosed: { args: { id: "u", reason: "u" } },
+      NotificationReplied: { args: { id: "u", text: "s" } },
+    },
+  });
+  const desktop = bus.connect();
+  await desktop.export("/org/freedesktop/Notifications", service);
+  await desktop.ownName("org.freedesktop.Notifications");
+
+  const { events, next } = heard();
+  const notification = notifications.show(content, events);
+  while (shown.length === 0) await new Promise((done) => setTimeout(done, 5));
+  const actions = ["default", "Open", "inline-reply", "Reply", "0", "Read"];
+  expect(shown).toEqual([["A & B", "1 &lt; 2 &amp; &lt;b&gt;bold&lt;/b&gt;", actions, "Message @A"]]);
+  await new Promise((done) => setTimeout(done, 20));
+  service.emit.ActionInvoked?.(1, "default");
+  service.emit.ActionInvoked?.(1, "0");
+  service.emit.NotificationReplied?.(1, "typed");
+  expect([await next(), await next(), await next()]).toEqual(["clicked", "acted 0", "replied typed"]);
+  notification.close();
+  expect(await next()).toBe("closed");
+});
+
+it("has no tray without a host, and offers its menu to one", async () => {
+  const app = bus.connect();
+  expect(await openTray(app, PICTURE)).toBeUndefined();
+
+  const registered: string[] = [];
+  const watcher = dbus.defineInterface({
+    name: "org.kde.StatusNotifierWatcher",
+    methods: {
+      RegisterStatusNotifierItem: { in: { service: "s" }, handler: ({ service }) => void registered.push(service) },
+    },
+  });
+  const desktop = bus.connect();
+  await desktop.export("/StatusNotifierWatcher", watcher);
+  await desktop.ownName("org.kde.StatusNotifierWatcher");
+  const tray = await openTray(app, PICTURE);
+  const [item = ""] = registered;
+
+  const chosen: string[] = [];
+  tray?.setMenu(["Open_it", "Quit"].map((label) => ({ label, choose: () => chosen.push(label) })));
+  const menu = await busInterface(desktop, item, "/MenuBar", "com.canonical.dbusmenu");
+  type Row = readonly [id: number, properties: { readonly label: string }];
+  const [, [, , rows]] = (await menu.$callMethod("GetLayout", [0, -1, []])) as [number, [number, object, Row[]]];
+  expect(rows.map(([id, { label }]) => [id, label])).toEqual([
+    [1, "Open__it"],
+    [2, "Quit"],
+  ]);
+  await menu.$callMethod("Event", [2, "clicked", new dbus.Variant("s", ""), 0]);
+  expect(chosen).toEqual(["Quit"]);
+  const icon = await busInterface(desktop, item, "/StatusNotifierItem", "org.kde.StatusNotifierItem");
+  expect(await icon.$readProp("IconPixmap")).toEqual([[1, 1, Buffer.of(255, 1, 2, 3)]]);
+  tray?.remove();
+});
