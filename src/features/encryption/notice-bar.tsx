@@ -1,17 +1,95 @@
 import type { ReactNode } from "react";
+import { Button } from "../../common/controls/buttons/button.tsx";
+import { NoticeLine, NoticeStrip } from "../../common/controls/notices/notice-strip.tsx";
+import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { PageStores } from "../../common/core/page-stores.ts";
-import type { System } from "../../common/core/system.ts";
+import { useStore } from "../../common/core/use-store.ts";
+import type { SyncState } from "../../shared/core-port/account.ts";
+import type { EncryptionNotice } from "../../shared/core-port/encryption.ts";
+import styles from "./notice-bar.module.css";
+import { type RecoveryFlow, useRecoveryFlow } from "./use-recovery-flow.tsx";
+import { VerificationNotice } from "./verification-notice.tsx";
 
 interface NoticeBarProps {
   readonly core: Core;
   readonly encryption: PageStores;
-  readonly system: System;
   /** Stands before the bar's own notices. */
   readonly lead: ReactNode;
 }
 
-/** Stands in for the notices above the content. */
-export function NoticeBar({ lead }: NoticeBarProps) {
-  return lead;
+/** What the reader should know whatever they read: the state of the connection, of this device and of their keys. */
+export function NoticeBar({ core, encryption, lead }: NoticeBarProps) {
+  const notice = useStore(core.encryptionNotice);
+  const flow = useRecoveryFlow(core);
+  return (
+    <section aria-label="Notices" tabIndex={-1} className={styles.bar}>
+      {lead}
+      <SyncNotice core={core} />
+      <VerificationNotice line={notice?.verification} core={core} verification={encryption.verification} />
+      {notice?.recovery && <RecoveryNotice kind={notice.recovery} flow={flow} />}
+      {flow.dialogs}
+    </section>
+  );
+}
+
+const SYNC_LINES: Readonly<Record<SyncState, string | undefined>> = {
+  Running: undefined,
+  Idle: "Connecting to the homeserver.",
+  Offline: "Offline. Talvero reconnects when the network is back.",
+  Error: "The sync stopped with an error. See the log for details.",
+  Terminated: "The sync has stopped.",
+};
+
+function SyncNotice({ core }: { readonly core: Core }) {
+  const account = useStore(core.account);
+  const text = account.kind === "SignedIn" ? SYNC_LINES[account.sync] : undefined;
+  return (
+    text && (
+      <NoticeStrip>
+        <NoticeLine icon="Warning" tone="Warning">
+          {text}
+        </NoticeLine>
+      </NoticeStrip>
+    )
+  );
+}
+
+interface RecoveryNoticeProps {
+  readonly kind: NonNullable<EncryptionNotice["recovery"]>;
+  readonly flow: RecoveryFlow;
+}
+
+const RECOVERY_LINES = {
+  EnterKey: { text: "Your encrypted message history is locked on this device.", button: "Enter recovery key" },
+  ResetIdentity: { text: "Your encryption keys cannot be restored on this device.", button: "Reset identity" },
+} as const;
+
+function RecoveryNotice({ kind, flow }: RecoveryNoticeProps) {
+  const toast = useToast();
+  const { text, button } = RECOVERY_LINES[kind];
+  const reset = async (): Promise<void> => {
+    const problem = await flow.resetIdentity();
+    if (problem) toast({ kind: "Failure", text: problem });
+  };
+  return (
+    <NoticeStrip>
+      <NoticeLine
+        icon="Lock"
+        tone="Warning"
+        actions={
+          <Button
+            kind="Primary"
+            type="button"
+            disabled={kind === "ResetIdentity" && flow.busy}
+            onClick={() => (kind === "EnterKey" ? flow.enterKey() : void reset())}
+          >
+            {button}
+          </Button>
+        }
+      >
+        {text}
+      </NoticeLine>
+    </NoticeStrip>
+  );
 }

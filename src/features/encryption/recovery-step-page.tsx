@@ -1,19 +1,96 @@
-import { StatusPage } from "../../common/controls/notices/page-card.tsx";
+import { useEffect, useState } from "react";
+import { useSignOut } from "../../common/controls/account/use-sign-out.ts";
+import { Button, type ButtonKind } from "../../common/controls/buttons/button.tsx";
+import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
+import { PageCard } from "../../common/controls/notices/page-card.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { VerificationStore } from "../../common/core/encryption/verification-store.ts";
-import type { System } from "../../common/core/system.ts";
-import type { RecoveryStep } from "../../shared/core-port/encryption.ts";
+import { useStore } from "../../common/core/use-store.ts";
+import type { RecoveryRefusal } from "../../shared/core-port/encryption.ts";
+import { ownLine } from "./own-verification.ts";
+import styles from "./recovery-pages.module.css";
+import { refusalSentenceOf } from "./recovery-refusal.ts";
+import { useRecoveryFlow } from "./use-recovery-flow.tsx";
+import { VERIFY_WITH_DEVICE } from "./verification-look.ts";
+import { VerificationNotice } from "./verification-notice.tsx";
 
 interface RecoveryStepPageProps {
   readonly core: Core;
-  readonly refusal: Extract<RecoveryStep, { kind: "SetUp" }>["refusal"];
+  readonly refusal: RecoveryRefusal | undefined;
   readonly verification: VerificationStore;
-  readonly system: System;
   /** Told whether the page must stay until its flow has ended. */
   readonly onHeld: (held: boolean) => void;
 }
 
-/** Stands in for the page that sets up recovery. */
-export function RecoveryStepPage(_: RecoveryStepPageProps) {
-  return <StatusPage status="Setting up recovery is not part of Talvero yet." />;
+interface Answer {
+  readonly label: string;
+  readonly kind: ButtonKind;
+  readonly run: () => void;
+}
+
+/** Sets recovery up, or leads to what the reader can do where that is refused. */
+export function RecoveryStepPage({ core, refusal, verification, onHeld }: RecoveryStepPageProps) {
+  const flow = useRecoveryFlow(core);
+  const { busy, unfinished } = flow;
+  const { problem: signOutProblem, signOut, clearProblem } = useSignOut(core);
+  const [failure, setFailure] = useState<string>();
+  const line = useStore(core.encryptionNotice)?.verification;
+  // The page itself offers to verify this device. Only how that goes is told.
+  const ownVerification = ownLine(useStore(verification));
+  useEffect(() => onHeld(unfinished), [unfinished, onHeld]);
+  useFocusBack(busy);
+
+  const run = async (action: () => Promise<string | undefined>): Promise<void> => {
+    setFailure(undefined);
+    clearProblem();
+    setFailure(await action());
+  };
+  const answers: Readonly<Record<RecoveryRefusal, Answer>> = {
+    RecoveryKey: { label: "Enter recovery key", kind: "Primary", run: flow.enterKey },
+    OtherDevice: {
+      label: VERIFY_WITH_DEVICE,
+      kind: "Secondary",
+      run: () => verification.start({ kind: "Request" }),
+    },
+    ResetIdentity: { label: "Reset identity", kind: "Primary", run: () => void run(flow.resetIdentity) },
+  };
+  const buttons: readonly Answer[] = [
+    { label: "Set up recovery", kind: "Primary", run: () => void run(flow.setUp) },
+    ...(refusal ? [answers[refusal]] : []),
+    { label: "Sign out", kind: "Secondary", run: () => void signOut() },
+  ];
+  const problem = signOutProblem ?? failure ?? (refusal && refusalSentenceOf(refusal));
+
+  return (
+    <PageCard
+      title="Set up recovery"
+      lead="Recovery is not set up. Set it up to read your encrypted messages on a new device or after signing out."
+    >
+      <div className={styles.buttons}>
+        {buttons.map(({ label, kind, run: press }) => (
+          <Button key={label} kind={kind} size="Large" type="button" disabled={busy} onClick={press}>
+            {label}
+          </Button>
+        ))}
+      </div>
+      {busy && (
+        <p role="status" className={styles.line}>
+          One moment...
+        </p>
+      )}
+      {problem && (
+        <p role="alert" className={styles.problem}>
+          {problem}
+        </p>
+      )}
+      <div className={styles.verification}>
+        <VerificationNotice
+          line={line?.kind === "Unverified" && !ownVerification ? undefined : line}
+          core={core}
+          verification={verification}
+        />
+      </div>
+      {flow.dialogs}
+    </PageCard>
+  );
 }

@@ -1,12 +1,39 @@
+import { useMemo } from "react";
 import type { PeopleActions } from "../../common/controls/people/profile-host.ts";
+import { type ShowToast, useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { VerificationStore } from "../../common/core/encryption/verification-store.ts";
+import { reasonOf } from "../../shared/core-error.ts";
+import type { PersonFace } from "../../shared/core-port/people.ts";
+import { Logger } from "../../shared/log.ts";
+
+const logger = new Logger("features/encryption/use-person-verifying");
 
 export type PersonVerifying = Pick<PeopleActions, "verifyPerson" | "withdrawVerification">;
 
-const NOTHING: PersonVerifying = { verifyPerson: () => {}, withdrawVerification: () => {} };
+/** What menus and cards of people offer about their identity. */
+export function usePersonVerifying(core: Core, verification: VerificationStore): PersonVerifying {
+  const toast = useToast();
+  return useMemo(
+    () => ({
+      verifyPerson: ({ userId, displayName }) =>
+        verification.verifyPerson({ userId, displayName }, () =>
+          toast({ kind: "Failure", text: "Another verification is running. Finish it first." }),
+        ),
+      withdrawVerification: (person) => void withdraw(core, toast, person),
+    }),
+    [core, verification, toast],
+  );
+}
 
-/** Stands in for the verifying of people. */
-export function usePersonVerifying(_core: Core, _verification: VerificationStore): PersonVerifying {
-  return NOTHING;
+async function withdraw(core: Core, toast: ShowToast, { userId, displayName }: PersonFace): Promise<void> {
+  try {
+    await core.withdrawVerification(userId);
+  } catch (error) {
+    logger.warn("a person's verification could not be withdrawn", { userId, error });
+    toast({
+      kind: "Failure",
+      text: `The verification of ${displayName} could not be withdrawn: ${reasonOf(error)}.`,
+    });
+  }
 }

@@ -23,7 +23,7 @@ interface SessionFrameProps extends Surroundings {
 
 /** The frame of a signed-in reader: recovery comes before the workspace. */
 export function SessionFrame({ account, zoomKeys, ...surroundings }: SessionFrameProps) {
-  const { core, chosenPlace, encryption, system, platform, clock, avatars, opener, updates } = surroundings;
+  const { core, chosenPlace, encryption, platform, clock, avatars, opener, updates } = surroundings;
   const step = useStore(core.recoveryStep);
   const [held, setHeld] = useState(false);
   const [explore] = useState(() => new ExploreShown(chosenPlace));
@@ -52,7 +52,6 @@ export function SessionFrame({ account, zoomKeys, ...surroundings }: SessionFram
             core={core}
             refusal={step?.kind === "SetUp" ? step.refusal : undefined}
             verification={encryption.verification}
-            system={system}
             onHeld={setHeld}
           />
         ) : (

@@ -7,6 +7,7 @@ import type { System } from "../../common/core/system.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import { pageOf } from "../../common/core/window-page.ts";
 import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
+import { RecoveryHost } from "../encryption/use-recovery-flow.tsx";
 import { UpdateAnnouncer } from "../settings/updates/update-notices.tsx";
 import { SignInPage } from "../sign-in/sign-in-page.tsx";
 import { CaptionButtons } from "./caption-buttons.tsx";
@@ -50,7 +51,9 @@ export function Shell({ bridge, ...surroundings }: ShellProps) {
         <ToastHost>
           <UpdateAnnouncer updates={updates} automatic={automatic} />
           <DialogLayer className={styles.frame}>
-            <AccountFrame bridge={bridge} {...surroundings} />
+            <RecoveryHost core={core} system={surroundings.system}>
+              <AccountFrame bridge={bridge} {...surroundings} />
+            </RecoveryHost>
           </DialogLayer>
         </ToastHost>
       </AppIconChoiceProvider>

@@ -3,23 +3,12 @@
  * Whoever builds one takes its line out, and the controls that lead to it appear.
  */
 const STAND_INS = [
-  "sign-in/sign-in-page",
-  "encryption/recovery-waiting-page",
-  "encryption/recovery-step-page",
-  "encryption/notice-bar",
-  "encryption/person-verification-dialog",
-  "encryption/use-person-verifying",
-  "rail/space-rail",
-  "rooms/lists/channel-list",
   "friends/friends-page",
   "quick-switcher/find-button",
   "quick-switcher/quick-switcher-dialog",
   "quick-switcher/keyboard-combos-dialog",
-  "timeline/timeline",
   "timeline/accessibility-preview",
   "timeline/players/playback-store",
-  "threads/thread-panel",
-  "threads/use-thread-title",
   "threads/threads-button",
   "profiles/people-layer",
   "profiles/card/profile-column",

@@ -1,11 +1,27 @@
-import { StatusPage } from "../../common/controls/notices/page-card.tsx";
 import type { Core } from "../../common/core/core.ts";
+import { useStore } from "../../common/core/use-store.ts";
+import type { Account } from "../../shared/core-port/account.ts";
+import { ResumeCard, type ResumeSubject } from "./resume-card.tsx";
+import { SignInCard } from "./sign-in-card.tsx";
+
+/** Whom the page signs in again; nobody while it is for any reader. */
+export function resumeOf(account: Account): ResumeSubject | undefined {
+  if (account.kind === "SoftLoggedOut") return { userId: account.userId, way: account.way };
+  if (account.kind !== "SigningIn" || account.userId === undefined) return undefined;
+  return { userId: account.userId, way: account.step === "Browser" ? "Browser" : "Password" };
+}
 
 interface SignInPageProps {
   readonly core: Core;
 }
 
-/** Stands in for the sign-in page. */
-export function SignInPage(_: SignInPageProps) {
-  return <StatusPage status="Signing in is not part of Talvero yet." />;
+/** What the window shows while nobody is signed in. */
+export function SignInPage({ core }: SignInPageProps) {
+  const account = useStore(core.account);
+  const resume = resumeOf(account);
+  return resume ? (
+    <ResumeCard key={resume.userId} core={core} account={account} resume={resume} />
+  ) : (
+    <SignInCard core={core} account={account} />
+  );
 }

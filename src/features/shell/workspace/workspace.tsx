@@ -86,12 +86,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
         </div>
       </WorkspaceGrid>
       {createPortal(
-        <NoticeBar
-          core={core}
-          encryption={encryption}
-          system={system}
-          lead={<OutsideApplicationsNotice updates={updates} />}
-        />,
+        <NoticeBar core={core} encryption={encryption} lead={<OutsideApplicationsNotice updates={updates} />} />,
         noticesHost.element,
       )}
       <PeopleLayer host={host} presence={presence} layer={layer} />

@@ -1,0 +1,79 @@
+import type {
+  FinalStage,
+  RunningStage,
+  VerificationState,
+  VerificationSubject,
+} from "../../common/core/encryption/verification-store.ts";
+import { THIS_DEVICE } from "../../common/core/encryption/verification-store.ts";
+import type { IncomingRequest, VerificationLine } from "../../shared/core-port/encryption.ts";
+import type { VerificationLook } from "./verification-look.ts";
+
+const REQUEST_SENT: VerificationLook = {
+  text: "Request sent. Accept it on your other device.",
+  button: "Cancel",
+};
+const ACCEPTED: VerificationLook = { text: "Accepted. Waiting for the emoji.", button: "Cancel" };
+const FAILED: VerificationLook = { text: "Verification failed.", button: "Verify" };
+const NOT_VERIFIED: VerificationLook = { text: "This device is not verified.", button: "Verify" };
+
+export function runningLine(stage: RunningStage): VerificationLook {
+  switch (stage.kind) {
+    case "Requested":
+      return REQUEST_SENT;
+    case "Ready":
+      return ACCEPTED;
+    case "Comparing":
+      return {
+        text: "Compare these emoji with the other side, in the same order.",
+        button: "Cancel",
+        emojis: stage.emojis,
+      };
+    case "Confirmed":
+      return { text: "Confirmed here. Confirm on the other side too.", button: "Cancel" };
+  }
+}
+
+/** A verification that succeeded leaves no line. */
+export function endedLine(stage: FinalStage): VerificationLook | undefined {
+  if (stage.kind === "Cancelled") return { text: "Verification cancelled.", button: "Verify" };
+  return stage.kind === "Failed" ? FAILED : undefined;
+}
+
+/** What this device's own verification shows, wherever the core says that the device stands. */
+export function ownLine(state: VerificationState): VerificationLook | undefined {
+  switch (state.kind) {
+    case "Idle":
+      return undefined;
+    case "Starting":
+      return state.start.kind === "Accept" ? ACCEPTED : REQUEST_SENT;
+    case "Running":
+      return runningLine(state.stage);
+    case "Ended":
+      return endedLine(state.stage);
+    case "Refused":
+      return FAILED;
+  }
+}
+
+/** What the notices say of this device. A person's verification is shown by its dialogue, and only there. */
+export function stateLineOf(
+  line: VerificationLine | undefined,
+  state: VerificationState,
+): VerificationLook | undefined {
+  const isUnderWay = state.kind === "Starting" || state.kind === "Running";
+  const isPersons = state.kind !== "Idle" && state.subject.kind === "Person";
+  if (isUnderWay) return isPersons ? undefined : ownLine(state);
+  if (!line || line.kind === "Request") return undefined;
+  return (isPersons ? undefined : ownLine(state)) ?? NOT_VERIFIED;
+}
+
+export function requestTextOf({ isOwnDevice, displayName, userId }: IncomingRequest): string {
+  return isOwnDevice
+    ? "Another of your devices wants to verify this one."
+    : `${displayName ?? userId} wants to verify.`;
+}
+
+export function requestSubjectOf({ isOwnDevice, displayName, userId }: IncomingRequest): VerificationSubject {
+  if (isOwnDevice) return THIS_DEVICE;
+  return { kind: "Person", person: displayName === undefined ? { userId } : { userId, displayName } };
+}

@@ -1,0 +1,95 @@
+import { Button } from "../../common/controls/buttons/button.tsx";
+import { NoticeLine, NoticeStrip } from "../../common/controls/notices/notice-strip.tsx";
+import { useToast } from "../../common/controls/toasts/use-toast.ts";
+import type { Core } from "../../common/core/core.ts";
+import type { VerificationStore } from "../../common/core/encryption/verification-store.ts";
+import { useStore } from "../../common/core/use-store.ts";
+import type { IncomingRequest, VerificationLine } from "../../shared/core-port/encryption.ts";
+import { Logger } from "../../shared/log.ts";
+import { ComparisonCard } from "./answered-comparison.tsx";
+import { requestSubjectOf, requestTextOf, stateLineOf } from "./own-verification.ts";
+import { VERIFY_WITH_DEVICE } from "./verification-look.ts";
+
+const logger = new Logger("features/encryption/verification-notice");
+
+interface VerificationNoticeProps {
+  /** What the core says of this device. */
+  readonly line: VerificationLine | undefined;
+  readonly core: Core;
+  readonly verification: VerificationStore;
+}
+
+/** Shows a request to verify, or else how this device's own verification stands. */
+export function VerificationNotice({ line, core, verification }: VerificationNoticeProps) {
+  const look = stateLineOf(line, useStore(verification));
+  if (line?.kind === "Request") {
+    return (
+      <NoticeStrip>
+        <RequestLine request={line.request} core={core} verification={verification} />
+      </NoticeStrip>
+    );
+  }
+  if (!look) return null;
+  const verifies = look.button === "Verify";
+  return (
+    <NoticeStrip>
+      <NoticeLine
+        icon="Warning"
+        tone="Warning"
+        actions={
+          <Button
+            kind={verifies ? "Primary" : "Row"}
+            type="button"
+            onClick={() => (verifies ? verification.start({ kind: "Request" }) : verification.cancel())}
+          >
+            {verifies ? VERIFY_WITH_DEVICE : look.button}
+          </Button>
+        }
+      >
+        {look.text}
+      </NoticeLine>
+      {look.emojis && <ComparisonCard emojis={look.emojis} verification={verification} />}
+    </NoticeStrip>
+  );
+}
+
+interface RequestLineProps {
+  readonly request: IncomingRequest;
+  readonly core: Core;
+  readonly verification: VerificationStore;
+}
+
+function RequestLine({ request, core, verification }: RequestLineProps) {
+  const toast = useToast();
+  const { flowId } = request;
+  const decline = async (): Promise<void> => {
+    try {
+      await core.declineRequest(flowId);
+    } catch (error) {
+      logger.warn("the verification request could not be declined", { error });
+      toast({ kind: "Failure", text: "The verification request could not be declined." });
+    }
+  };
+  return (
+    <NoticeLine
+      icon="ShieldCheck"
+      tone="Accent"
+      actions={
+        <>
+          <Button kind="Row" type="button" onClick={decline}>
+            Decline
+          </Button>
+          <Button
+            kind="Primary"
+            type="button"
+            onClick={() => verification.start({ kind: "Accept", flowId }, requestSubjectOf(request))}
+          >
+            Accept
+          </Button>
+        </>
+      }
+    >
+      {requestTextOf(request)}
+    </NoticeLine>
+  );
+}

@@ -1,0 +1,34 @@
+import { Button } from "../../common/controls/buttons/button.tsx";
+import styles from "./card.module.css";
+
+interface CardFootProps {
+  readonly canSignIn: boolean;
+  readonly stage: string | undefined;
+  readonly problem: string | undefined;
+  readonly notice?: string | undefined;
+  readonly actions: readonly { readonly label: string; readonly onPress: () => void }[];
+}
+
+/** The end of a sign-in card: the button that submits it, how the sign-in stands, and what else the reader can do. */
+export function CardFoot({ canSignIn, stage, problem, notice, actions }: CardFootProps) {
+  return (
+    <div className={styles.foot}>
+      <Button kind="Primary" size="Large" type="submit" disabled={!canSignIn}>
+        Sign in
+      </Button>
+      {/* Always there: words that come together with their region may not be read out. */}
+      <div role="status">{stage && <p className={styles.line}>{stage}</p>}</div>
+      {problem && (
+        <p role="alert" className={styles.problem}>
+          {problem}
+        </p>
+      )}
+      {notice && <p className={styles.line}>{notice}</p>}
+      {actions.map(({ label, onPress }) => (
+        <Button key={label} kind="Row" type="button" className={styles.action} onClick={() => onPress()}>
+          {label}
+        </Button>
+      ))}
+    </div>
+  );
+}

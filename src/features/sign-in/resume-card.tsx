@@ -1,0 +1,67 @@
+import { useEffect, useRef, useState } from "react";
+import { useSignOut } from "../../common/controls/account/use-sign-out.ts";
+import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
+import { PageCard } from "../../common/controls/notices/page-card.tsx";
+import type { Core } from "../../common/core/core.ts";
+import type { Account, ResumeWay } from "../../shared/core-port/account.ts";
+import type { UserId } from "../../shared/core-port/identifiers.ts";
+import { CardField } from "./card-field.tsx";
+import { CardFoot } from "./card-foot.tsx";
+import { canCancel, isSigningIn, problemLineOf, stageOf } from "./sign-in-lines.ts";
+import { useSignInAttempt } from "./use-sign-in-attempt.ts";
+
+/** Whose session is to go on, and how its homeserver lets them in again. */
+export interface ResumeSubject {
+  readonly userId: UserId;
+  readonly way: ResumeWay;
+}
+
+interface ResumeCardProps {
+  readonly core: Core;
+  readonly account: Account;
+  readonly resume: ResumeSubject;
+}
+
+/** Signs the same reader in again, on a device that still has their keys and messages. */
+export function ResumeCard({ core, account, resume: { userId, way } }: ResumeCardProps) {
+  const { state, resume, cancel } = useSignInAttempt(core);
+  const { problem: signOutProblem, signOut, clearProblem } = useSignOut(core);
+  const [password, setPassword] = useState("");
+  const field = useRef<HTMLInputElement>(null);
+  const signingIn = isSigningIn(account, state);
+
+  useEffect(() => field.current?.focus(), []);
+  useFocusBack(signingIn);
+
+  return (
+    <PageCard
+      title="Sign in again"
+      lead={`The homeserver asks ${userId} to sign in again. This device keeps its keys and messages.`}
+      onSubmit={() => {
+        if (signingIn) return;
+        clearProblem();
+        void resume(way, password);
+      }}
+    >
+      {way === "Password" && (
+        <CardField
+          ref={field}
+          label="Password"
+          kind="Password"
+          value={password}
+          autoComplete="current-password"
+          onChange={setPassword}
+        />
+      )}
+      <CardFoot
+        canSignIn={!signingIn}
+        stage={stageOf(account, state)}
+        problem={signOutProblem ?? problemLineOf(state)}
+        actions={[
+          ...(canCancel(account, state) ? [{ label: "Cancel", onPress: cancel }] : []),
+          ...(signingIn ? [] : [{ label: "Sign out", onPress: signOut }]),
+        ]}
+      />
+    </PageCard>
+  );
+}

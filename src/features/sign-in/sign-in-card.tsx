@@ -1,0 +1,94 @@
+import { useEffect, useRef, useState } from "react";
+import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
+import { PageCard } from "../../common/controls/notices/page-card.tsx";
+import type { Core } from "../../common/core/core.ts";
+import type { Account, SignedOutNotice } from "../../shared/core-port/account.ts";
+import { CardField } from "./card-field.tsx";
+import { CardFoot } from "./card-foot.tsx";
+import { canCancel, isSigningIn, problemLineOf, stageOf } from "./sign-in-lines.ts";
+import { useSignInAttempt } from "./use-sign-in-attempt.ts";
+
+/** A public homeserver that anybody can join. */
+const FIRST_HOMESERVER = "matrix.org";
+
+const NOTICES: Readonly<Record<SignedOutNotice, string>> = {
+  SessionEnded: "This device was signed out. Sign in again.",
+  SessionLost: "The stored session could not be read. Sign in again.",
+  ServerNotReached: "Signed out here; the server was not reached, so this device may still be listed.",
+};
+
+const noticeOf = (account: Account): string | undefined =>
+  account.kind === "SignedOut" && account.notice ? NOTICES[account.notice] : undefined;
+
+interface SignInCardProps {
+  readonly core: Core;
+  readonly account: Account;
+}
+
+/** Signs a reader in on a homeserver of their choice. */
+export function SignInCard({ core, account }: SignInCardProps) {
+  const { state, signIn, cancel, homeserverChanged } = useSignInAttempt(core);
+  const [homeserver, setHomeserver] = useState(FIRST_HOMESERVER);
+  const [user, setUser] = useState("");
+  const [password, setPassword] = useState("");
+  const homeserverField = useRef<HTMLInputElement>(null);
+  const userField = useRef<HTMLInputElement>(null);
+  const { passwordPart } = state;
+  const signingIn = isSigningIn(account, state);
+  const canSignIn = !signingIn && homeserver.trim() !== "" && (!passwordPart || user.trim() !== "");
+
+  useEffect(() => homeserverField.current?.select(), []);
+  useEffect(() => {
+    if (passwordPart) userField.current?.select();
+  }, [passwordPart]);
+  useFocusBack(signingIn);
+
+  return (
+    <PageCard
+      title="Welcome to Talvero"
+      lead="Sign in with your Matrix account. Your homeserver's sign-in page opens in your browser, or it asks for your password here."
+      onSubmit={() => {
+        if (canSignIn) void signIn(homeserver.trim(), user.trim(), password);
+      }}
+    >
+      <CardField
+        ref={homeserverField}
+        label="Homeserver"
+        kind="Text"
+        value={homeserver}
+        autoComplete="url"
+        onChange={(text) => {
+          setHomeserver(text);
+          homeserverChanged(text.trim());
+        }}
+        hint={`A server name such as ${FIRST_HOMESERVER}, or the homeserver's address.`}
+      />
+      {passwordPart && (
+        <>
+          <CardField
+            ref={userField}
+            label="User Name"
+            kind="Text"
+            value={user}
+            autoComplete="username"
+            onChange={setUser}
+          />
+          <CardField
+            label="Password"
+            kind="Password"
+            value={password}
+            autoComplete="current-password"
+            onChange={setPassword}
+          />
+        </>
+      )}
+      <CardFoot
+        canSignIn={canSignIn}
+        stage={stageOf(account, state)}
+        problem={problemLineOf(state)}
+        notice={noticeOf(account)}
+        actions={canCancel(account, state) ? [{ label: "Cancel", onPress: cancel }] : []}
+      />
+    </PageCard>
+  );
+}

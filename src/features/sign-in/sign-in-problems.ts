@@ -1,0 +1,18 @@
+import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../common/controls/problem-lines.ts";
+
+const REFUSED = "The homeserver refused the sign-in.";
+
+const PROBLEMS: ProblemLines = {
+  ...SERVER_PROBLEMS,
+  WrongPassword: "The user name or the password is wrong.",
+  InvalidServerName: "That is neither a server name nor a homeserver's address.",
+  Discovery: "No homeserver was found under that name.",
+  Forbidden: REFUSED,
+  LoginFailed: REFUSED,
+};
+
+export const NO_WAY_PROBLEM = "This homeserver offers no sign-in Talvero can use.";
+const OTHER_PROBLEM = "Something went wrong. The log holds the details.";
+
+/** What the reader is told of a failed sign-in. */
+export const problemOf = (error: unknown): string => problemLineOf(PROBLEMS, error) ?? OTHER_PROBLEM;
