@@ -108,8 +108,17 @@ async function launch(options: EngineOptions): Promise<{ readonly engine: Engine
     log.error("the engine gives no answer; an administrator may have forbidden its remote debugging");
     engine.kill();
   }, ANSWER_MS);
-  const { product } = await engine.link.browser.call("Browser.getVersion").finally(() => clearTimeout(timer));
-  return { engine, version: product };
+  try {
+    const { product } = await engine.link.browser.call("Browser.getVersion");
+    return { engine, version: product };
+  } catch {
+    // What the engine said at its end stands in the log.
+    await engine.ended;
+    const hasDisplay = process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+    throw new Error(`the browser that draws the windows ended at once${hasDisplay ? "" : ": there is no display"}`);
+  } finally {
+    clearTimeout(timer);
+  }
 }
 
 /** The X display, where there is one that this process may use. */

@@ -28,6 +28,10 @@ export async function openTestDesktop(windowManager = "openbox", size = "1600x10
     stdio: ["ignore", "pipe", "ignore"],
   });
   const started = [display, bus];
+  const close = (): void => {
+    for (const child of started.splice(0).reverse()) child.kill();
+  };
+  process.once("exit", close);
   const environment = {
     DISPLAY: `:${await firstLine(display.stdio[3] as Readable, "the virtual display")}`,
     DBUS_SESSION_BUS_ADDRESS: await firstLine(bus.stdout, "the message bus"),
@@ -52,8 +56,6 @@ export async function openTestDesktop(windowManager = "openbox", size = "1600x10
         child.on("error", reject);
         child.on("close", () => resolve(output.trim()));
       }),
-    close: () => {
-      for (const child of started.reverse()) child.kill();
-    },
+    close,
   };
 }
