@@ -88,7 +88,11 @@ export function builtPages(): (core: ScriptedCore, options?: BuiltPageOptions) =
   let faults: Error[] = [];
 
   beforeAll(async () => {
-    browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium" });
+    browser = await chromium.launch({
+      executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
+      // As in the product's windows, scroll bars take their room.
+      ignoreDefaultArgs: ["--hide-scrollbars"],
+    });
   });
   afterEach(async () => {
     await Promise.all([...contexts].map((context) => context.close()));

@@ -1,9 +1,21 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
+import { countedHeading } from "../../common/controls/counted-heading.ts";
+import { SearchField } from "../../common/controls/fields/search-field.tsx";
+import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
+import { EmptyState } from "../../common/controls/notices/empty-state.tsx";
+import { personDot } from "../../common/controls/people/presence-dots.ts";
 import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
+import { useStore } from "../../common/core/use-store.ts";
 import type { UserId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
+import { FriendRow } from "./friend-row.tsx";
+import { FriendsHeader } from "./friends-header.tsx";
+import styles from "./friends-page.module.css";
+import { emptySentenceOf, type FriendsTab, friendStatusLine, offeredTabs, shownFriends } from "./shown-friends.ts";
+
+const HEADING_WORDS: Readonly<Record<FriendsTab, string>> = { Online: "Online", All: "All Friends" };
 
 export interface FriendsPageProps {
   readonly core: Core;
@@ -20,7 +32,48 @@ export interface FriendsPageProps {
   };
 }
 
-/** Stands in for the Friends page. */
-export function FriendsPage({ notices }: FriendsPageProps) {
-  return <section aria-label="Friends">{notices}</section>;
+/** The people with whom the reader has conversations. Home shows it while none is open. */
+export function FriendsPage({ core, avatars, notices, menuFor, actions }: FriendsPageProps) {
+  const friends = useStore(core.friends);
+  const people = useStore(core.presence);
+  const own = useStore(core.ownStatus);
+  const [chosen, setChosen] = useState<FriendsTab>();
+  const [typed, setTyped] = useState("");
+  const tabs = offeredTabs(own);
+  const shown = tabs.find((tab) => tab === chosen) ?? tabs[0] ?? "All";
+  const rows = friends && shownFriends(friends, shown, typed, people);
+  return (
+    <section aria-label="Friends" className={styles.page}>
+      <FriendsHeader tabs={tabs} shown={shown} onTab={setChosen} onAddFriend={actions.newMessage} />
+      {notices}
+      <SearchField value={typed} onChange={setTyped} placeholder="Search" label="Search" className={styles.search} />
+      {rows?.length === 0 && (
+        <EmptyState icon="PersonWaving" text={emptySentenceOf(shown, typed)} className={styles.empty} />
+      )}
+      {rows && rows.length > 0 && (
+        <>
+          <h3 className={styles.heading}>{countedHeading(HEADING_WORDS[shown], rows.length)}</h3>
+          <ScrollArea bar="Thin" className={styles.list} contentClassName={styles.content}>
+            <ul aria-label="Friends" className={styles.rows}>
+              {rows.map((friend) => {
+                const { userId } = friend.person;
+                return (
+                  <FriendRow
+                    key={userId}
+                    friend={friend}
+                    dot={personDot({ userId }, people, own)}
+                    line={friendStatusLine(people.get(userId))}
+                    avatars={avatars}
+                    menuOpen={userId === menuFor}
+                    onOpen={actions.message}
+                    onMenu={actions.openMenu}
+                  />
+                );
+              })}
+            </ul>
+          </ScrollArea>
+        </>
+      )}
+    </section>
+  );
 }

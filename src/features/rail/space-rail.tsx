@@ -1,7 +1,54 @@
+import { useMemo, useState } from "react";
+import { useFocusRingLayer } from "../../common/controls/focus/focus-ring-layer.tsx";
+import { useRovingFocus } from "../../common/controls/focus/roving-focus.ts";
+import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../common/core/core.ts";
+import type { OnPage } from "../../common/core/page-records.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../common/core/places/chosen-place-store.ts";
+import { HOME, isSamePlace, placementListsOf, ROOMS } from "../../common/core/places/places.ts";
+import { useStore, useStorePart } from "../../common/core/use-store.ts";
+import type { RoomId } from "../../shared/core-port/identifiers.ts";
+import type { Place, Rail, SpaceSummary } from "../../shared/core-port/rooms.ts";
+import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
+import { Logger } from "../../shared/log.ts";
+import { AddEntry, DirectMessageEntry, ExploreEntry, HomeEntry, RoomsEntry, SpaceEntry } from "./rail-entries.tsx";
+import { type OpenSpaceMenu, SpaceMenu } from "./space-menu.tsx";
+import styles from "./space-rail.module.css";
+
+const logger = new Logger("features/rail/space-rail");
+
+const HOME_KEY = "home";
+const ROOMS_KEY = "rooms";
+const ADD_KEY = "add";
+const EXPLORE_KEY = "explore";
+
+/** The rooms in no space, while they have a place of their own and there are any. */
+export function roomsEntryOf(
+  rail: Pick<Rail, "rooms"> | undefined,
+  placement: RoomsPlacement | undefined,
+): Rail["rooms"] | undefined {
+  const hasPlace = placementListsOf(placement).roomsServer !== undefined;
+  return hasPlace && rail && rail.rooms.roomCount > 0 ? rail.rooms : undefined;
+}
+
+/** Goes to a place on the room last open in it. Never fails. */
+async function showPlace(chosenPlace: ChosenPlaceStore, place: Place): Promise<void> {
+  try {
+    await chosenPlace.choosePlace(place);
+  } catch (error) {
+    logger.warn("the place shown could not be kept", { place, error });
+  }
+}
+
+async function showConversation(chosenPlace: ChosenPlaceStore, roomId: RoomId): Promise<void> {
+  try {
+    await chosenPlace.chooseRoomIn(HOME, roomId);
+  } catch (error) {
+    logger.warn("the direct message opened could not be kept", { roomId, error });
+  }
+}
 
 interface SpaceRailProps {
   readonly core: Core;
@@ -12,7 +59,76 @@ interface SpaceRailProps {
   readonly explore: { readonly shown: boolean; readonly show: () => void } | undefined;
 }
 
-/** Stands in for the rail of places. */
-export function SpaceRail(_: SpaceRailProps) {
-  return null;
+const EMPTY: Pick<OnPage<Rail>, "spaces" | "directMessages"> = { spaces: [], directMessages: [] };
+
+/** The column of places: Home, the conversations that wait, the rooms in no space, and the spaces. */
+export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: SpaceRailProps) {
+  const rail = useStore(core.rail);
+  const shown = useStorePart(chosenPlace, (chosen) => chosen?.place);
+  const rooms = roomsEntryOf(rail, useStore(core.roomsPlacement));
+  const [menu, setMenu] = useState<OpenSpaceMenu>();
+  const { viewport, layer } = useFocusRingLayer();
+  const { spaces, directMessages } = rail ?? EMPTY;
+  const roving = useRovingFocus([
+    HOME_KEY,
+    ...directMessages.map(({ room }) => room.roomId),
+    ...(rooms ? [ROOMS_KEY] : []),
+    ...spaces.map(({ spaceId }) => spaceId),
+    ADD_KEY,
+    ...(explore ? [EXPLORE_KEY] : []),
+  ]);
+  const actions = useMemo(
+    () => ({
+      showPlace: (place: Place) => void showPlace(chosenPlace, place),
+      showConversation: (roomId: RoomId) => void showConversation(chosenPlace, roomId),
+      openMenu: (space: SpaceSummary, point: WindowPoint) => setMenu({ space, anchor: { kind: "Point", ...point } }),
+    }),
+    [chosenPlace],
+  );
+
+  const isShown = (place: Place): boolean => !explore?.shown && shown !== undefined && isSamePlace(place, shown);
+  const rovingOf = (itemKey: string) => ({ itemKey, isStop: itemKey === roving.stop, onFocused: roving.focused });
+  const placeProps = (place: Place) => ({ selected: isShown(place), onPlace: actions.showPlace });
+  return (
+    <nav aria-label="Servers" className={styles.rail}>
+      <ul {...viewport} className={styles.entries} onKeyDown={roving.onKeyDown}>
+        <HomeEntry {...rovingOf(HOME_KEY)} {...placeProps(HOME)} />
+        {directMessages.map(({ room }) => (
+          <DirectMessageEntry
+            key={room.roomId}
+            {...rovingOf(room.roomId)}
+            room={room}
+            avatars={avatars}
+            onConversation={actions.showConversation}
+          />
+        ))}
+        <li aria-hidden="true" className={styles.divider} />
+        {rooms && <RoomsEntry {...rovingOf(ROOMS_KEY)} {...placeProps(ROOMS)} rooms={rooms} />}
+        {spaces.map((space) => (
+          <SpaceEntry
+            key={space.spaceId}
+            {...rovingOf(space.spaceId)}
+            {...placeProps({ kind: "Space", spaceId: space.spaceId })}
+            space={space}
+            avatars={avatars}
+            onMenu={actions.openMenu}
+          />
+        ))}
+        <AddEntry {...rovingOf(ADD_KEY)} onChoose={requests.joinOrCreate} />
+        {explore && <ExploreEntry {...rovingOf(EXPLORE_KEY)} shown={explore.shown} onChoose={explore.show} />}
+      </ul>
+      {layer}
+      {menu && (
+        <SpaceMenu
+          key={menu.space.spaceId}
+          core={core}
+          open={menu}
+          chosenPlace={chosenPlace}
+          showHome={() => actions.showPlace(HOME)}
+          requests={requests}
+          onClose={() => setMenu(undefined)}
+        />
+      )}
+    </nav>
+  );
 }

@@ -3,7 +3,6 @@
  * Whoever builds one takes its line out, and the controls that lead to it appear.
  */
 const STAND_INS = [
-  "friends/friends-page",
   "quick-switcher/find-button",
   "quick-switcher/quick-switcher-dialog",
   "quick-switcher/keyboard-combos-dialog",

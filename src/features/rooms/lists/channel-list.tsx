@@ -1,9 +1,25 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useId, useMemo, useState } from "react";
+import type { TargetBox } from "../../../common/controls/cards/placing.ts";
+import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
+import type { WindowPoint } from "../../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
+import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import type { System } from "../../../common/core/system.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import { Logger } from "../../../shared/log.ts";
+import { type OpenRowMenu, RowMenu } from "../menus/row-menu.tsx";
+import styles from "./channel-list.module.css";
+import { useConversationEnds } from "./conversation-ends.ts";
+import { HomeList } from "./home-list.tsx";
+import { RoomsServerList } from "./rooms-server-list.tsx";
+import { SpaceList } from "./space-list.tsx";
+import { TitleRow } from "./title-row.tsx";
+
+const logger = new Logger("features/rooms/lists/channel-list");
 
 export interface ChannelListProps {
   readonly core: Core;
@@ -16,7 +32,71 @@ export interface ChannelListProps {
   readonly slots: { readonly find: ReactNode };
 }
 
-/** Stands in for the list of the chosen place. */
-export function ChannelList(_: ChannelListProps) {
-  return null;
+/** The list of the chosen place, and the menu of its rows. */
+export function ChannelList({ core, chosenPlace, avatars, clock, system, requests, slots }: ChannelListProps) {
+  const chosen = useStore(chosenPlace);
+  const titleId = useId();
+  const [menu, setMenu] = useState<OpenRowMenu>();
+  const { onCloseDm, onLeaveGroup } = useConversationEnds(core, chosenPlace);
+  const column = useMemo(
+    () => ({
+      presence: core.presence,
+      avatars,
+      onChoose: (roomId: RoomId) => {
+        chosenPlace
+          .chooseRoom(roomId)
+          .catch((error) => logger.warn("the room chosen could not be kept", { roomId, error }));
+      },
+      onMenu: (room: RoomSummary, point: WindowPoint, row: TargetBox) =>
+        setMenu({ room, anchor: { kind: "Point", ...point }, row }),
+      onSettings: requests.openSettings,
+      onCloseDm,
+      onLeaveGroup,
+    }),
+    [core, chosenPlace, avatars, requests, onCloseDm, onLeaveGroup],
+  );
+  const context = { ...column, chosenRoom: chosen?.roomId, menuRoom: menu?.room.roomId };
+  const place = chosen?.place;
+  const showsFind = place?.kind === "Home" && slots.find !== undefined;
+  return (
+    <nav className={styles.column} {...(showsFind ? { "aria-label": "Home" } : { "aria-labelledby": titleId })}>
+      {showsFind ? (
+        <div className={styles.find}>{slots.find}</div>
+      ) : (
+        <TitleRow {...{ place, titleId, core, system, requests }} />
+      )}
+      <ScrollArea bar="Thin" className={styles.list} contentClassName={styles.rows}>
+        {place?.kind === "Home" && (
+          <HomeList
+            core={core}
+            context={context}
+            land={requests.land}
+            friendsSelected={chosen?.roomId === undefined}
+            onFriends={() => chosenPlace.dropRoom()}
+            onNewMessage={requests.newMessage}
+          />
+        )}
+        {place?.kind === "Rooms" && <RoomsServerList core={core} context={context} />}
+        {place?.kind === "Space" && (
+          <SpaceList
+            key={place.spaceId}
+            core={core}
+            chosenPlace={chosenPlace}
+            spaceId={place.spaceId}
+            context={context}
+            onCreateChannel={(categoryId) => requests.createChannel(place.spaceId, categoryId)}
+            onInvite={requests.inviteToRoom}
+          />
+        )}
+      </ScrollArea>
+      {menu && (
+        <RowMenu
+          key={menu.room.roomId}
+          {...{ core, chosenPlace, system, clock, requests, onLeaveGroup }}
+          open={menu}
+          onClose={() => setMenu(undefined)}
+        />
+      )}
+    </nav>
+  );
 }

@@ -1,0 +1,51 @@
+import { customStatusText } from "../../common/controls/people/own-status.ts";
+import type { People } from "../../common/controls/people/presence-dots.ts";
+import type { Friend, OwnStatus, PersonPresence, PresenceState } from "../../shared/core-port/people.ts";
+import { holdsTerm, searchTermOf } from "../../shared/search-term.ts";
+
+export type FriendsTab = "Online" | "All";
+
+/** The tabs that make sense: who is online is unknown where the homeserver keeps no presence. */
+export function offeredTabs(own: Pick<OwnStatus, "supported"> | undefined): readonly FriendsTab[] {
+  return own?.supported === false ? ["All"] : ["Online", "All"];
+}
+
+const isThere = (presence: PersonPresence | undefined): boolean =>
+  presence?.state === "Online" || presence?.state === "Idle";
+
+/** The friends of a tab whose name or user ID holds what the reader typed. */
+export function shownFriends(
+  friends: readonly Friend[],
+  tab: FriendsTab,
+  typed: string,
+  people: People,
+): readonly Friend[] {
+  const wanted = searchTermOf(typed);
+  return friends.filter(
+    ({ person: { userId, displayName } }) =>
+      (tab === "All" || isThere(people.get(userId))) && (holdsTerm(displayName, wanted) || holdsTerm(userId, wanted)),
+  );
+}
+
+const EMPTY_SENTENCES: Readonly<Record<FriendsTab, string>> = {
+  Online: "No one is online right now.",
+  All: "No direct messages yet. Start one with Add Friend.",
+};
+
+/** What the page says when a tab has nobody to show. */
+export const emptySentenceOf = (tab: FriendsTab, typed: string): string =>
+  searchTermOf(typed) === "" ? EMPTY_SENTENCES[tab] : "Nobody here matches that search.";
+
+const PRESENCE_WORDS: Readonly<Record<PresenceState, string | undefined>> = {
+  Online: "Online",
+  Idle: "Idle",
+  Offline: "Offline",
+  Unknown: undefined,
+};
+
+/** The line under a friend's name: their own words, else whether they are there. */
+export function friendStatusLine(presence: PersonPresence | undefined): string | undefined {
+  if (!presence) return undefined;
+  const { customStatus, state } = presence;
+  return customStatus ? customStatusText(customStatus) : PRESENCE_WORDS[state];
+}

@@ -1,0 +1,69 @@
+import { RowButton } from "../../../common/controls/buttons/row-button.tsx";
+import { type RovingItemProps, useRovingFocus } from "../../../common/controls/focus/roving-focus.ts";
+import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
+import { roomDrawingIn } from "../../../common/controls/room-drawing.ts";
+import type { Core } from "../../../common/core/core.ts";
+import { HOME } from "../../../common/core/places/places.ts";
+import type { JoinedRoom } from "../../../shared/core-port/rooms.ts";
+import { type ColumnContext, RoomRows } from "../rows/room-rows.tsx";
+import { HeadingPlus } from "./heading-plus.tsx";
+import styles from "./home-list.module.css";
+import { useHomeLists } from "./home-lists.ts";
+import { InvitationsSection } from "./invitations-section.tsx";
+import rows from "./rows-list.module.css";
+import { SectionHeading } from "./section-heading.tsx";
+
+const FRIENDS_ROW_KEY = "friends";
+
+interface HomeListProps {
+  readonly core: Core;
+  readonly context: ColumnContext;
+  readonly land: (joined: JoinedRoom) => void;
+  readonly friendsSelected: boolean;
+  readonly onFriends: () => void;
+  readonly onNewMessage: () => void;
+}
+
+/** The reader's friends, invitations and conversations, and the rooms in no space where they are shown here. */
+export function HomeList({ core, context, land, friendsSelected, onFriends, onNewMessage }: HomeListProps) {
+  const { lists, direct, rooms } = useHomeLists(core);
+  const roving = useRovingFocus([FRIENDS_ROW_KEY, ...[direct, rooms].flat().map(({ roomId }) => roomId)]);
+  const rowContext = { ...context, roving };
+  return (
+    <div role="group" onKeyDown={roving.onKeyDown}>
+      <FriendsRow selected={friendsSelected} onClick={onFriends} roving={roving.itemProps(FRIENDS_ROW_KEY)} />
+      <InvitationsSection core={core} avatars={context.avatars} land={land} />
+      <SectionHeading words="Direct Messages">
+        <HeadingPlus label="Create Message" pointerOnly={false} onClick={onNewMessage} />
+      </SectionHeading>
+      <ul aria-label="Direct Messages" className={rows.rows}>
+        <RoomRows rooms={direct} list="Home" context={rowContext} drawn={roomDrawingIn(HOME, lists)} />
+      </ul>
+      {lists.homeRooms !== undefined && (
+        <>
+          <SectionHeading words="Rooms" />
+          <ul aria-label="Rooms" className={rows.rows}>
+            <RoomRows rooms={rooms} list="Home" context={rowContext} />
+          </ul>
+        </>
+      )}
+    </div>
+  );
+}
+
+interface FriendsRowProps {
+  readonly selected: boolean;
+  readonly onClick: () => void;
+  readonly roving: RovingItemProps;
+}
+
+function FriendsRow({ selected, onClick, roving }: FriendsRowProps) {
+  return (
+    <div className={styles.friends}>
+      <RowButton selected={selected} onClick={onClick} roving={roving} className={styles.row}>
+        <Glyph name="PersonWaving" className={styles.glyph} />
+        Friends
+      </RowButton>
+    </div>
+  );
+}

@@ -1,0 +1,102 @@
+import { useRef } from "react";
+import { IconButton } from "../../../common/controls/buttons/icon-button.tsx";
+import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
+import { classNames } from "../../../common/controls/class-names.ts";
+import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
+import { Avatar } from "../../../common/controls/people/avatar.tsx";
+import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
+import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import { RoomPicture } from "../../../common/controls/people/room-picture.tsx";
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { RoomSummary } from "../../../common/core/page-records.ts";
+import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { JoinedRoom } from "../../../shared/core-port/rooms.ts";
+import { acceptInvitation, askAndDecline } from "./invitation-answers.ts";
+import styles from "./invitations-section.module.css";
+import rows from "./rows-list.module.css";
+import { SectionHeading } from "./section-heading.tsx";
+
+interface InvitationsSectionProps {
+  readonly core: Core;
+  readonly avatars: AvatarImages;
+  readonly land: (joined: JoinedRoom) => void;
+}
+
+/** The invitations that wait for the reader's answer; nothing while there is none. */
+export function InvitationsSection({ core, avatars, land }: InvitationsSectionProps) {
+  const invitations = useStore(core.invitations);
+  const dialogs = useDialogLayer();
+  const toast = useToast();
+  const answering = useRef(new Set<RoomId>());
+  if (invitations.length === 0) return null;
+
+  /** One answer at a time for each invitation, whichever button it came from. */
+  const answer = async (roomId: RoomId, give: () => Promise<void>): Promise<void> => {
+    if (answering.current.has(roomId)) return;
+    answering.current.add(roomId);
+    try {
+      await give();
+    } finally {
+      answering.current.delete(roomId);
+    }
+  };
+  return (
+    <>
+      <SectionHeading words="Invitations" />
+      <ul aria-label="Invitations" className={rows.rows}>
+        {invitations.map((room) => (
+          <InvitationRow
+            key={room.roomId}
+            room={room}
+            avatars={avatars}
+            onAccept={() => void answer(room.roomId, () => acceptInvitation(core, toast, room, land))}
+            onDecline={() => void answer(room.roomId, () => askAndDecline(core, dialogs, toast, room))}
+          />
+        ))}
+      </ul>
+    </>
+  );
+}
+
+interface InvitationRowProps {
+  readonly room: RoomSummary;
+  readonly avatars: AvatarImages;
+  readonly onAccept: () => void;
+  readonly onDecline: () => void;
+}
+
+function InvitationRow({ room, avatars, onAccept, onDecline }: InvitationRowProps) {
+  const { displayName, isSpace, inviterName } = room;
+  return (
+    <li aria-label={displayName} className={styles.row}>
+      {isSpace ? (
+        <SpacePicture room={room} avatars={avatars} />
+      ) : (
+        <RoomPicture room={room} size={AVATAR_SIZES.List} avatars={avatars} />
+      )}
+      <span className={styles.words}>
+        <span className={styles.name}>{displayName}</span>
+        {inviterName !== undefined && <span className={styles.line}>{`Invited by ${inviterName}`}</span>}
+      </span>
+      <Tooltip text="Accept" placement="Above">
+        <IconButton
+          label="Accept"
+          icon="Check"
+          className={classNames(styles.answer, styles.accept)}
+          onClick={onAccept}
+        />
+      </Tooltip>
+      <Tooltip text="Decline" placement="Above">
+        <IconButton label="Decline" icon="X" className={styles.answer} onClick={onDecline} />
+      </Tooltip>
+    </li>
+  );
+}
+
+function SpacePicture({ room, avatars }: Pick<InvitationRowProps, "room" | "avatars">) {
+  const content = useAvatarContent(avatars, room, AVATAR_SIZES.List);
+  return <Avatar content={content} size={AVATAR_SIZES.List} shape="RoundedSquare" />;
+}

@@ -1,0 +1,30 @@
+import { memo } from "react";
+import { rovingItemProps } from "../../../common/controls/focus/roving-focus.ts";
+import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
+import type { JoinableRoom } from "../../../shared/core-port/rooms.ts";
+import { RowFrame, RowHash } from "../rows/row-frame.tsx";
+import { JOINABLE_LOOK } from "../rows/row-look.ts";
+
+interface JoinableRowProps {
+  readonly room: JoinableRoom;
+  readonly tabStop: boolean;
+  readonly onFocused: (key: string) => void;
+  readonly onJoin: (room: JoinableRoom) => void;
+}
+
+/** A channel that a press joins. */
+export const JoinableRow = memo(function JoinableRow({ room, tabStop, onFocused, onJoin }: JoinableRowProps) {
+  return (
+    <RowFrame
+      name={room.displayName}
+      look={JOINABLE_LOOK}
+      shape="Channel"
+      icon={<RowHash locked={false} />}
+      tooltip="Join this channel"
+      onClick={() => onJoin(room)}
+      roving={rovingItemProps(room.roomId, tabStop, onFocused)}
+    >
+      <Glyph name="Plus" />
+    </RowFrame>
+  );
+});

@@ -1,0 +1,61 @@
+import { useRef } from "react";
+import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../../common/controls/problem-lines.ts";
+import { type ShowToast, useToast } from "../../../common/controls/toasts/use-toast.ts";
+import { useLatest } from "../../../common/controls/use-latest.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import { isSamePlace } from "../../../common/core/places/places.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { JoinableRoom } from "../../../shared/core-port/rooms.ts";
+import { Logger } from "../../../shared/log.ts";
+
+const logger = new Logger("features/rooms/lists/joining");
+
+export const JOINABLE_PROBLEMS: ProblemLines = {
+  ...SERVER_PROBLEMS,
+  Forbidden: "You need an invitation to join this channel, or you were banned from it.",
+  NotFound: "The homeserver no longer finds this channel.",
+};
+
+/** Joins a channel of a space and gives whether that went well. Never fails: the reader is told. */
+export async function join(
+  core: Pick<Core, "joinSpaceRoom">,
+  toast: ShowToast,
+  { roomId, via }: JoinableRoom,
+): Promise<boolean> {
+  try {
+    await core.joinSpaceRoom(roomId, via);
+    return true;
+  } catch (error) {
+    logger.warn("a joinable channel could not be joined", { roomId, error });
+    const line = problemLineOf(JOINABLE_PROBLEMS, error);
+    toast({ kind: "Failure", text: line ?? "The channel could not be joined. The log holds the details." });
+    return false;
+  }
+}
+
+/** Joins the channels that the reader presses, each once at a time, and opens them unless the reader went elsewhere. */
+export function useJoinableRows(
+  core: Core,
+  chosenPlace: ChosenPlaceStore,
+): { readonly onJoin: (room: JoinableRoom) => void } {
+  const toast = useToast();
+  const joining = useRef(new Set<RoomId>());
+  const joinAndOpen = async (room: JoinableRoom): Promise<void> => {
+    const pressedIn = chosenPlace.snapshot()?.place;
+    if (!(await join(core, toast, room))) return;
+    const shown = chosenPlace.snapshot()?.place;
+    if (!pressedIn || !shown || !isSamePlace(pressedIn, shown)) return;
+    const { roomId } = room;
+    await chosenPlace
+      .chooseRoom(roomId)
+      .catch((error) => logger.warn("the joined channel could not be kept as chosen", { roomId, error }));
+  };
+  const onJoin = useLatest((room: JoinableRoom): void => {
+    const { roomId } = room;
+    if (joining.current.has(roomId)) return;
+    joining.current.add(roomId);
+    void joinAndOpen(room).finally(() => joining.current.delete(roomId));
+  });
+  return { onJoin };
+}

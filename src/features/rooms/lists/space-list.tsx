@@ -1,0 +1,106 @@
+import { useMemo, useState } from "react";
+import { useRovingFocus } from "../../../common/controls/focus/roving-focus.ts";
+import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
+import { useAddRoomsRight } from "../../../common/controls/room-menus/room-rights.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { OnPage } from "../../../common/core/page-records.ts";
+import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
+import type { JoinableRoom, SpaceCategory } from "../../../shared/core-port/rooms.ts";
+import type { Inviting } from "../rows/room-row.tsx";
+import { type ColumnContext, RoomRows, type RowContext } from "../rows/room-rows.tsx";
+import { CategoryHeading } from "./category-heading.tsx";
+import { CategoryMenu, type OpenCategoryMenu } from "./category-menu.tsx";
+import { JoinableRow } from "./joinable-row.tsx";
+import { useJoinableRows } from "./joining.ts";
+import rows from "./rows-list.module.css";
+import { headingKey, itemKeys } from "./space-items.ts";
+import styles from "./space-list.module.css";
+
+interface SpaceListProps {
+  readonly core: Core;
+  readonly chosenPlace: ChosenPlaceStore;
+  readonly spaceId: SpaceId;
+  readonly context: ColumnContext;
+  readonly onCreateChannel: (categoryId: SpaceId) => void;
+  readonly onInvite: RoomRequests["inviteToRoom"];
+}
+
+/** A space's rooms, the channels of it that can be joined, and its categories. Made anew for each space. */
+export function SpaceList({ core, chosenPlace, spaceId, context, onCreateChannel, onInvite }: SpaceListProps) {
+  const tree = useStore(core.spaceTree(spaceId));
+  const [collapsed, setCollapsed] = useState<ReadonlySet<SpaceId>>(() => new Set());
+  const [menu, setMenu] = useState<OpenCategoryMenu>();
+  const roving = useRovingFocus(itemKeys(tree, collapsed));
+  const mayAddRooms = useAddRoomsRight(core, spaceId, tree);
+  const { onJoin } = useJoinableRows(core, chosenPlace);
+  const editable = useMemo(() => new Set(tree?.editable), [tree?.editable]);
+  const inviting = useMemo(() => ({ core, onInvite }), [core, onInvite]);
+  if (!tree) return null;
+
+  const toggle = (categoryId: SpaceId): void => {
+    const next = new Set(collapsed);
+    if (!next.delete(categoryId)) next.add(categoryId);
+    setCollapsed(next);
+  };
+  const listed = { context: { ...context, roving }, editable, inviting, onJoin };
+  return (
+    <div role="group" onKeyDown={roving.onKeyDown} className={styles.list}>
+      {tree.rooms.length + tree.joinable.length > 0 && (
+        <ListedRooms {...listed} name={tree.space.displayName} listing={tree} />
+      )}
+      {tree.categories.map((category) => {
+        const { spaceId: categoryId, displayName } = category;
+        const isOpen = !collapsed.has(categoryId);
+        return (
+          <section key={categoryId} aria-label={displayName}>
+            <CategoryHeading
+              categoryId={categoryId}
+              name={displayName}
+              open={isOpen}
+              onToggle={() => toggle(categoryId)}
+              onMenu={(point) => setMenu({ category, anchor: { kind: "Point", ...point } })}
+              onAdd={mayAddRooms ? onCreateChannel : undefined}
+              tabStop={roving.stop === headingKey(categoryId)}
+              onFocused={roving.focused}
+            />
+            {isOpen && <ListedRooms {...listed} name={displayName} listing={category} />}
+          </section>
+        );
+      })}
+      {menu && (
+        <CategoryMenu
+          key={menu.category.spaceId}
+          core={core}
+          spaceId={spaceId}
+          open={menu}
+          onCreateChannel={onCreateChannel}
+          onClose={() => setMenu(undefined)}
+        />
+      )}
+    </div>
+  );
+}
+
+interface ListedRoomsProps {
+  readonly name: string;
+  readonly listing: Pick<OnPage<SpaceCategory>, "rooms" | "joinable">;
+  readonly context: RowContext;
+  readonly editable: ReadonlySet<RoomId>;
+  readonly inviting: Inviting;
+  readonly onJoin: (room: JoinableRoom) => void;
+}
+
+/** The rooms that stand in the space itself or in one category, the joined ones first. */
+function ListedRooms({ name, listing, context, editable, inviting, onJoin }: ListedRoomsProps) {
+  const { stop, focused } = context.roving;
+  return (
+    <ul aria-label={name} className={rows.rows}>
+      <RoomRows rooms={listing.rooms} list="Space" context={context} editable={editable} inviting={inviting} />
+      {listing.joinable.map((room) => (
+        <JoinableRow key={room.roomId} room={room} tabStop={room.roomId === stop} onFocused={focused} onJoin={onJoin} />
+      ))}
+    </ul>
+  );
+}
