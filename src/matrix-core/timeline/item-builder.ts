@@ -173,7 +173,7 @@ function reasonOf({ event, locked }: StoredEvent, { view, device }: ItemSources)
   return device.hasBackup() ? "HistoryUnavailable" : "HistoryNeedsVerification";
 }
 
-function replyOf(eventId: string, sources: Pick<ItemSources, "context" | "view" | "editOf" | "missing">): Reply {
+export function replyOf(eventId: string, sources: Pick<ItemSources, "context" | "view" | "editOf" | "missing">): Reply {
   const { context, view, missing } = sources;
   const stored = context.events.byId(eventId);
   if (!stored || stored.room !== view.room) return { kind: missing(eventId), firstLine: [] };
