@@ -1,0 +1,78 @@
+import { expect, test } from "vitest";
+import { builtPages } from "../../../testing/built-page.ts";
+import { startGallery } from "../../../testing/gallery-page.ts";
+import { conversations, livelyAccount, people, rooms } from "../../../testing/stories.ts";
+import { StubBridge } from "../../../testing/stub-bridge.ts";
+
+const openPage = builtPages();
+const openGallery = startGallery();
+
+test("the channel list is dragged within its bounds without drawing the content, and reset by a double click", async () => {
+  const page = await openGallery("workspace-grid", { width: 1000 });
+  const edge = page.getByRole("separator", { name: "Channel list width" });
+  const width = async () => Number(await edge.getAttribute("aria-valuenow"));
+  const box = await edge.boundingBox();
+  if (!box) throw new Error("the list has no edge");
+  const [x, y] = [box.x + 4, box.y + 100];
+  expect([x, await width()]).toEqual([72 + 336, 336]);
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x - 50, y, { steps: 100 });
+  expect(await width()).toBe(286);
+  await page.mouse.move(x + 900, y, { steps: 3 });
+  expect(await width()).toBe(420);
+  await page.mouse.up();
+  await page.getByText("drawn 1", { exact: true }).waitFor();
+  await edge.dblclick();
+  await expect.poll(width).toBe(336);
+});
+
+test("a thread that fills the room leaves the conversation standing under it", async () => {
+  const core = livelyAccount().answers("settingFlag", (flag) => flag !== "ThreadSplitView" && flag !== "ReducedMotion");
+  const page = await openPage(core);
+  const box = page.getByRole("textbox", { name: /^Message/ });
+  await box.fill("half a sentence");
+  const list = await page.getByText("The peppers are sulking, as every year.").elementHandle();
+  const roomsFollowed = () => core.follows("timeline").filter(([key]) => key.threadRootId === undefined);
+  const before = roomsFollowed();
+
+  await page.getByText("5 replies").click();
+  const thread = page.getByRole("complementary", { name: "Thread" });
+  await thread.waitFor();
+  expect(await list?.isVisible()).toBe(false);
+  await thread.getByRole("button", { name: "Close" }).click();
+  await thread.waitFor({ state: "detached" });
+  expect(await list?.isVisible()).toBe(true);
+  expect(await box.innerText()).toBe("half a sentence");
+  expect(roomsFollowed()).toEqual(before);
+  expect(core.sent("unreadStart").length).toBeLessThanOrEqual(1);
+});
+
+test("the notices keep their focus while the content under them changes", async () => {
+  const bridge = new StubBridge();
+  const core = livelyAccount({ shown: { kind: "Home" } }).starts("encryptionNotice", { recovery: "EnterKey" });
+  const page = await openPage(core, { bridge });
+  const notice = page.getByRole("region", { name: "Notices" }).getByRole("button").first();
+  await notice.focus();
+  const focused = await notice.elementHandle();
+  await bridge.tells("onOpenRoom", { roomId: rooms.harvest.roomId });
+  await page.getByRole("heading", { level: 1, name: rooms.harvest.displayName }).waitFor();
+  expect(await focused?.evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
+test("the reader's panel shows who they are and how they are seen", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" }, room: conversations.jonas });
+  const page = await openPage(core);
+  const panel = page.getByRole("region", { name: "User panel" });
+  const reader = panel.getByRole("button", { name: people.mara.displayName });
+  await reader.getByText("Online").waitFor();
+  const status = { supported: true, choice: "Invisible", effective: "Invisible", canSetCustomStatus: true } as const;
+  core.feeds("ownStatus", { ...status, panelDot: "Invisible", panelLine: { kind: "Status", status: "Invisible" } });
+  await reader.getByText("Invisible").waitFor();
+  expect(await reader.locator("[data-presence]").getAttribute("data-presence")).toBe("Offline");
+  core.feeds("ownStatus", { ...status, panelLine: { kind: "Custom", custom: { emoji: "🌱", text: "" } } });
+  await reader.getByText("🌱").waitFor();
+  await reader.hover();
+  await reader.getByText(people.mara.userId).waitFor();
+  expect(await reader.getByText("🌱").isVisible()).toBe(false);
+});
