@@ -2,9 +2,10 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { Toast } from "../../../common/controls/toasts/use-toast.ts";
 import { PageStores } from "../../../common/core/page-stores.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
-import { gardenTree, rooms, spaces } from "../../../testing/stories.ts";
+import { gardenTree, rail, rooms, spaces } from "../../../testing/stories.ts";
 import { Landing } from "./landing.ts";
 import { openReport } from "./report-opening.ts";
+import { subjectOfRoom, subjectOfSpace } from "./subject-reading.ts";
 
 const pair = pairedCore();
 const { spaceId } = spaces.garden;
@@ -79,4 +80,30 @@ test("a problem report opens its conversation with the debug text in the box, an
   ]);
   expect(closeSettings).toHaveBeenCalledTimes(1);
   expect(stores.chosenPlace.snapshot()).toEqual({ place: HOME, roomId: "!reports" });
+});
+
+test("invitations name the space and the channel in which people land, whatever can't be read", async () => {
+  const { core, host, logged } = pair;
+  const { chosenPlace } = stores;
+  host.starts("rail", rail).starts("spaceTree", gardenTree).answers("landingChannel", rooms.welcome.roomId);
+  host.refuses("roomSettings", "Network");
+  const ends = [core.rail.subscribe(() => {}), core.spaceTree(spaceId).subscribe(() => {})];
+  await vi.waitFor(() => expect([core.rail.snapshot(), core.spaceTree(spaceId).snapshot()]).not.toContain(undefined));
+  const landing = { roomId: rooms.welcome.roomId, name: "Rooftop Garden", landing: "welcome", isPrivate: false };
+  expect(await subjectOfSpace(core, spaceId)).toEqual(landing);
+
+  expect(await subjectOfRoom(core, chosenPlace, rooms.committee)).toEqual({
+    roomId: rooms.committee.roomId,
+    name: "committee",
+    isPrivate: true,
+  });
+  await chosenPlace.choosePlace({ kind: "Space", spaceId });
+  expect(await subjectOfRoom(core, chosenPlace, rooms.welcome)).toEqual(landing);
+
+  host.answers("landingChannel", "!unlisted");
+  expect(await subjectOfSpace(core, "!unknown")).toMatchObject({ name: "!unknown", landing: "!unlisted" });
+  host.refuses("landingChannel", "Network");
+  expect(await subjectOfSpace(core, spaceId)).toEqual({ roomId: spaceId, name: "Rooftop Garden", isPrivate: false });
+  expect(logged.filter(({ level }) => level === "warn")).toHaveLength(3);
+  for (const end of ends) end();
 });

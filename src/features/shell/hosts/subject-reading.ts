@@ -1,0 +1,51 @@
+import type { RoomToInviteTo } from "../../../common/controls/room-menus/room-requests.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
+import { Logger } from "../../../shared/log.ts";
+import { type InviteSubject, roomSubject, spaceSubject } from "../../inviting/invite/invite-subject.ts";
+import { roomInTree } from "../room/room-in-tree.ts";
+
+const logger = new Logger("features/shell/hosts/invite-host");
+
+/** What people are invited to by way of a room, as the place shown now tells it. Never fails. */
+export async function subjectOfRoom(
+  core: Core,
+  chosenPlace: ChosenPlaceStore,
+  room: RoomToInviteTo,
+): Promise<InviteSubject> {
+  const place = chosenPlace.snapshot()?.place;
+  return roomSubject(room, place?.kind === "Space" ? await spaceNameIn(core, place.spaceId) : undefined);
+}
+
+/** The same for a space. */
+export async function subjectOfSpace(core: Core, spaceId: SpaceId): Promise<InviteSubject> {
+  const [name, landing] = await Promise.all([spaceNameIn(core, spaceId), landingRoomOf(core, spaceId)]);
+  return spaceSubject(spaceId, name, landing);
+}
+
+async function landingRoomOf(core: Core, spaceId: SpaceId): Promise<RoomToInviteTo | undefined> {
+  let roomId: RoomId | undefined;
+  try {
+    roomId = await core.landingChannel(spaceId);
+  } catch (error) {
+    logger.warn("a space's landing channel could not be read", { spaceId, error });
+  }
+  if (roomId === undefined) return undefined;
+  const known = roomInTree(core.spaceTree(spaceId).snapshot(), roomId);
+  return known ?? { roomId, displayName: await nameInSettings(core, roomId), isPrivate: false };
+}
+
+async function spaceNameIn(core: Core, spaceId: SpaceId): Promise<string> {
+  const known = core.rail.snapshot()?.spaces.find((space) => space.spaceId === spaceId);
+  return known?.displayName ?? nameInSettings(core, spaceId);
+}
+
+async function nameInSettings(core: Core, roomId: RoomId): Promise<string> {
+  try {
+    return (await core.roomSettings(roomId)).displayName;
+  } catch (error) {
+    logger.warn("a room's name could not be read for the invite dialogue", { roomId, error });
+    return roomId;
+  }
+}
