@@ -71,6 +71,7 @@ export function openMessages(account: TestAccount, folder?: string) {
     context: session.context,
     app,
     book: { entries: new Map(), placeOf: () => undefined },
+    gifs: { bytes: async () => new Uint8Array() },
     openDirectMessage: async () => {
       throw new Error("no conversation is opened here");
     },

@@ -5,35 +5,29 @@ import { defaultLookSettings, lookMarks } from "../../shared/look/look-settings.
 import { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
 import { type AppParts, openAppParts } from "../app/app-operations.ts";
 import { pruneLogs } from "../app/log-files.ts";
+import { openGifKey } from "../gifs/gif-key.ts";
 import type { CoreApp, CoreModule } from "../interface.ts";
 import { keepsSecretsInFiles, openSecretStore } from "../secrets/secret-store.ts";
 import { openAccounts } from "../session/accounts.ts";
-import { notYet } from "../session/not-yet.ts";
+import { pollDraftOperations } from "../timeline/poll-limits.ts";
 import { outward } from "./outward.ts";
 
 /** Set by the build; a run from the sources has no version. */
 declare const TALVERO_VERSION: string | undefined;
 declare const MATRIX_SDK_VERSION: string | undefined;
 
-/** What the app does not do yet. */
-const NOT_YET = [
-  "pollLimits",
-  "pollQuestionLength",
-  "pollIsComplete",
-  "gifKeyState",
-  "saveGifKey",
-  "removeGifKey",
-] as const satisfies readonly (keyof CoreApp)[];
-
 async function open(root: string, logFolder: string, secretService: string): Promise<CoreApp> {
   await mkdir(root, { recursive: true, mode: 0o700 });
   const writer = new DailyFileWriter(logFolder, CORE_LOG_PREFIX);
   const app = openAppParts(root);
   const stopLog = startLog(levelled(writer.sink(), app));
-  const accounts = openAccounts(root, openSecretStore(secretService, root), app);
+  const secrets = openSecretStore(secretService, root);
+  const gifKey = openGifKey(secrets);
+  const accounts = openAccounts(root, secrets, { ...app, gifKey });
   return {
-    ...notYet(NOT_YET),
     ...app.operations,
+    ...pollDraftOperations,
+    ...gifKey.operations,
     ...accounts.operations,
     async close() {
       await accounts.close();

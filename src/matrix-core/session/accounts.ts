@@ -1,6 +1,6 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
-import type { AppParts } from "../app/app-operations.ts";
+import type { AppServices } from "../app/app-services.ts";
 import { inward } from "../binding/outward.ts";
 import type { BrowserLogin, CoreApp, CoreSession } from "../interface.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
@@ -31,7 +31,7 @@ export interface Accounts {
 }
 
 /** Signing in, out and in again: the one session of the app and what is stored of it. */
-export function openAccounts(root: string, secrets: SecretStore, app: AppParts): Accounts {
+export function openAccounts(root: string, secrets: SecretStore, app: AppServices): Accounts {
   const store = new AccountStore(root, secrets);
   const sessions = new Map<CoreSession, OpenSession>();
 

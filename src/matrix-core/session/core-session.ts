@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
-import type { AppParts } from "../app/app-operations.ts";
+import type { AppServices } from "../app/app-services.ts";
 import { openCryptoLink } from "../crypto/crypto-link.ts";
 import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { CoreSession, SessionState } from "../interface.ts";
@@ -40,7 +40,7 @@ export interface OpenSession {
  * Opens a session on an account's files. It answers from the stores at once; network and encryption start behind it.
  * `onClosed` runs once, when nothing holds the files any more.
  */
-export function openSession(files: AccountFiles, app: AppParts, onClosed: () => Promise<void>): OpenSession {
+export function openSession(files: AccountFiles, app: AppServices, onClosed: () => Promise<void>): OpenSession {
   const { folder, record, database, vault } = files;
   const closing = new AbortController();
   const state = told<SessionState>();

@@ -1,6 +1,8 @@
-import type { AppParts } from "../app/app-operations.ts";
+import type { AppServices } from "../app/app-services.ts";
 import { type EncryptionOptions, startEncryption } from "../crypto/encryption.ts";
 import { personTrust } from "../crypto/person-trust.ts";
+import { gifService } from "../gifs/gif-service.ts";
+import { gifOperations } from "../gifs/gifs.ts";
 import { startInbox } from "../inbox/inbox.ts";
 import { watchAttention } from "../inbox/room-attention.ts";
 import type { CoreSession } from "../interface.ts";
@@ -8,27 +10,14 @@ import { startPeople } from "../people/people.ts";
 import { startRooms } from "../rooms/rooms.ts";
 import { searchOperations } from "../search/search.ts";
 import { startMessages } from "../timeline/messages.ts";
-import { notYet } from "./not-yet.ts";
 import type { Family, SessionContext } from "./session-context.ts";
 
 /** The operations that the session itself answers, in `core-session.ts`. */
 export type OwnOperation = "userId" | "followState" | "followSync" | "resumeWay" | "closeWaitsForBackup" | "close";
 
-/** What no family does yet. A family that learns an operation takes its name from this list. */
-const NOT_YET = [
-  // GIFs
-  "gifCategories",
-  "gifTrending",
-  "gifSearch",
-  "gifPreview",
-  "klipyGifBytes",
-  "gifFavourites",
-  "setGifFavourite",
-] as const satisfies readonly (keyof CoreSession)[];
-
 /** What some families need beyond the context. */
 export interface FamilyNeeds extends Omit<EncryptionOptions, "conversationWith"> {
-  readonly app: AppParts;
+  readonly app: AppServices;
 }
 
 /**
@@ -45,9 +34,11 @@ export function startFamilies(
     ...encryptionOptions,
     conversationWith: rooms.operations.openDirectMessage,
   });
+  const gifs = gifService(app.gifKey.read, context.closing);
   const messages = startMessages({
     context,
     app,
+    gifs,
     book: rooms.book,
     openDirectMessage: rooms.operations.openDirectMessage,
     followRecovery: encryption.operations.followRecovery,
@@ -56,11 +47,11 @@ export function startFamilies(
   const inbox = startInbox(context, attention, rooms, people);
   return {
     operations: {
-      ...notYet(NOT_YET),
       ...rooms.operations,
       ...encryption.operations,
       ...messages.operations,
       ...searchOperations(context, messages.source, rooms.book, app.settings),
+      ...gifOperations(context, gifs),
       ...people.operations,
       ...inbox.operations,
     },

@@ -14,6 +14,7 @@ import { Outbox } from "../composer/outbox.ts";
 import { type MessagePlace, textContent } from "../composer/outgoing-content.ts";
 import { TypingNotice } from "../composer/typing-notice.ts";
 import { UploadLimit } from "../composer/upload-limit.ts";
+import type { GifService } from "../gifs/gif-service.ts";
 import type { CoreRoomFiles, CoreThreadList, CoreTimeline, Follower } from "../interface.ts";
 import { record } from "../matrix-event.ts";
 import { MediaLibrary } from "../media/media-library.ts";
@@ -45,6 +46,7 @@ export interface MessagesOptions {
   readonly context: SessionContext;
   readonly app: Pick<AppParts, "emoji" | "emojiUsed" | "settings">;
   readonly book: Pick<RoomBook, "entries" | "placeOf">;
+  readonly gifs: Pick<GifService, "bytes">;
   /** Finds or makes the direct conversation with somebody. */
   readonly openDirectMessage: (userId: string) => Promise<string>;
   /** How the key backup stands for this device. */
@@ -163,6 +165,7 @@ export function startMessages(options: MessagesOptions) {
       acting,
       tracker: new ReadTracker(context, roomId, threadRootId),
       library,
+      gifs: options.gifs,
       outbox,
       ownPolls,
       onClose: () => {

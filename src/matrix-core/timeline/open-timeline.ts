@@ -1,15 +1,17 @@
 import { CoreError } from "../../shared/core-error.ts";
+import type { ReplyTarget } from "../../shared/core-port/composing.ts";
+import type { Gif } from "../../shared/core-port/gifs.ts";
 import type { ItemId, PollAnswerId } from "../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { LinkPreview } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Outbox } from "../composer/outbox.ts";
 import { placeInThread, relationTo } from "../composer/outgoing-content.ts";
+import { type GifService, sentFileOf } from "../gifs/gif-service.ts";
 import type { CoreComposer, CoreTimeline, Follower, ListChanges } from "../interface.ts";
 import { type Content, record } from "../matrix-event.ts";
 import { fileOf, type MediaLibrary, shrunk, writeWhole } from "../media/media-library.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
-import { notYet } from "../session/not-yet.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { type Acting, LINK_PREVIEWS, pollStartOf } from "./acting.ts";
@@ -20,6 +22,7 @@ import { linkPreviewOf, pictureOf } from "./link-preview.ts";
 import { currentContent, textOf } from "./message-content.ts";
 import type { OwnPolls } from "./own-polls.ts";
 import { startedPoll } from "./poll-content.ts";
+import { isCompletePoll } from "./poll-limits.ts";
 import type { ReadTracker } from "./reading.ts";
 import type { RoomView } from "./room-view.ts";
 import type { TimelineRows } from "./timeline-rows.ts";
@@ -40,6 +43,7 @@ export interface OpenTimelineParts {
   readonly acting: Acting;
   readonly tracker: ReadTracker;
   readonly library: MediaLibrary;
+  readonly gifs: Pick<GifService, "bytes">;
   readonly outbox: Outbox;
   readonly ownPolls: OwnPolls;
   readonly composer: (timeline: OpenTimeline) => CoreComposer;
@@ -50,7 +54,6 @@ export interface OpenTimelineParts {
 export class OpenTimeline implements CoreTimeline {
   readonly #parts: OpenTimelineParts;
   #composer: CoreComposer | undefined;
-  readonly sendGif = notYet(["sendGif"]).sendGif;
 
   constructor(parts: OpenTimelineParts) {
     this.#parts = parts;
@@ -122,6 +125,9 @@ export class OpenTimeline implements CoreTimeline {
     durationMs: number,
   ): Promise<void> {
     const { outbox, view, threadRootId, ownPolls, context } = this.#parts;
+    if (!isCompletePoll(question, answers))
+      throw new CoreError({ kind: "Failed", message: "the poll is not complete" });
+    if (!view.may("CreatePolls")) throw new CoreError({ kind: "Forbidden", message: "you can't start polls here" });
     const endsAt = Date.now() + durationMs;
     const { type, content } = startedPoll(question, answers, allowsMultiple, endsAt);
     const place = threadRootId === undefined ? {} : { thread: placeInThread(threadRootId, context.events) };
@@ -164,6 +170,20 @@ export class OpenTimeline implements CoreTimeline {
 
   async saveFile(itemId: ItemId, path: string): Promise<void> {
     await writeWhole(path, await this.media(itemId));
+  }
+
+  /** A GIF is sent as a picture of its own, so that whoever reads it asks no other service. */
+  async sendGif(gif: Gif, reply?: ReplyTarget): Promise<void> {
+    const file = sentFileOf(gif);
+    if (!file) throw new CoreError({ kind: "NotFound", message: "the GIF has no file to send" });
+    const { url, width, height } = file;
+    const bytes = await this.#parts.gifs.bytes(url);
+    const outcome = await this.composer().sendFiles(
+      [{ bytes, name: `${gif.slug}.gif`, mimeType: "image/gif", width, height }],
+      "",
+      reply,
+    );
+    if (outcome.kind !== "Sent") throw new CoreError({ kind: "Failed", message: "the GIF could not be sent" });
   }
 
   // Link previews

@@ -1,0 +1,24 @@
+import type { PollLimits } from "../../shared/core-port/composing.ts";
+
+const LIMITS: PollLimits = { minAnswers: 2, maxAnswers: 10, maxQuestionLength: 300 };
+const graphemes = new Intl.Segmenter(undefined, { granularity: "grapheme" });
+
+/** The characters of a question as people count them, without the blanks around it. */
+function lengthOf(question: string): number {
+  return [...graphemes.segment(question.trim())].length;
+}
+
+/** Whether a poll may be posted. Answers left empty are none. */
+export function isCompletePoll(question: string, answers: readonly string[]): boolean {
+  const length = lengthOf(question);
+  const filled = answers.filter((answer) => answer.trim() !== "").length;
+  return length > 0 && length <= LIMITS.maxQuestionLength && filled >= LIMITS.minAnswers && filled <= LIMITS.maxAnswers;
+}
+
+/** What the dialogue for a new poll asks. It needs no account. */
+export const pollDraftOperations = {
+  pollLimits: async (): Promise<PollLimits> => LIMITS,
+  pollQuestionLength: async (text: string): Promise<number> => lengthOf(text),
+  pollIsComplete: async (question: string, answers: readonly string[]): Promise<boolean> =>
+    isCompletePoll(question, answers),
+};
