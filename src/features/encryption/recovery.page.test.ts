@@ -1,0 +1,144 @@
+import type { Page } from "playwright-core";
+import { beforeEach, expect, it, vi } from "vitest";
+import { builtPages } from "../../testing/built-page.ts";
+import type { ScriptedCore } from "../../testing/scripted-core.ts";
+import { conversations, livelyAccount, people } from "../../testing/stories.ts";
+import { StubBridge } from "../../testing/stub-bridge.ts";
+
+const openPage = builtPages();
+const { userId } = people.mara;
+
+let core: ScriptedCore;
+let bridge: StubBridge;
+beforeEach(() => {
+  core = livelyAccount();
+  bridge = new StubBridge();
+});
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const dialog = (page: Page, name: string) => page.getByRole("dialog", { name, exact: true });
+const selection = (page: Page) => page.evaluate(() => window.getSelection()?.toString());
+const newKey = (page: Page) => page.getByRole("textbox", { name: "Recovery key", exact: true });
+
+it("leads a fresh account over its new recovery key to the workspace", async () => {
+  core.starts("recoveryStep", { kind: "SetUp" }).refuses("setUpRecovery", "Failed");
+  const page = await openPage(core, { bridge });
+  await button(page, "Set up recovery").click();
+  await page.getByText("Setting up recovery failed. The log holds the details.").waitFor();
+
+  const settingUp = core.holds("setUpRecovery");
+  await page.keyboard.press("Enter");
+  const setUp = await settingUp;
+  await page.getByText("One moment...").waitFor();
+  expect(await page.getByRole("alert").count()).toBe(0);
+  expect(await button(page, "Sign out").isDisabled()).toBe(true);
+  core.starts("recoveryStep", { kind: "Passed" });
+  setUp.answer("EsTc 1234");
+  await newKey(page).waitFor();
+  expect(await selection(page)).toBe("EsTc 1234");
+  await page.keyboard.press("Escape");
+  await page.mouse.click(5, 400);
+  expect(await newKey(page).inputValue()).toBe("EsTc 1234");
+  expect(await page.getByText("Set up recovery").count(), "the page is held with its key").toBeGreaterThan(0);
+  await button(page, "I have saved it").click();
+  await page.getByRole("region", { name: "Notices" }).waitFor({ state: "attached" });
+  expect(await newKey(page).count()).toBe(0);
+});
+
+it("keeps a new recovery key on the screen until the reader has it, whatever happens behind it", async () => {
+  core
+    .starts("encryptionNotice", { recovery: "ResetIdentity" })
+    .answers("startIdentityReset", { kind: "None" })
+    .answers("finishIdentityReset", "EsTc 5678");
+  const page = await openPage(core, { bridge });
+  await button(page, "Reset identity").click();
+  await dialog(page, "Reset your identity").getByRole("button", { name: "Reset identity" }).click();
+  await newKey(page).waitFor();
+  core.starts("encryptionNotice", {});
+  await bridge.tells("onOpenRoom", { roomId: conversations.jonas.roomId });
+  await core.followed("timeline", { roomId: conversations.jonas.roomId });
+  core.starts("account", { kind: "SoftLoggedOut", userId, way: "Browser" });
+  await page.getByRole("heading", { name: "Sign in again" }).waitFor();
+  expect(await newKey(page).inputValue()).toBe("EsTc 5678");
+  core.starts("account", { kind: "SignedIn", userId, sync: "Running" });
+  await page.getByRole("region", { name: "Notices" }).waitFor({ state: "attached" });
+  expect(await newKey(page).inputValue()).toBe("EsTc 5678");
+  core.starts("account", { kind: "SignedOut" });
+  await vi.waitFor(async () => expect(await newKey(page).count()).toBe(0));
+});
+
+it("offers what fits when recovery can't simply be set up", async () => {
+  core.starts("recoveryStep", { kind: "SetUp", refusal: "RecoveryKey" }).refuses("setUpRecovery", "BackupExists");
+  const page = await openPage(core, { bridge });
+  await button(page, "Set up recovery").click();
+  await core.asked("setUpRecovery");
+  const sentence = page.getByRole("alert");
+  await vi.waitFor(async () => expect(await sentence.textContent()).toMatch(/^This account already has a key backup/));
+
+  core.refuses("recover", "WrongRecoveryKey");
+  await button(page, "Enter recovery key").click();
+  await page.keyboard.type("  ");
+  expect(await button(page, "Continue").isDisabled()).toBe(true);
+  await page.keyboard.type("EsTc ");
+  await page.keyboard.press("Enter");
+  await page.getByText("That recovery key is not right. Check it and try again.").waitFor();
+  expect(core.sent("recover")).toEqual([["EsTc"]]);
+  expect(await selection(page), "the field is ready for another key").toBe("  EsTc ");
+  core.answers("recover", undefined);
+  await page.keyboard.type("EsTb");
+  await page.keyboard.press("Enter");
+  await vi.waitFor(async () => expect(await page.getByRole("dialog").count()).toBe(0));
+});
+
+it("resets an identity with the account's password", async () => {
+  core
+    .starts("encryptionNotice", { recovery: "ResetIdentity" })
+    .answers("startIdentityReset", { kind: "Password" })
+    .refuses("finishIdentityReset", "WrongPassword");
+  const page = await openPage(core, { bridge });
+  await button(page, "Reset identity").click();
+  await page.keyboard.press("Escape");
+  expect(core.sent("startIdentityReset")).toEqual([]);
+  await button(page, "Reset identity").click();
+  await page.keyboard.press("Enter");
+  await dialog(page, "Confirm with your password").waitFor();
+  await page.keyboard.type(" ");
+  await page.keyboard.press("Enter");
+  await page.getByText("That password is not right. Check it and try again.").waitFor();
+  core.answers("finishIdentityReset", "EsTc 9");
+  await page.keyboard.type("right");
+  await page.keyboard.press("Enter");
+  await newKey(page).waitFor();
+  expect(core.sent("finishIdentityReset")).toEqual([[" "], ["right"]]);
+});
+
+it("resets an identity once it is approved in the browser, and drops what comes after Cancel", async () => {
+  core
+    .starts("encryptionNotice", { recovery: "ResetIdentity" })
+    .answers("startIdentityReset", { kind: "AccountPage", url: "https://account.example/" })
+    .refuses("finishIdentityReset", "NotApproved")
+    .answers("cancelIdentityReset", undefined);
+  bridge.answers("openInBrowser", false);
+  const page = await openPage(core, { bridge });
+  await button(page, "Reset identity").click();
+  await page.keyboard.press("Enter");
+  await page.getByText("The account page could not be opened.").waitFor();
+  expect(core.sent("finishIdentityReset")).toEqual([]);
+
+  bridge.answers("openInBrowser", true);
+  await button(page, "Open the page again").click();
+  await page.getByText("The reset was not approved within two minutes.").waitFor();
+  const approving = core.holds("finishIdentityReset");
+  await button(page, "Open the page again").click();
+  const approved = await approving;
+  await page.getByText("Waiting for your approval...").waitFor();
+  await page.keyboard.press("Escape");
+  await core.asked("cancelIdentityReset");
+  approved.answer("EsTc left");
+
+  core.answers("finishIdentityReset", "EsTc right");
+  await button(page, "Reset identity").click();
+  await page.keyboard.press("Enter");
+  await newKey(page).waitFor();
+  expect(await newKey(page).inputValue()).toBe("EsTc right");
+});

@@ -1,0 +1,94 @@
+import type { Page } from "playwright-core";
+import { beforeEach, expect, it, vi } from "vitest";
+import type { IncomingRequest } from "../../shared/core-port/encryption.ts";
+import { builtPages } from "../../testing/built-page.ts";
+import type { ScriptedCore } from "../../testing/scripted-core.ts";
+import { livelyAccount, people } from "../../testing/stories.ts";
+
+const openPage = builtPages();
+const emojis = [
+  { symbol: "🐶", description: "Dog" },
+  { symbol: "🐱", description: "Cat" },
+];
+
+let core: ScriptedCore;
+beforeEach(() => {
+  core = livelyAccount();
+});
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const compared = (page: Page) => page.getByRole("list", { name: "Emoji to compare" });
+const focusedName = (page: Page) =>
+  page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
+
+it("verifies this device with another one, in the notices", async () => {
+  core.starts("encryptionNotice", { verification: { kind: "Unverified" } });
+  const page = await openPage(core);
+  await button(page, "Verify with another device").click();
+  await page.getByText("Request sent. Accept it on your other device.").waitFor();
+  expect(core.follows("verification")).toEqual([[{ kind: "Request" }]]);
+  core.feeds("verification", { kind: "Ready" });
+  await page.getByText("Accepted. Waiting for the emoji.").waitFor();
+  core.feeds("verification", { kind: "Comparing", emojis });
+  expect(await compared(page).getByRole("listitem").allInnerTexts()).toEqual(["🐶\nDog", "🐱\nCat"]);
+
+  core.refuses("confirmVerification", "Network");
+  await button(page, "They match").click();
+  await page.getByText("The answer could not be sent. Try again.").waitFor();
+  expect(await focusedName(page)).toBe("They match");
+  const answering = core.holds("confirmVerification");
+  await page.keyboard.press("Enter");
+  const answer = await answering;
+  expect(await button(page, "They don't match").isDisabled()).toBe(true);
+  core.feeds("verification", { kind: "Confirmed" });
+  answer.answer(undefined);
+  await page.getByText("Confirmed here. Confirm on the other side too.").waitFor();
+  expect(await focusedName(page), "a second Enter must not cancel").toBe("Notices");
+
+  core.feeds("verification", { kind: "Cancelled", reason: "by them" });
+  core.ends("verification");
+  await page.getByText("Verification cancelled.").waitFor();
+  await button(page, "Verify with another device").click();
+  await core.followed("verification");
+  await button(page, "Cancel").click();
+  await page.getByText("This device is not verified.").waitFor();
+  await vi.waitFor(() => expect(core.follows("verification")).toEqual([]));
+});
+
+it("shows a person's verification in its dialogue, and only there", async () => {
+  const request: IncomingRequest = { flowId: "flow", userId: people.jonas.userId, isOwnDevice: false };
+  core.starts("encryptionNotice", { verification: { kind: "Request", request } });
+  const page = await openPage(core);
+  await page.getByText(`${request.userId} wants to verify.`).waitFor();
+  core.refuses("declineRequest", "Network");
+  await button(page, "Decline").click();
+  await page.getByText("The verification request could not be declined.").waitFor();
+
+  await button(page, "Accept").click();
+  const dialog = page.getByRole("dialog", { name: `Verify ${request.userId}` });
+  await dialog.getByText("Accepted. Waiting for the emoji.").waitFor();
+  expect(core.follows("verification")).toEqual([[{ kind: "Accept", flowId: "flow" }]]);
+  core.starts("encryptionNotice", { verification: { kind: "Unverified" } });
+  core.feeds("verification", { kind: "Comparing", emojis });
+  await compared(page).waitFor();
+  expect(await compared(page).count()).toBe(1);
+  await page.keyboard.press("Escape");
+  await page.getByText("This device is not verified.").waitFor();
+  expect(await dialog.count()).toBe(0);
+  await vi.waitFor(() => expect(core.follows("verification"), "Escape cancels").toEqual([]));
+});
+
+it("leads from a person to this device when that must be verified first", async () => {
+  const request: IncomingRequest = { flowId: "flow", ...people.jonas, isOwnDevice: false };
+  core.starts("encryptionNotice", { verification: { kind: "Request", request } });
+  const page = await openPage(core);
+  await button(page, "Accept").click();
+  await core.followed("verification");
+  core.starts("encryptionNotice", { verification: { kind: "Unverified" } });
+  core.ends("verification", { kind: "DeviceUnverified", message: "no" });
+  const dialog = page.getByRole("dialog", { name: "Verify Jonas Weber" });
+  await dialog.getByText(/^Verify this device first/).waitFor();
+  await dialog.getByRole("button", { name: "Verify with another device" }).click();
+  await page.getByText("Request sent. Accept it on your other device.").waitFor();
+  expect(await dialog.count()).toBe(0);
+});

@@ -1,0 +1,128 @@
+import type { Page } from "playwright-core";
+import { beforeEach, expect, it, vi } from "vitest";
+import type { Account } from "../../shared/core-port/account.ts";
+import { builtPages } from "../../testing/built-page.ts";
+import type { ScriptedCore } from "../../testing/scripted-core.ts";
+import { livelyAccount } from "../../testing/stories.ts";
+import { StubBridge } from "../../testing/stub-bridge.ts";
+
+const openPage = builtPages();
+
+let core: ScriptedCore;
+let bridge: StubBridge;
+beforeEach(() => {
+  core = livelyAccount();
+  bridge = new StubBridge();
+});
+
+const openWith = async (account: Account): Promise<Page> => {
+  core.starts("account", account);
+  const page = await openPage(core, { bridge });
+  await button(page, "Sign in").waitFor();
+  return page;
+};
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
+const focused = (page: Page) =>
+  page.evaluate(() => (document.activeElement as HTMLInputElement).labels?.[0]?.textContent);
+/** What the card says of the attempt: the stage, then the problem. */
+const told = (page: Page) =>
+  page.evaluate(() =>
+    ["status", "alert"].map((role) => document.querySelector(`form [role="${role}"]`)?.textContent ?? ""),
+  );
+const tells = (page: Page, stage: string, problem = "") =>
+  vi.waitFor(async () => expect(await told(page)).toEqual([stage, problem]));
+
+it("signs in with a password, which only a homeserver that was asked ever gets", async () => {
+  const page = await openWith({ kind: "SignedOut" });
+  const asking = core.holds("signInWay");
+  await page.keyboard.type("  first.example ");
+  await page.keyboard.press("Enter");
+  const first = await asking;
+  expect(first.args).toEqual(["first.example"]);
+  await tells(page, "Asking the server how to sign in.");
+
+  await field(page, "Homeserver").fill("second.example");
+  first.answer("Password");
+  await tells(page, "");
+  expect(await field(page, "Password").count(), "the answer was not the second server's").toBe(0);
+
+  core.answers("signInWay", "Password").refuses("signInWithPassword", "WrongPassword");
+  await button(page, "Sign in").click();
+  await field(page, "Password").waitFor();
+  expect(await focused(page)).toBe("User Name");
+  await page.keyboard.type("   ");
+  expect(await button(page, "Sign in").isDisabled()).toBe(true);
+  await page.keyboard.type("mara ");
+  await field(page, "Password").fill(" secret ");
+  await page.keyboard.press("Enter");
+  await tells(page, "Sign-in failed:", "The user name or the password is wrong.");
+  expect(core.sent("signInWithPassword")).toEqual([["second.example", "mara", " secret "]]);
+  expect(await field(page, "Password").inputValue()).toBe(" secret ");
+
+  await field(page, "Homeserver").fill("third.example");
+  await page.keyboard.press("Enter");
+  await field(page, "Password").waitFor();
+  expect(core.sent("signInWay").at(-1)).toEqual(["third.example"]);
+});
+
+it("waits for the browser, and lets an impatient reader cancel and begin again", async () => {
+  const page = await openWith({ kind: "SignedOut" });
+  core.answers("signInWay", "Browser").answers("cancelSignIn", undefined);
+  const waiting = core.holds("signInWithBrowser");
+  await button(page, "Sign in").click();
+  const first = await waiting;
+  await tells(page, "Waiting for the browser. Finish the sign-in there.");
+  expect(await button(page, "Sign in").isDisabled()).toBe(true);
+  await button(page, "Cancel").click();
+  await tells(page, "Sign-in cancelled or timed out.");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Sign in");
+
+  const again = core.holds("signInWithBrowser");
+  await page.keyboard.press("Enter");
+  const second = await again;
+  first.refuse("LoginCancelled");
+  await vi.waitFor(() => expect(bridge.called("log").at(-1)?.[0]).toContain("the sign-in failed kind=LoginCancelled"));
+  await tells(page, "Waiting for the browser. Finish the sign-in there.");
+  second.refuse("Network");
+  await tells(page, "Sign-in failed:", "The homeserver could not be reached.");
+
+  core.answers("signInWay", "None");
+  await button(page, "Sign in").click();
+  await tells(page, "", "This homeserver offers no sign-in Talvero can use.");
+});
+
+it("shows a sign-in that ran before the page was there", async () => {
+  const page = await openWith({ kind: "SigningIn", step: "Browser" });
+  await tells(page, "Waiting for the browser. Finish the sign-in there.");
+  expect(await button(page, "Sign in").isDisabled()).toBe(true);
+  core.answers("cancelSignIn", undefined);
+  await button(page, "Cancel").click();
+  await core.asked("cancelSignIn");
+});
+
+it("signs the same reader in again after a soft log-out, or out", async () => {
+  const userId = "@mara:talvero.test";
+  const page = await openWith({ kind: "SoftLoggedOut", userId, way: "Password" });
+  await page.getByText("The homeserver asks @mara:talvero.test to sign in again.").waitFor();
+  const resuming = core.holds("resumeWithPassword");
+  await page.keyboard.type("old");
+  await page.keyboard.press("Enter");
+  const resumed = await resuming;
+  core.starts("account", { kind: "SigningIn", step: "Password", userId });
+  await tells(page, "Signing in.");
+  expect(await button(page, "Cancel").count()).toBe(0);
+  expect(await button(page, "Sign out").count()).toBe(0);
+  core.starts("account", { kind: "SoftLoggedOut", userId, way: "Password" });
+  resumed.refuse("WrongPassword");
+  await tells(page, "Sign-in failed:", "The user name or the password is wrong.");
+  expect(await field(page, "Password").inputValue()).toBe("old");
+
+  core.refuses("signOut", "Store");
+  await button(page, "Sign out").click();
+  await page.getByRole("dialog", { name: "Sign out" }).getByRole("button", { name: "Sign out" }).click();
+  await page.getByText("The sign-out failed. The log holds the details.").waitFor();
+  core.starts("account", { kind: "SignedOut", notice: "ServerNotReached" });
+  await page.getByText("Signed out here; the server was not reached, so this device may still be listed.").waitFor();
+  expect(await field(page, "Homeserver").inputValue()).toBe("matrix.org");
+});
