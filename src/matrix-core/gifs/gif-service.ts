@@ -89,7 +89,7 @@ function fileOf(rendition: string, gif: Content, size: string, format: string): 
 }
 
 function listOf(value: unknown): readonly Content[] {
-  return Array.isArray(value) ? value.flatMap((one: unknown) => record(one) ?? []) : [];
+  return Array.isArray(value) ? value.map((one) => record(one)).filter((one) => one !== undefined) : [];
 }
 
 /** The file that is sent of a GIF: a moving picture that others' clients show, not larger than it need be. */
