@@ -83,6 +83,11 @@ export function Composer(props: ComposerProps) {
   useRequestedSeed(composing.seeds, ownRoomId, { isReady: text.draftIn, put: text.seed, add: files.add });
   useImperativeHandle(ref, () => ({ focus: () => editor.current?.focus() }), []);
 
+  const removeFile = (id: number): void => {
+    files.remove(id);
+    // The pressed button goes with its tile.
+    editor.current?.focusInPlace();
+  };
   const { reply, mention, toggleMention } = replying;
   const answerKey = boxKeys({ timelineKey, replying, isEmpty: text.isEmpty, startLast, toMessages });
   return (
@@ -97,7 +102,7 @@ export function Composer(props: ComposerProps) {
         onDragOverCapture={allowFileDrop}
         onDropCapture={(event) => stageTransferred(event, event.dataTransfer, files.add)}
       >
-        <StagedTray tiles={files.tiles} onDelete={files.remove} />
+        <StagedTray tiles={files.tiles} onDelete={removeFile} />
         <ComposerLine
           core={core}
           editor={editor}

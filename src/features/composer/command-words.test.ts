@@ -1,0 +1,14 @@
+import { expect, test } from "vitest";
+import type { CommandRefusal, ComposerCommand } from "../../shared/core-port/composing.ts";
+import { refusalText } from "./command-words.ts";
+
+test.each<[ComposerCommand, CommandRefusal, string]>([
+  ["Me", "NeedsText", "/me needs a text after it."],
+  ["Ban", "NotAllowed", "You may not do that here."],
+  ["TableFlip", "NotAllowed", "You can't use /tableflip in this room."],
+  ["Kick", "NoPerson", "Name a person after the command."],
+  ["Unban", "NotInRoom", "Kofi is not banned here."],
+  ["Msg", "NotInRoom", "Kofi is not in this room."],
+])("%s refused as %s: %s", (command, reason, words) => {
+  expect(refusalText({ kind: "Refused", command, reason, person: "Kofi" })).toBe(words);
+});

@@ -1,0 +1,270 @@
+import type { Page } from "playwright-core";
+import { describe, expect, test, vi } from "vitest";
+import { builtPages } from "../../testing/built-page.ts";
+import type { ScriptedCore } from "../../testing/scripted-core.ts";
+import { livelyAccount, people, rooms } from "../../testing/stories.ts";
+
+const openPage = builtPages();
+const { roomId } = rooms.seedlings;
+const KEY = { roomId };
+
+/** The open room of a made-up account, with the caret in its message box. */
+async function openBox(core: ScriptedCore = livelyAccount()) {
+  const page = await openPage(core);
+  const field = page.getByRole("textbox", { name: "Message #seedlings" });
+  await field.click();
+  return {
+    core,
+    page,
+    field,
+    text: () => field.innerText(),
+    type: (text: string) => page.keyboard.type(text),
+    press: (key: string) => page.keyboard.press(key),
+    replyBar: page.getByRole("group", { name: "Reply", exact: true }),
+    toast: (text: string) => page.getByRole("status").getByText(text).waitFor(),
+    tiles: page.getByRole("list", { name: "Files to send" }).getByRole("listitem"),
+  };
+}
+
+/** Answers the newest message, by the keyboard. */
+async function reply(page: Page): Promise<void> {
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("r");
+  await page.getByRole("group", { name: "Reply", exact: true }).waitFor();
+}
+
+const file = (name: string, mimeType = "text/plain") => ({ name, mimeType, buffer: Buffer.from(name) });
+const pick = (page: Page, ...names: string[]) =>
+  page.locator("input[type=file]").setInputFiles(names.map((name) => file(name)));
+
+describe("sending", () => {
+  test("empties the box at once, and the reply goes along", async () => {
+    const { core, page, text, type, press, replyBar } = await openBox();
+    await reply(page);
+    await type("**yes**");
+    const sending = core.holds("sendMarkdown");
+    await press("Enter");
+    const { args, answer } = await sending;
+    expect(args).toEqual([KEY, "**yes**", { itemId: expect.any(String), mentionsAuthor: true }]);
+    expect([(await text()).trim(), await replyBar.count()]).toEqual(["", 0]);
+    answer({ kind: "Sent" });
+    await press("Control+z");
+    expect((await text()).trim()).toBe("");
+  });
+
+  test("that fails gives text and reply back, but never over what was typed since", async () => {
+    const { core, page, text, type, press, replyBar, toast } = await openBox();
+    await reply(page);
+    core.refuses("sendMarkdown", "Failed");
+    await type("first");
+    await press("Enter");
+    await toast("The message could not be sent.");
+    expect([await text(), await replyBar.count()]).toEqual(["first", 1]);
+
+    const sending = core.holds("sendMarkdown");
+    await press("Enter");
+    const { refuse } = await sending;
+    await type("second");
+    refuse("Failed");
+    await replyBar.waitFor();
+    expect(await text()).toBe("second");
+  });
+
+  test("sends nothing of blanks, nor before the timeline is open; what is typed then is kept once it is", async () => {
+    const core = livelyAccount().starts("timeline", () => undefined);
+    const { text, type, press } = await openBox(core);
+    await type("early");
+    await press("Enter");
+    expect([await text(), core.sent("keepDraft"), core.sent("sendMarkdown")]).toEqual(["early", [], []]);
+    const reading = core.holds("draft");
+    core.feeds("timeline", [{ kind: "Reset", values: [] }], KEY);
+    (await reading).answer("an old draft");
+    expect(await core.asked("keepDraft")).toEqual([KEY, "early"]);
+    expect(await core.asked("setTyping")).toEqual([KEY, true]);
+    await press("Control+a");
+    await type("  ");
+    await press("Enter");
+    expect([await text(), core.sent("sendMarkdown")]).toEqual(["  ", []]);
+  });
+});
+
+test("each change is kept as the draft with one notice, and the draft comes back at the next start", async () => {
+  const { core, type, press } = await openBox();
+  await type("ab");
+  await press("Backspace");
+  await press("Backspace");
+  await core.asked("setTyping", 4);
+  expect(core.sent("keepDraft").map(([, markdown]) => markdown)).toEqual(["a", "ab", "a", ""]);
+  expect(core.sent("setTyping").map(([, on]) => on)).toEqual([true, true, true, false]);
+
+  const next = await openBox(livelyAccount().answers("draft", "kept **words**"));
+  await next.field.getByText("words").waitFor();
+  await next.type("!");
+  expect(await next.core.asked("keepDraft")).toEqual([KEY, "kept **words!**"]);
+});
+
+describe("a slash command", () => {
+  test("that the core refuses comes back with a word on why", async () => {
+    const { core, text, type, press, toast } = await openBox();
+    core.answers("sendMarkdown", { kind: "Refused", command: "Me", reason: "NeedsText" });
+    await type("/me ");
+    await press("Enter");
+    await toast("/me needs a text after it.");
+    expect(await text()).toBe("/me ");
+  });
+
+  test("stays in the box while the reader is asked, and goes once it is done", async () => {
+    const { core, page, text, type, press } = await openBox();
+    const { userId, displayName } = people.kofi;
+    core
+      .answers("sendMarkdown", { kind: "Moderate", command: "Kick", userId, displayName, reason: "spam" })
+      .answers("kick", undefined);
+    await type("/kick kofi spam");
+    await press("Enter");
+    const question = page.getByRole("dialog", { name: "Kick 'Kofi Mensah'" });
+    await question.getByRole("button", { name: "Cancel" }).click();
+    expect([await text(), core.sent("kick")]).toEqual(["/kick kofi spam", []]);
+    await press("Enter");
+    await question.getByRole("button", { name: "Kick" }).click();
+    expect(await core.asked("kick")).toEqual([roomId, userId, "spam"]);
+    await vi.waitFor(() => expect(core.sent("keepDraft").at(-1)).toEqual([KEY, ""]));
+    expect((await text()).trim()).toBe("");
+  });
+
+  test("leaves the room after the room's own question", async () => {
+    const { core, page, type, press } = await openBox();
+    core.answers("sendMarkdown", { kind: "Leave" }).answers("leaveRoom", undefined);
+    await type("/leave");
+    await press("Enter");
+    await page.getByRole("dialog", { name: "Leave seedlings" }).getByRole("button", { name: "Leave" }).click();
+    expect(await core.asked("leaveRoom")).toEqual([roomId]);
+    await page.getByRole("heading", { name: "welcome" }).waitFor();
+  });
+});
+
+describe("files", () => {
+  test("wait in the order in which they were chosen, and go with the text and the reply", async () => {
+    const { core, page, text, type, press, tiles, replyBar } = await openBox();
+    await reply(page);
+    await type("look");
+    await pick(page, "a.txt", "b.txt");
+    await tiles.nth(1).waitFor();
+    await pick(page, "a.txt");
+    await tiles.nth(2).waitFor();
+    await tiles.nth(1).hover();
+    await tiles.nth(1).getByRole("button", { name: "Delete Attachment" }).click();
+    const sending = core.holds("sendFiles");
+    await press("Enter");
+    const { args, answer } = await sending;
+    expect(args[1].map(({ name }) => name)).toEqual(["a.txt", "a.txt"]);
+    expect(args.slice(2)).toEqual(["look", { itemId: expect.any(String), mentionsAuthor: true }]);
+    // A second Enter meanwhile takes no reply that was started since.
+    await reply(page);
+    await press("Enter");
+    expect([await replyBar.count(), core.sent("sendFiles").length]).toEqual([1, 1]);
+    answer({ kind: "Sent" });
+    await tiles.first().waitFor({ state: "detached" });
+    expect((await text()).trim()).toBe("");
+  });
+
+  test("say what became of each when the sending stops", async () => {
+    const { core, page, text, type, press, tiles } = await openBox();
+    core.answers("sendFiles", { kind: "Stopped", index: 1, error: { kind: "Failed", message: "no" } });
+    await pick(page, "a.txt", "b.txt", "c.txt");
+    await tiles.nth(2).waitFor();
+    await type("caption");
+    await press("Enter");
+    await tiles.getByText("the file could not be sent").waitFor();
+    expect(await tiles.allInnerTexts()).toEqual([
+      expect.stringMatching(/b\.txt\s+the file could not be sent/),
+      "c.txt",
+    ]);
+    expect((await text()).trim()).toBe("");
+
+    core.answers("sendFiles", { kind: "TooLarge", limit: 1024, oversized: [{ index: 1, size: 1536 }] });
+    await type("again");
+    await press("Enter");
+    await tiles.getByText("the file is 1.5 KB and the server takes at most 1.0 KB").waitFor();
+    expect(await tiles.allInnerTexts()).toEqual(["b.txt", expect.stringContaining("1.5 KB")]);
+    expect(await text()).toBe("again");
+  });
+
+  test("above the server's limit are named and not taken", async () => {
+    const { core, page, tiles, toast } = await openBox();
+    core.answers("uploadLimit", 5);
+    await pick(page, "long-name.txt", "a.txt");
+    await toast("long-name.txt: the file is 13 B and the server takes at most 5 B");
+    expect(await tiles.allInnerTexts()).toEqual(["a.txt"]);
+  });
+
+  test("can be pasted and dropped; a paste of both leaves the text out", async () => {
+    const { field, text, tiles } = await openBox();
+    await field.evaluate((element) => {
+      const files = new DataTransfer();
+      files.items.add(new File(["x"], "pasted.txt", { type: "text/plain" }));
+      files.setData("text/plain", "words");
+      const options = { bubbles: true, cancelable: true };
+      element.dispatchEvent(new ClipboardEvent("paste", { clipboardData: files, ...options }));
+      const over = new DragEvent("dragover", { dataTransfer: files, ...options });
+      element.dispatchEvent(over);
+      if (over.defaultPrevented) element.dispatchEvent(new DragEvent("drop", { dataTransfer: files, ...options }));
+    });
+    await tiles.nth(1).waitFor();
+    expect((await text()).trim()).toBe("");
+  });
+});
+
+describe("the box's keys", () => {
+  test("Escape leaves the reply, and only then reaches the window", async () => {
+    const { core, page, press, type, replyBar } = await openBox();
+    core.answers("completions", [{ kind: "RoomMention" }]);
+    await reply(page);
+    await type("@");
+    const card = page.getByRole("region", { name: "Completions" });
+    await card.waitFor();
+    await press("Escape");
+    expect([await card.count(), await replyBar.count()]).toEqual([0, 1]);
+    await press("Escape");
+    expect([await replyBar.count(), core.sent("markRead")]).toEqual([0, []]);
+  });
+
+  test("ArrowUp edits the last message, but only from an empty box", async () => {
+    const { core, type, press } = await openBox();
+    await type(" ");
+    await press("ArrowUp");
+    await press("Backspace");
+    expect(core.sent("lastEditable")).toEqual([]);
+    await press("ArrowUp");
+    expect(await core.asked("lastEditable")).toEqual([KEY]);
+  });
+});
+
+test("the reply's mention follows the reader's setting, which is shown once it is kept", async () => {
+  const { core, page, type, press, replyBar, toast } = await openBox();
+  await reply(page);
+  core.refuses("setReplyMention", "Store");
+  await replyBar.getByRole("button", { name: "@ ON" }).click();
+  await toast("The setting could not be kept.");
+  core.answers("setReplyMention", undefined).answers("sendMarkdown", { kind: "Sent" });
+  await replyBar.getByRole("button", { name: "@ ON" }).click();
+  await replyBar.getByRole("button", { name: "@ OFF" }).waitFor();
+  await type("quietly");
+  await press("Enter");
+  expect((await core.asked("sendMarkdown"))[2]).toMatchObject({ mentionsAuthor: false });
+});
+
+test("says who is typing in the room", async () => {
+  const { core, page } = await openBox();
+  const line = page.getByRole("status", { name: "Typing" });
+  const typing = (...names: string[]) =>
+    core.feeds(
+      "typing",
+      names.map((name) => ({ userId: `@${name}:talvero.test`, name })),
+    );
+  typing("Priya", "Kofi");
+  await line.getByText("Priya and Kofi are typing…").waitFor();
+  typing("Priya", "Kofi", "Léa");
+  await line.getByText("Several people are typing…").waitFor();
+  typing();
+  await line.waitFor({ state: "detached" });
+});
