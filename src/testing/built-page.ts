@@ -24,6 +24,8 @@ export interface BuiltPageOptions {
   readonly height?: number;
   readonly dark?: boolean;
   readonly reducedMotion?: boolean;
+  /** Prepares the page before it loads. */
+  readonly prepare?: (page: Page) => Promise<unknown>;
 }
 
 interface PageEnds {
@@ -103,7 +105,8 @@ export function builtPages(): (core: ScriptedCore, options?: BuiltPageOptions) =
   });
   afterAll(() => browser?.close());
 
-  return async (core, { bridge = new StubBridge(), width = 1280, height = 800, dark = true, reducedMotion } = {}) => {
+  return async (core, options = {}) => {
+    const { bridge = new StubBridge(), width = 1280, height = 800, dark = true, reducedMotion, prepare } = options;
     const context = await browser.newContext({
       viewport: { width, height },
       colorScheme: dark ? "dark" : "light",
@@ -143,6 +146,7 @@ export function builtPages(): (core: ScriptedCore, options?: BuiltPageOptions) =
         { operation, message },
       ),
     );
+    await prepare?.(page);
     await page.goto(`${ORIGIN}/renderer/index.html`);
     return page;
   };
