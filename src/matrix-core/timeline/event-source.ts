@@ -17,6 +17,7 @@ const AROUND = 40;
 export class EventSource {
   readonly #context: SessionContext;
   readonly #asked = new Map<string, Promise<boolean>>();
+  readonly #whole = new Set<string>();
 
   constructor(context: SessionContext) {
     this.#context = context;
@@ -96,8 +97,21 @@ export class EventSource {
     database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
   }
 
-  /** Loads what relates to an event, such as the votes of a poll. */
-  async related(roomId: string, eventId: string, relationType: string): Promise<void> {
+  /** Loads what relates to an event, such as the votes of a poll; once a run, since the sync tells the rest. */
+  async related(roomId: string, eventId: string, relationType: string): Promise<boolean> {
+    const what = `${relationType} ${eventId}`;
+    if (this.#whole.has(what)) return false;
+    this.#whole.add(what);
+    try {
+      await this.#related(roomId, eventId, relationType);
+      return true;
+    } catch (error) {
+      this.#whole.delete(what);
+      throw error;
+    }
+  }
+
+  async #related(roomId: string, eventId: string, relationType: string): Promise<void> {
     const { homeserver } = this.#context;
     let from: string | undefined;
     do {

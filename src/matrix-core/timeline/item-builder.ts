@@ -4,6 +4,7 @@ import { mentionsPerson } from "../inbox/push-rules.ts";
 import { type Content, record, text } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
+import { mentionsOf } from "../text/message-text.ts";
 import { firstLineOf } from "../text/runs.ts";
 import { answeredBy, isMessage, isRedacted, POLL_START, threadRootOf } from "./event-kinds.ts";
 import type { ItemIds } from "./item-ids.ts";
@@ -68,7 +69,7 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
     sendState: underway?.sendState ?? "Sent",
     uploadPercent: underway?.uploadPercent,
     threadRootId: threadRootOf(stored),
-    canDelete: isSent && eventId !== undefined && (isOwn || view.mayModerate),
+    canDelete: isSent && eventId !== undefined && (isOwn || view.may("ManageMessages")),
   };
   if (isRedacted(stored)) return present({ ...BARE, ...shared, kind: "Redacted" as const, canDelete: false });
   if (stored.locked !== undefined) {
@@ -158,9 +159,10 @@ function systemItem(stored: StoredEvent, { view, ids, making }: ItemSources): Ow
   });
 }
 
-function isHighlighted({ event }: StoredEvent, content: Content, { context }: ItemSources): boolean {
+function isHighlighted({ event }: StoredEvent, content: Content, { context, view }: ItemSources): boolean {
   return (
     mentionsPerson(content, context.userId) ||
+    (mentionsOf(content)?.room === true && view.may("MentionRoom", event.sender)) ||
     context.database.get("SELECT 1 FROM mention WHERE event_id = ?", event.event_id) !== undefined
   );
 }

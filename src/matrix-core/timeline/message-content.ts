@@ -22,7 +22,7 @@ export function currentContent(stored: StoredEvent, events: Pick<EventStore, "re
   const { event } = stored;
   const edits = events
     .related(event.event_id, "m.replace")
-    .filter((edit) => edit.event.sender === event.sender && !isRedacted(edit))
+    .filter((edit) => edit.event.sender === event.sender && !isRedacted(edit) && edit.event.content["m.new_content"])
     .map((edit) => edit.event);
   // The homeserver sends the last edit along with an event that is asked for late.
   const sentAlong = record(record(event.unsigned?.["m.relations"])?.["m.replace"]) as MatrixEvent | undefined;

@@ -53,6 +53,8 @@ export interface MessagesOptions {
   readonly followRecovery: (onStatus: (status: RecoveryStatus) => void) => Follower;
 }
 
+/** Up to this many members a room's whole list is loaded with its timeline. */
+const SMALL_ROOM = 500;
 const IGNORED = "m.ignored_user_list";
 const SIGNED_IN_AT = "timeline/signed-in-at";
 
@@ -142,6 +144,12 @@ export function startMessages(options: MessagesOptions) {
       rows.touch(eventId);
       if (open.has(entry)) rows.refresh();
     };
+    const loadRelated = (eventId: string, relationType: string): void => {
+      source.related(roomId, eventId, relationType).then(
+        (isNew) => isNew && touch(eventId),
+        (error: unknown) => log.debug("what belongs to a message could not be loaded", { roomId, eventId, error }),
+      );
+    };
     const acting = new Acting(context, room, touch);
     const rows: TimelineRows = new TimelineRows({
       context,
@@ -149,11 +157,14 @@ export function startMessages(options: MessagesOptions) {
       history,
       outbox,
       threadRootId,
+      onPoll: (eventId) => loadRelated(eventId, "m.reference"),
       readUpTo: () => (threadRootId === undefined ? fullyRead(context, room.room) : undefined),
     });
     const entry = { roomId, rows };
     open.add(entry);
     void loadBelongings(roomId, history.ids(), touch);
+    // What people said of an old message may lie far behind it.
+    if (aroundEventId !== undefined) loadRelated(aroundEventId, "m.annotation");
     return new OpenTimeline({
       context,
       view: room,
@@ -202,6 +213,8 @@ export function startMessages(options: MessagesOptions) {
       const holders = eventIds.flatMap((id) => events.byId(id)?.event ?? []);
       for (const eventId of await source.sentAlong(roomId, holders)) touch(eventId);
       await encryption.retryLocked(roomId);
+      // The sync tells only of people who write. Those who read and react have names too.
+      if ((rooms.room(roomId)?.joinedCount ?? 0) <= SMALL_ROOM) await context.loadMembers(roomId);
     } catch (error) {
       log.warn("a timeline's missing parts could not be loaded", { roomId, error });
     }

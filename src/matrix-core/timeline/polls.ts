@@ -35,7 +35,8 @@ export function pollCardOf(stored: StoredEvent, content: Content, sources: ItemS
     isDisclosed,
     showsResults: isDisclosed || hasEnded,
     endsAtMs: endsAtOf(content),
-    canEnd: !hasEnded && stored.event.event_id !== "" && (stored.event.sender === view.userId || view.mayModerate),
+    canEnd:
+      !hasEnded && stored.event.event_id !== "" && (stored.event.sender === view.userId || view.may("ManageMessages")),
   });
 }
 
@@ -105,6 +106,6 @@ function endOf(stored: StoredEvent, { context, view }: ItemSources): StoredEvent
       (end) =>
         POLL_END.includes(end.event.type) &&
         !isRedacted(end) &&
-        (end.event.sender === stored.event.sender || view.mayModerateAs(end.event.sender)),
+        (end.event.sender === stored.event.sender || view.may("ManageMessages", end.event.sender)),
     );
 }

@@ -18,10 +18,8 @@ export interface RoomView {
   /** None for somebody whom the room does not know. */
   nameOf(userId: string): string | undefined;
   readonly maySend: boolean;
-  /** Whether the reader may delete what others wrote. */
-  readonly mayModerate: boolean;
-  mayModerateAs(userId: string): boolean;
-  may(action: RoomAction): boolean;
+  /** Whether the reader may do something in the room, or somebody else. */
+  may(action: RoomAction, userId?: string): boolean;
   /** Whether the reader stands above somebody. */
   outranks(userId: string): boolean;
   /** When the reader joined; 0 when that is not known. */
@@ -46,8 +44,6 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
     powers ??= powersOf(rooms.stateContent(room, POWER_LEVELS), rooms.state(room, "m.room.create"));
     return powers;
   };
-  const mayModerateAs = (person: string): boolean =>
-    levelOf(powersNow(), person) >= actionLevel(powersNow().levels, "ManageMessages");
 
   return {
     room,
@@ -62,11 +58,7 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
       const isMember = rooms.member(room, userId)?.membership === "join";
       return isMember && levelOf(powersNow(), userId) >= eventLevel(powersNow().levels, "m.room.message", false);
     },
-    get mayModerate() {
-      return mayModerateAs(userId);
-    },
-    mayModerateAs,
-    may: (action) => levelOf(powersNow(), userId) >= actionLevel(powersNow().levels, action),
+    may: (action, person = userId) => levelOf(powersNow(), person) >= actionLevel(powersNow().levels, action),
     outranks: (person) => levelOf(powersNow(), userId) > levelOf(powersNow(), person),
     get joinedAt() {
       return rooms.member(room, userId)?.event.origin_server_ts ?? 0;

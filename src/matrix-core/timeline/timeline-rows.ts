@@ -26,6 +26,8 @@ export interface TimelineRowsOptions {
   readonly outbox: Outbox;
   /** The root of the thread that the timeline shows. */
   readonly threadRootId: string | undefined;
+  /** A poll is shown for the first time: votes from outside of the loaded history may be missing. */
+  readonly onPoll: (eventId: string) => void;
   /** The event that the reader has read last, by the room's own marker. */
   readonly readUpTo: () => string | undefined;
 }
@@ -167,6 +169,7 @@ export class TimelineRows {
       pollEnd: stored && pollEndOf(stored, sources),
     };
     this.#entries.set(eventId, entry);
+    if (entry.item?.poll) this.#options.onPoll(eventId);
     return entry;
   }
 

@@ -101,6 +101,29 @@ test("a room opens around an old message and reads on to the present", async () 
   await expect(follow(room, "$nowhere")).rejects.toMatchObject({ kind: "NotFound" });
 });
 
+test("what was said while the reader was away follows, however much it was", async () => {
+  const [kim, ada] = await pair();
+  const room = await ada.createRoom({ open: true });
+  await kim.join(room);
+  await ada.chatter(room, 3, (number) => `early ${number}`);
+  const before = await reader(kim);
+  for (const close of closers.splice(0)) await close();
+  await ada.chatter(room, 120);
+
+  const away = openMessages(kim, before.context.folder);
+  closers.push(away.close);
+  const chat = await away.follow(room);
+  await chat.reach((rows) => rows.at(-1)?.body === "early 3");
+  await away.sync();
+  await chat.reach((rows) => rows.at(-1)?.body === "message 120");
+  expect(chat.texts()).not.toContain("early 3");
+  while (!(await chat.timeline.paginateBackwards(50)));
+  expect(chat.texts()).toEqual([
+    ...[1, 2, 3].map((number) => `early ${number}`),
+    ...Array.from({ length: 120 }, (_, index) => `message ${index + 1}`),
+  ]);
+});
+
 test("a sent message keeps its row, and what the reader does to messages shows", async () => {
   const [kim, ada] = await pair();
   const room = await ada.createRoom({ open: true });
