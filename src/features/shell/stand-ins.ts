@@ -24,8 +24,6 @@ const STAND_INS = [
   "joining/join-or-create-dialog",
   "joining/create-in-space-dialog",
   "inviting/invite/invite-dialog",
-  "inviting/dm-dialogs/message-dialog",
-  "inviting/dm-dialogs/group-invite-dialog",
   "room-settings/room-settings-dialog",
   "room-settings/edit-group",
   "settings/settings-dialog",

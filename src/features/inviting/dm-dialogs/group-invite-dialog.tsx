@@ -1,7 +1,10 @@
-import { StandInDialog } from "../../../common/controls/dialogs/stand-in-dialog.tsx";
+import { Button } from "../../../common/controls/buttons/button.tsx";
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import { PickerDialog } from "../picker/picker-dialog.tsx";
+import { useGroupInviteDialog } from "./use-group-invite-dialog.ts";
 
 interface GroupInviteDialogProps {
   readonly core: Core;
@@ -10,7 +13,21 @@ interface GroupInviteDialogProps {
   readonly onClose: () => void;
 }
 
-/** Stands in for the dialogue that adds people to a group conversation. */
-export function GroupInviteDialog({ onClose }: GroupInviteDialogProps) {
-  return <StandInDialog title="Invite to Group DM" onClose={onClose} />;
+/** Adds people to a group conversation. */
+export function GroupInviteDialog({ core, roomId, avatars, onClose }: GroupInviteDialogProps) {
+  const { picker, disabled, add } = useGroupInviteDialog(core, useToast(), roomId, onClose);
+  return (
+    <PickerDialog
+      title="Invite to Group DM"
+      picker={picker}
+      avatars={avatars}
+      listHeight="Full"
+      besideSearch={
+        <Button kind="Primary" size="Large" type="button" disabled={disabled} onClick={add}>
+          Add
+        </Button>
+      }
+      onClose={onClose}
+    />
+  );
 }

@@ -1,13 +1,20 @@
-import { StandInDialog } from "../../../common/controls/dialogs/stand-in-dialog.tsx";
+import { Button, DialogButtonColumns } from "../../../common/controls/buttons/button.tsx";
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
-import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
-import type { PersonFace } from "../../../shared/core-port/people.ts";
+import type { UserId } from "../../../shared/core-port/identifiers.ts";
+import { PickerDialog } from "../picker/picker-dialog.tsx";
+import type { MessageDialogKind } from "./creation.ts";
+import { GroupRow } from "./group-row.tsx";
+import styles from "./message-dialog.module.css";
+import { type MessageDialogSubject, useMessageDialog } from "./use-message-dialog.ts";
 
-export type MessageDialogSubject =
-  { readonly kind: "NewMessage" } | { readonly kind: "AddToDm"; readonly roomId: RoomId; readonly partner: PersonFace };
+const TITLES: Readonly<Record<MessageDialogKind, string>> = {
+  NewMessage: "New Message",
+  AddToDm: "Add to DM",
+};
 
 interface MessageDialogProps {
   readonly core: Core;
@@ -20,7 +27,43 @@ interface MessageDialogProps {
   readonly onClose: () => void;
 }
 
-/** Stands in for the dialogue that starts a conversation. */
-export function MessageDialog({ subject, onClose }: MessageDialogProps) {
-  return <StandInDialog title={subject.kind === "NewMessage" ? "New Message" : "Add to DM"} onClose={onClose} />;
+/** Starts a conversation with one person or a group, or makes a group of a conversation of two. */
+export function MessageDialog({ core, subject, avatars, onClose, ...host }: MessageDialogProps) {
+  const toast = useToast();
+  const state = useMessageDialog(core, { ...host, toast, onClose }, subject);
+  const { picker, groupRow, label, disabled, create } = state;
+  return (
+    <PickerDialog
+      title={TITLES[subject.kind]}
+      picker={picker}
+      avatars={avatars}
+      listHeight={groupRow ? "BesideGroupRow" : "Full"}
+      onClose={onClose}
+    >
+      <hr className={styles.line} />
+      {groupRow && <GroupRow state={state} objectUrls={host.objectUrls} />}
+      {subject.kind === "NewMessage" ? (
+        <DialogButtonColumns
+          first={{
+            label: "Cancel",
+            kind: "Secondary",
+            type: "button",
+            onClick: onClose,
+          }}
+          second={{
+            label,
+            kind: "Primary",
+            type: "button",
+            disabled,
+            onClick: create,
+          }}
+          className={styles.foot}
+        />
+      ) : (
+        <Button kind="Primary" size="Large" type="button" disabled={disabled} onClick={create} className={styles.foot}>
+          {label}
+        </Button>
+      )}
+    </PickerDialog>
+  );
 }

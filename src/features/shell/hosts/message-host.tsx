@@ -8,7 +8,8 @@ import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import { GroupInviteDialog } from "../../inviting/dm-dialogs/group-invite-dialog.tsx";
-import { MessageDialog, type MessageDialogSubject } from "../../inviting/dm-dialogs/message-dialog.tsx";
+import { MessageDialog } from "../../inviting/dm-dialogs/message-dialog.tsx";
+import type { MessageDialogSubject } from "../../inviting/dm-dialogs/use-message-dialog.ts";
 import { openDirectMessage } from "../../profiles/menus/person-actions.ts";
 
 const logger = new Logger("features/shell/hosts/message-host");

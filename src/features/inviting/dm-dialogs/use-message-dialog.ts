@@ -1,0 +1,88 @@
+import { useState } from "react";
+import {
+  type PictureChoice,
+  previewUrlOf,
+  usePreviewRevoked,
+} from "../../../common/controls/pictures/picture-choice.ts";
+import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { ObjectUrls } from "../../../common/core/object-urls.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
+import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
+import type { PersonFace } from "../../../shared/core-port/people.ts";
+import { Logger } from "../../../shared/log.ts";
+import { usePeoplePicker } from "../picker/use-people-picker.ts";
+import { useOwnClose } from "../use-own-close.ts";
+import { type Creation, canCreate, createLabelOf, creationOf, groupPlaceholderOf, showsGroupRow } from "./creation.ts";
+
+const logger = new Logger("features/inviting/dm-dialogs/use-message-dialog");
+
+export type MessageDialogSubject =
+  | { readonly kind: "NewMessage" }
+  | {
+      readonly kind: "AddToDm";
+      readonly roomId: RoomId;
+      readonly partner: PersonFace;
+    };
+
+/** What the dialogue reaches the rest of the page through. */
+interface MessageDialogHost {
+  readonly opener: Pick<RoomOpener, "open">;
+  /** Opens the conversation with one person; gives whether it did, and never fails. */
+  readonly openPerson: (userId: UserId) => Promise<boolean>;
+  readonly objectUrls: ObjectUrls;
+  readonly toast: ShowToast;
+  readonly onClose: () => void;
+}
+
+/** Opens or creates the conversation and gives whether it did. Never fails: the reader is told. */
+async function runCreation(
+  core: Pick<Core, "createGroup">,
+  { opener, openPerson, toast }: MessageDialogHost,
+  creation: Creation,
+): Promise<boolean> {
+  if (creation.kind === "Open") return openPerson(creation.userId);
+  const { userIds, name, picture } = creation;
+  try {
+    await opener.open(await core.createGroup(userIds, name, picture));
+    return true;
+  } catch (error) {
+    logger.warn("a group direct message could not be created", { error });
+    toast({ kind: "Failure", text: "The group could not be created." });
+    return false;
+  }
+}
+
+export function useMessageDialog(core: Core, host: MessageDialogHost, subject: MessageDialogSubject) {
+  const { kind } = subject;
+  const [roomId, partner] = kind === "AddToDm" ? [subject.roomId, subject.partner] : [];
+  const picker = usePeoplePicker(core, host.toast, roomId, partner);
+  const [name, setName] = useState("");
+  const [picture, setPicture] = useState<PictureChoice>({ kind: "Kept" });
+  const [busy, setBusy] = useState(false);
+  const close = useOwnClose(host.onClose);
+  usePreviewRevoked(previewUrlOf(picture), host.objectUrls);
+
+  const { picked } = picker;
+  const create = async (): Promise<void> => {
+    const creation = creationOf(kind, picked, name, picture);
+    if (busy || !creation) return;
+    setBusy(true);
+    if (await runCreation(core, host, creation)) close();
+    else setBusy(false);
+  };
+  return {
+    picker,
+    groupRow: showsGroupRow(kind, picked),
+    name,
+    setName,
+    placeholder: groupPlaceholderOf(picked),
+    picture,
+    setPicture,
+    label: createLabelOf(kind, picked),
+    disabled: busy || !canCreate(kind, picked),
+    create: () => void create(),
+  };
+}
+
+export type MessageDialogState = ReturnType<typeof useMessageDialog>;

@@ -1,0 +1,56 @@
+import { memo } from "react";
+import { RowButton } from "../../../common/controls/buttons/row-button.tsx";
+import { TickBox } from "../../../common/controls/marks/tick-box.tsx";
+import { Avatar } from "../../../common/controls/people/avatar.tsx";
+import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
+import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import type { StatusPresence } from "../../../common/controls/people/status-dot.tsx";
+import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import type { PersonFace } from "../../../shared/core-port/people.ts";
+import styles from "./people-picker.module.css";
+
+interface PeoplePickerRowProps {
+  readonly id: string;
+  readonly person: PersonFace;
+  /** The keys of the search field stand on the row. */
+  readonly lit: boolean;
+  readonly ticked: boolean;
+  readonly fixed: boolean;
+  readonly dot: StatusPresence | undefined;
+  readonly avatars: AvatarImages;
+  readonly onToggle: (person: PersonFace) => void;
+}
+
+export const PeoplePickerRow = memo(function PeoplePickerRow(props: PeoplePickerRowProps) {
+  const { id, person, lit, ticked, fixed, dot, avatars, onToggle } = props;
+  const { displayName, userId } = person;
+  const content = useAvatarContent(avatars, person, AVATAR_SIZES.List);
+  return (
+    <li>
+      <RowButton
+        id={id}
+        label={displayName}
+        selected={lit}
+        checked={ticked}
+        disabled={fixed || undefined}
+        keepsFocusAway
+        inCard
+        onClick={() => onToggle(person)}
+        className={styles.row}
+      >
+        <Avatar
+          content={content}
+          size={AVATAR_SIZES.List}
+          shape="Circle"
+          statusDot={dot && { presence: dot, size: "Small" }}
+          className={styles.face}
+        />
+        <span className={styles.names}>
+          <span className={styles.name}>{displayName}</span>
+          <span className={styles.userId}>{userId}</span>
+        </span>
+        <TickBox kind={ticked ? "Checked" : "Unchecked"} />
+      </RowButton>
+    </li>
+  );
+});
