@@ -47,6 +47,7 @@ const TARGETS: Record<string, () => Promise<unknown>> = {
     rmSync(from("dist/native"), { recursive: true, force: true });
     await buildProgram("dist/native", { "talvero-core": "src/matrix-core/main.ts" }, "mjs");
   },
+  main: () => buildProgram("dist/main", { main: "src/composition/main/main.ts" }),
   "core-host": () => buildProgram("dist/main", { "core-host": "src/composition/core-host/main.ts" }),
 };
 
