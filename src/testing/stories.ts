@@ -116,6 +116,17 @@ export const seedlingMessages: readonly MessageItem[] = [
   message(kofi, "Mara, did you order the new watering cans?", { isHighlighted: true }),
 ];
 
+export const jonasMessages: readonly MessageItem[] = [
+  row("TimelineStart"),
+  row("DateDivider", { timestampMs: Date.UTC(2026, 0, 4) }),
+  message(jonas, "Are you coming to the allotment meeting on Thursday?"),
+  message(mara, "Yes, but I have to leave at eight.", { isOwn: true, canEdit: true, canDelete: true }),
+  message(jonas, "Then I'll ask for the water question to come first. 🚰"),
+  row("DateDivider", { timestampMs: Date.UTC(2026, 0, 5) }),
+  message(jonas, "It worked: it is the first point on the list."),
+  message(jonas, "And could you bring the key to the shed?", { continuesGroup: true }),
+];
+
 export const everyRight: RoomRights = {
   canRename: true,
   canChangeTopic: true,
@@ -201,9 +212,10 @@ export function livelyAccount({
     .starts("inboxUnread", [{ room: rooms.seedlings }])
     .starts("members", gardeners)
     .starts("typing", [])
-    .starts("timeline", ({ threadRootId }) =>
-      reset(threadRootId === undefined ? seedlingMessages : seedlingMessages.slice(8, 9)),
-    );
+    .starts("timeline", ({ roomId: followed, threadRootId }) => {
+      if (threadRootId !== undefined) return reset(seedlingMessages.slice(8, 9));
+      return reset(followed === conversations.jonas.roomId ? jonasMessages : seedlingMessages);
+    });
 }
 
 function answerSettings(core: ScriptedCore): void {
