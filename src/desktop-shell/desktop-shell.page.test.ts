@@ -6,6 +6,7 @@ import type { BridgeObject } from "../shared/bridge/bridge-object.ts";
 import { openLoaded, type ShellRun, startShellRun, testPage, until } from "../testing/shell-run.ts";
 import type { AppWindow, ChildProgram } from "./interface.ts";
 import { X11Display } from "./linux/x11-display.ts";
+import { startChildProgram } from "./processes/child-program.ts";
 
 /** The page tells what it sees, and does what it is told, over its own bridge object. */
 const BRIDGE: BridgeObject = {
@@ -83,7 +84,7 @@ async function inPage(task: string): Promise<unknown> {
 
 function givePort(): void {
   loads += 1;
-  const ports = run.shell.newPorts();
+  const ports = run.relay.newPorts();
   child.post(`port ${loads}`, [ports.child]);
   window.page.givePort(ports.page);
 }
@@ -92,7 +93,7 @@ beforeAll(async () => {
   run = await startShellRun(PAGE);
   const script = join(run.folder, "echo.mjs");
   writeFileSync(script, ECHO);
-  child = run.shell.startChild(script, "echo");
+  child = startChildProgram(script, run.relay);
   child.onMessage((message) => fromChild.push(message));
   const opening = openLoaded(run.shell, { page: { bridge: BRIDGE, caughtKeys: [], portMessage: "test:port" } });
   const [opened] = run.shell.windows;

@@ -3,7 +3,7 @@ import type { Gesture } from "../shared/shortcuts/shortcut-catalogue.ts";
 
 /**
  * The desktop shell as the main process uses it: windows that show the app's pages, the ports between a page and a
- * child process, and what the desktop offers. Everything here is made by `startDesktopShell`.
+ * child process, and what the desktop offers. `startDesktopShell` makes the shell, `startChildProgram` a child.
  *
  * Each `on…` operation adds a listener and answers what takes it off again.
  */
@@ -157,6 +157,8 @@ export interface TrayEntry {
 }
 
 export interface TrayIcon {
+  /** Whether the desktop shows the icon now: its tray may come later than the app, or not at all. */
+  readonly shown: boolean;
   setTooltip(text: string): void;
   setMenu(entries: readonly TrayEntry[]): void;
   onClick(listener: () => void): Stop;
@@ -179,13 +181,10 @@ export interface DesktopShell {
   readonly engineVersion: string;
   readonly windows: readonly AppWindow[];
   openWindow(options: WindowOptions): AppWindow;
-  newPorts(): PortPair;
-  startChild(script: string, name: string): ChildProgram;
-
   chooseSavePath(window: AppWindow, defaultPath: string, filters: readonly FileFilter[]): Promise<ChosenPath>;
   chooseFile(window: AppWindow, filters: readonly FileFilter[]): Promise<ChosenPath>;
   notify(content: NotificationContent, events: NotificationEvents): ShownNotification;
-  /** The tray icon; none where the desktop has no tray. */
+  /** The tray icon; none where there is nothing that could ever show it. */
   openTray(picture: Picture): Promise<TrayIcon | undefined>;
   writeClipboard(text: string): Promise<void>;
   readClipboard(): Promise<string>;

@@ -4,7 +4,6 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { MessageBus } from "dbus-native";
 import { Logger } from "../shared/log.ts";
 import { ExtensionLink } from "./engine/extension-link.ts";
-import { findEngine } from "./engine/find-engine.ts";
 import { type Engine, type EngineOptions, launchEngine } from "./engine/launch-engine.ts";
 import type { ProtocolLink } from "./engine/protocol-link.ts";
 import type {
@@ -32,8 +31,7 @@ import { Listeners } from "./listeners.ts";
 import type { PageScripts } from "./pages/app-page.ts";
 import type { PageFiles } from "./pages/page-files.ts";
 import { PageServer, type PlayerFrames, pageAddress } from "./pages/page-server.ts";
-import { PortRelay } from "./ports/port-relay.ts";
-import { startChildProgram } from "./processes/child-program.ts";
+import type { PortRelay } from "./ports/port-relay.ts";
 import { openWithSystem } from "./processes/open-with-system.ts";
 import { ShellWindow } from "./windows/app-window.ts";
 import { EngineFrameWindows } from "./windows/engine-frame-window.ts";
@@ -43,12 +41,16 @@ import { X11Windows } from "./windows/x11-window.ts";
 const log = new Logger("desktop-shell/start-shell");
 
 export interface ShellOptions {
+  /** The installed browser that draws the windows, as `findEngine` gives it. */
+  readonly program: string;
   /** The folder for the engine's own profile. */
   readonly profile: string;
   readonly crashFolder: string;
   /** The folder of the shell's page scripts and its window extension. */
   readonly scriptFolder: string;
   readonly files: PageFiles;
+  /** Joins the pages to the child processes, which may have started before the shell. */
+  readonly relay: PortRelay;
   readonly players: PlayerFrames;
   /** The hosts that the players' frames load from. */
   readonly playerHosts: readonly string[];
@@ -79,14 +81,13 @@ const CREATE_WINDOW = `async (address, size, shown) => {
 }`;
 
 /**
- * Starts the engine and everything around it. Fails only when no engine is installed, or when it doesn't come up; what
- * else the desktop lacks is logged and missing.
+ * Starts the engine and everything around it. Fails only when the engine doesn't come up; what else the desktop lacks
+ * is logged and missing.
  */
 export async function startDesktopShell(options: ShellOptions): Promise<DesktopShell> {
-  const program = findEngine(process.env);
   const bus = process.platform === "linux" ? openSessionBus() : Promise.resolve(undefined);
   const display = openDisplay();
-  const engineOptions = { ...options, program, reachableHosts: options.playerHosts };
+  const engineOptions = { ...options, reachableHosts: options.playerHosts };
   let { engine, version } = await launch({ ...engineOptions, switches: ["--no-startup-window"] });
   let extension: ExtensionLink | undefined;
   try {
@@ -141,7 +142,7 @@ class Shell implements DesktopShell {
   readonly #link: ProtocolLink;
   readonly #display: X11Display | undefined;
   readonly #bus: MessageBus | undefined;
-  readonly #relay = new PortRelay();
+  readonly #relay: PortRelay;
   readonly #server: PageServer;
   readonly #natives: NativeWindows;
   readonly #notifications: BusNotifications | undefined;
@@ -173,7 +174,8 @@ class Shell implements DesktopShell {
     this.#extension = extension;
     this.#display = display;
     this.#bus = bus;
-    this.#server = new PageServer(engine.link, this.#relay, options);
+    this.#relay = options.relay;
+    this.#server = new PageServer(engine.link, options.relay, options);
     this.#natives = display === undefined ? new EngineFrameWindows() : new X11Windows(display, engine.processId);
     this.#notifications = bus && new BusNotifications(bus);
     const script = (name: string): string => readFileSync(join(options.scriptFolder, `${name}.js`), "utf8");
@@ -228,14 +230,6 @@ class Shell implements DesktopShell {
     return window;
   }
 
-  newPorts = () => this.#relay.newPorts();
-
-  startChild(script: string, name: string) {
-    return startChildProgram(script, this.#relay, (error) =>
-      log.error("a child process could not be started", { name, error }),
-    );
-  }
-
   chooseSavePath(_: AppWindow, defaultPath: string, filters: readonly FileFilter[]) {
     return askForFile(this.#bus, { kind: "Save", offered: defaultPath, filters });
   }
@@ -274,7 +268,8 @@ class Shell implements DesktopShell {
   }
 
   async idleSeconds(): Promise<number> {
-    if (this.#display !== undefined) return Math.floor((await this.#display.idleTime()) / 1000);
+    const idleTime = await this.#display?.idleTime().catch(() => undefined);
+    if (idleTime !== undefined) return Math.floor(idleTime / 1000);
     const state = await this.#extension?.call("(after) => chrome.idle.queryState(after)", ENGINE_IDLE_S);
     return state === undefined || state === "active" ? 0 : ENGINE_IDLE_S;
   }

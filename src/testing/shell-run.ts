@@ -1,8 +1,10 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
+import { findEngine } from "../desktop-shell/engine/find-engine.ts";
 import type { AppWindow, DesktopShell, WindowOptions } from "../desktop-shell/interface.ts";
 import type { PageFiles } from "../desktop-shell/pages/page-files.ts";
+import { PortRelay } from "../desktop-shell/ports/port-relay.ts";
 import { startDesktopShell } from "../desktop-shell/start-shell.ts";
 import { openTestDesktop, type TestDesktop } from "./desktop.ts";
 
@@ -10,6 +12,7 @@ import { openTestDesktop, type TestDesktop } from "./desktop.ts";
 export interface ShellRun {
   readonly shell: DesktopShell;
   readonly desktop: TestDesktop;
+  readonly relay: PortRelay;
   /** A folder for the test's own files, gone with the run. */
   readonly folder: string;
   close(): Promise<void>;
@@ -41,7 +44,10 @@ export async function startShellRun(files: PageFiles, windowManager?: string): P
   const folder = mkdtempSync(join(tmpdir(), "talvero-shell-"));
   const desktop = await openTestDesktop(windowManager);
   Object.assign(process.env, desktop.environment);
+  const relay = new PortRelay();
   const shell = await startDesktopShell({
+    program: findEngine(process.env),
+    relay,
     profile: join(folder, "engine"),
     crashFolder: join(folder, "crashes"),
     scriptFolder: resolve(import.meta.dirname, "../../dist/bridge"),
@@ -55,6 +61,7 @@ export async function startShellRun(files: PageFiles, windowManager?: string): P
   return {
     shell,
     desktop,
+    relay,
     folder,
     close: async () => {
       await shell.close();

@@ -81,9 +81,9 @@ it("shows notifications by the desktop's service, with its markup escaped, and h
   expect(await next()).toBe("closed");
 });
 
-it("has no tray without a host, and offers its menu to one", async () => {
-  const app = bus.connect();
-  expect(await openTray(app, PICTURE)).toBeUndefined();
+it("shows its icon and menu in a tray that starts later than the app", async () => {
+  const tray = await openTray(bus.connect(), PICTURE);
+  expect(tray.shown).toBe(false);
 
   const registered: string[] = [];
   const watcher = dbus.defineInterface({
@@ -95,11 +95,11 @@ it("has no tray without a host, and offers its menu to one", async () => {
   const desktop = bus.connect();
   await desktop.export("/StatusNotifierWatcher", watcher);
   await desktop.ownName("org.kde.StatusNotifierWatcher");
-  const tray = await openTray(app, PICTURE);
+  while (!tray.shown) await new Promise((done) => setTimeout(done, 5));
   const [item = ""] = registered;
 
   const chosen: string[] = [];
-  tray?.setMenu(["Open_it", "Quit"].map((label) => ({ label, choose: () => chosen.push(label) })));
+  tray.setMenu(["Open_it", "Quit"].map((label) => ({ label, choose: () => chosen.push(label) })));
   const menu = await busInterface(desktop, item, "/MenuBar", "com.canonical.dbusmenu");
   type Row = readonly [id: number, properties: { readonly label: string }];
   const [, [, , rows]] = (await menu.$callMethod("GetLayout", [0, -1, []])) as [number, [number, object, Row[]]];
@@ -111,5 +111,5 @@ it("has no tray without a host, and offers its menu to one", async () => {
   expect(chosen).toEqual(["Quit"]);
   const icon = await busInterface(desktop, item, "/StatusNotifierItem", "org.kde.StatusNotifierItem");
   expect(await icon.$readProp("IconPixmap")).toEqual([[1, 1, Buffer.of(255, 1, 2, 3)]]);
-  tray?.remove();
+  tray.remove();
 });

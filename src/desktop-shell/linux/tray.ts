@@ -23,11 +23,8 @@ function trayPicture({ width, height, pixels }: Picture): readonly unknown[] {
   return [[width, height, bytes]];
 }
 
-/**
- * Puts an icon into the desktop's tray. None when the desktop has no host for tray icons; a host that starts anew
- * later gets the icon again.
- */
-export async function openTray(bus: MessageBus, picture: Picture): Promise<TrayIcon | undefined> {
+/** Puts an icon into the desktop's tray. A tray that starts later, or anew, gets the icon then. */
+export async function openTray(bus: MessageBus, picture: Picture): Promise<TrayIcon> {
   const clicks = new Listeners<[]>();
   let tooltip = "";
   let entries: readonly TrayEntry[] = [];
@@ -113,31 +110,36 @@ export async function openTray(bus: MessageBus, picture: Picture): Promise<TrayI
   });
 
   const name = `org.kde.StatusNotifierItem-${process.pid}-1`;
-  const register = async (): Promise<void> => {
-    const watcher = await busInterface(bus, WATCHER, WATCHER_PATH, WATCHER);
-    await watcher.$callMethod("RegisterStatusNotifierItem", [name]);
-  };
   const exported = [await bus.export(ITEM_PATH, item), await bus.export(MENU_PATH, menu)];
   const owned = await bus.ownName(name);
+  let shown = false;
+  const register = async (): Promise<void> => {
+    try {
+      const watcher = await busInterface(bus, WATCHER, WATCHER_PATH, WATCHER);
+      await watcher.$callMethod("RegisterStatusNotifierItem", [name]);
+      shown = true;
+    } catch (error) {
+      log.info("the desktop has no tray now", { error });
+    }
+  };
+  const daemon = await busInterface(bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus");
+  const followWatcher = (changed: string, _: string, owner: string): void => {
+    if (changed !== WATCHER) return;
+    shown = false;
+    if (owner !== "") void register();
+  };
+  await daemon.$subscribe("NameOwnerChanged", followWatcher);
+  await register();
   const remove = async (): Promise<void> => {
+    await daemon.$unsubscribe("NameOwnerChanged", followWatcher);
     for (const registration of exported) await registration.remove();
     await owned.release();
   };
-  try {
-    await register();
-  } catch (error) {
-    log.info("the desktop has no tray", { error });
-    await remove();
-    return undefined;
-  }
-  const daemon = await busInterface(bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus");
-  const followWatcher = (changed: string, _: string, owner: string): void => {
-    if (changed === WATCHER && owner !== "")
-      register().catch((error) => log.warn("the tray's new host took no icon", { error }));
-  };
-  await daemon.$subscribe("NameOwnerChanged", followWatcher);
 
   return {
+    get shown() {
+      return shown;
+    },
     setTooltip(text) {
       tooltip = text;
       item.emit.NewToolTip?.();
@@ -149,9 +151,8 @@ export async function openTray(bus: MessageBus, picture: Picture): Promise<TrayI
     },
     onClick: (listener) => clicks.add(listener),
     remove() {
-      Promise.all([daemon.$unsubscribe("NameOwnerChanged", followWatcher), remove()]).catch((error) =>
-        log.warn("the tray icon could not be removed", { error }),
-      );
+      shown = false;
+      remove().catch((error) => log.warn("the tray icon could not be removed", { error }));
     },
   };
 }

@@ -26,7 +26,7 @@ const channel = openParentChannel((message, ports) => {
 function startEcho(relay: PortRelay): ChildProgram & { next(): Promise<unknown> } {
   const script = join(folder, "echo.mjs");
   writeFileSync(script, ECHO);
-  const child = startChildProgram(script, relay, (error) => expect.fail(String(error)));
+  const child = startChildProgram(script, relay);
   const come: unknown[] = [];
   let wake = (): void => undefined;
   child.onMessage((message) => {

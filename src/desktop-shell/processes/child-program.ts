@@ -1,14 +1,17 @@
 import { fork } from "node:child_process";
+import { Logger } from "../../shared/log.ts";
 import type { ToChild, ToParent } from "../child/wire.ts";
 import type { ChildProgram } from "../interface.ts";
 import { Listeners } from "../listeners.ts";
 import type { PortRelay } from "../ports/port-relay.ts";
 
+const log = new Logger("desktop-shell/processes/child-program");
+
 /**
  * Starts one of the app's own programs as a child process. Its exit is reported after its last message; its ports end
  * with it.
  */
-export function startChildProgram(script: string, relay: PortRelay, failed: (error: Error) => void): ChildProgram {
+export function startChildProgram(script: string, relay: PortRelay): ChildProgram {
   const child = fork(script, [], { serialization: "advanced", stdio: ["ignore", "inherit", "inherit", "ipc"] });
   const messages = new Listeners<[message: unknown]>();
   const exits = new Listeners<[code: number]>();
@@ -39,7 +42,7 @@ export function startChildProgram(script: string, relay: PortRelay, failed: (err
     }
   });
   child.on("error", (error) => {
-    failed(error);
+    log.error("a child process failed", { script, error });
     if (child.pid !== undefined) return;
     code = 1;
     endWhenQuiet();

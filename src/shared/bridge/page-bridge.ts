@@ -1,7 +1,7 @@
+import type { AppIconChoice, ThemeChoice } from "../core-port/settings.ts";
 import type { BridgeObject, BridgeOperation } from "./bridge-object.ts";
 import { SHELL_CHANNELS, STARTUP_CHANNELS } from "./channels.ts";
 import type {
-  AppIconStyle,
   CaptionCommand,
   DesktopPlatform,
   FileSource,
@@ -16,7 +16,6 @@ import type {
   StartupStage,
   ThemeFileOpenOutcome,
   ThemeFileSaveOutcome,
-  ThemeSourceChoice,
   UpdateState,
   VersionLines,
   WindowNeed,
@@ -57,9 +56,9 @@ export interface PageBridge {
   startSettings(): Promise<StartSettingsReport>;
   changeStartSetting(setting: StartSettingKind, on: boolean): Promise<StartSettingOutcome>;
   changeLoginItem(on: boolean): Promise<LoginItemChange>;
-  setThemeSource(choice: ThemeSourceChoice): void;
+  setThemeSource(choice: ThemeChoice): void;
   setZoom(percent: number): void;
-  setAppIcon(choice: AppIconStyle): void;
+  setAppIcon(choice: AppIconChoice): void;
 }
 
 /** What the start-up window's page finds under the global name `talveroStartup`. */

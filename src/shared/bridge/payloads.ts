@@ -1,3 +1,4 @@
+import type { DarkThemeChoice, ThemeChoice } from "../core-port/settings.ts";
 import type { TimelineKey } from "../timeline-key.ts";
 
 /** What crosses between the main process and its pages. The channels that carry it stand in `channels.ts`. */
@@ -88,10 +89,6 @@ export interface LoginItemChange {
   readonly loginItem: LoginItemState;
 }
 
-export type ThemeSourceChoice = "System" | "Light" | "Ash" | "Dark" | "Onyx";
-
-export type AppIconStyle = "Flat" | "Default" | "Dark";
-
 /** What the start-up window's status line shows. */
 export type StartupStage =
   | { readonly kind: "Checking" }
@@ -101,9 +98,9 @@ export type StartupStage =
 
 /** The reader's look for the start-up window's page. */
 export interface StartupLook {
-  readonly theme: ThemeSourceChoice;
+  readonly theme: ThemeChoice;
   /** The theme that "System" means while the system is dark. */
-  readonly deviceDarkTheme: "Ash" | "Dark" | "Onyx";
+  readonly deviceDarkTheme: DarkThemeChoice;
   readonly colourThemeId?: string;
   readonly syncContrast: boolean;
   readonly lookSheet: string;

@@ -1,0 +1,154 @@
+import type { AppWindow, DesktopShell, PageOptions, PortEnd } from "../../desktop-shell/interface.ts";
+import type { DiagnosticsService } from "../../features/diagnostics/diagnostics-service.ts";
+import type { StartSettingsService } from "../../features/system-start/page-link/start-settings-service.ts";
+import type { Updates } from "../../features/updates/no-updates.ts";
+import { CORE_PORT_MESSAGE, SHELL_CHANNELS } from "../../shared/bridge/channels.ts";
+import { pageBridgeOn } from "../../shared/bridge/page-bridge.ts";
+import type { DesktopPlatform, PageState, WindowNeed, ZoomAction } from "../../shared/bridge/payloads.ts";
+import type { AppIconChoice, ThemeChoice } from "../../shared/core-port/settings.ts";
+import { Logger } from "../../shared/log.ts";
+import type { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
+import { type ShortcutId, shortcutEntry } from "../../shared/shortcuts/shortcut-catalogue.ts";
+import type { FileHandling } from "./file-handling.ts";
+import { isLoginItemChange, isPageState, isStartSettingChange, isWindowNeed, isZoom } from "./page-messages.ts";
+import type { TextFileDialogs } from "./text-file-dialogs.ts";
+import { UNZOOMED_MINIMUM } from "./window-zoom.ts";
+
+const logger = new Logger("composition/main/main-window");
+const lookLogger = new Logger("composition/main/look-wiring");
+
+const WINDOW_SIZE = { width: 1280, height: 800 };
+
+/** The shortcuts that work wherever the focus is, so the page never sees their keys. */
+const ZOOM_KEY_KINDS: readonly (ShortcutId & ZoomAction)[] = ["ZoomIn", "ZoomOut", "ResetZoom"];
+
+export interface MainWindowWiring {
+  readonly platform: DesktopPlatform;
+  /** The page's daily log. */
+  readonly rendererLog: DailyFileWriter;
+  readonly opening: "Shown" | "Hidden";
+  readonly windowNeeded: (need: WindowNeed) => void;
+  /** The core port for a load of the page. */
+  readonly portForPage: () => PortEnd;
+  readonly openInBrowser: (url: string) => Promise<boolean>;
+  readonly pageReported: (state: PageState) => void;
+  readonly diagnostics: DiagnosticsService;
+  readonly updates: Updates;
+  readonly restartToUpdate: () => void;
+  readonly files: FileHandling;
+  readonly themeFiles: TextFileDialogs;
+  readonly startSettings: StartSettingsService;
+  readonly themeChosen: (choice: ThemeChoice) => void;
+  readonly iconChosen: (choice: AppIconChoice) => void;
+  /** The percent that the window opens with. */
+  readonly zoom: number;
+  readonly zoomChosen: (percent: number) => void;
+}
+
+/**
+ * Opens the window that shows the page, and serves the page's channels. Every load of the page gets a core port of its
+ * own. The shell hands over only what the page's own main frame sends.
+ */
+export function openMainWindow(shell: DesktopShell, wiring: MainWindowWiring): AppWindow {
+  const page: PageOptions = {
+    bridge: pageBridgeOn(wiring.platform),
+    caughtKeys: ZOOM_KEY_KINDS.map((action) => ({ action, gestures: shortcutEntry(action).gestures })),
+    portMessage: CORE_PORT_MESSAGE,
+  };
+  const window = shell.openWindow({
+    title: "Talvero",
+    size: WINDOW_SIZE,
+    leastSize: UNZOOMED_MINIMUM,
+    resizable: true,
+    shown: wiring.opening === "Shown",
+    zoomFactor: wiring.zoom / 100,
+    entry: "renderer",
+    page,
+  });
+  const tellMaximised = (): void => window.page.tell(SHELL_CHANNELS.maximised, { maximised: window.maximised });
+  window.onMaximisedChange(tellMaximised);
+  window.page.onAddress((url) => void wiring.openInBrowser(url));
+  window.page.onLoaded(() => {
+    tellMaximised();
+    window.page.givePort(wiring.portForPage());
+    logger.info("the page has loaded");
+  });
+  window.page.onCaughtKey((action) => window.page.tell(SHELL_CHANNELS.zoomPress, { action }));
+  takeSends(window, wiring);
+  answerAsks(window, wiring);
+  const stopFollowing = wiring.updates.onChange((state) => window.page.tell(SHELL_CHANNELS.updateState, state));
+  window.onClosed(stopFollowing);
+  return window;
+}
+
+/** Carries out a command of the caption buttons; any other changes nothing. */
+export function runCommand(window: AppWindow, message: unknown): void {
+  const command = (message as { readonly command?: unknown } | undefined)?.command;
+  if (command === "Minimise") window.minimise();
+  else if (command === "Close") window.close();
+  else if (command === "ToggleMaximised" && window.maximised) window.restore();
+  else if (command === "ToggleMaximised") window.maximise();
+}
+
+function takeSends(window: AppWindow, wiring: MainWindowWiring): void {
+  const on = (channel: keyof typeof SHELL_CHANNELS, take: (payload: unknown) => void): void => {
+    window.page.onSend(SHELL_CHANNELS[channel], take);
+  };
+  on("command", (payload) => runCommand(window, payload));
+  on("log", (payload) => {
+    const line = (payload as { readonly line?: unknown } | undefined)?.line;
+    if (typeof line === "string") wiring.rendererLog.append(line, Date.now());
+  });
+  on("pageState", (payload) => isPageState(payload) && wiring.pageReported(payload));
+  on("needWindow", (payload) => isWindowNeed(payload) && wiring.windowNeeded(payload.need));
+  on("checkForUpdates", () => void wiring.updates.checkForReader());
+  on("restartToUpdate", () => wiring.restartToUpdate());
+  on("themeSource", (payload) => {
+    const { choice } = payload as { readonly choice: ThemeChoice };
+    lookLogger.info("the page chose a theme source", { choice });
+    wiring.themeChosen(choice);
+  });
+  on("zoom", (payload) => {
+    if (!isZoom(payload)) {
+      lookLogger.warn("the page sent a zoom of no shape, which changes nothing");
+      return;
+    }
+    lookLogger.info("the page chose a zoom", { percent: payload.percent });
+    wiring.zoomChosen(payload.percent);
+  });
+  on("appIcon", (payload) => {
+    const { choice } = payload as { readonly choice: AppIconChoice };
+    lookLogger.info("the page chose an app icon", { choice });
+    wiring.iconChosen(choice);
+  });
+}
+
+function answerAsks(window: AppWindow, wiring: MainWindowWiring): void {
+  const { diagnostics, updates, files, themeFiles, startSettings } = wiring;
+  const on = (channel: keyof typeof SHELL_CHANNELS, answer: (payload: unknown) => unknown): void => {
+    window.page.answer(SHELL_CHANNELS[channel], answer);
+  };
+  on("testMode", () => ({}));
+  on("openBrowser", (payload) => {
+    const url = (payload as { readonly url?: unknown } | undefined)?.url;
+    return typeof url === "string" && wiring.openInBrowser(url);
+  });
+  on("versionLines", () => diagnostics.versionLines());
+  on("logFolder", () => diagnostics.logFolder);
+  on("copyDebugInformation", () => diagnostics.copyDebugInformation());
+  on("debugInformation", () => diagnostics.debugInformation());
+  on("openLogFolder", () => diagnostics.openLogFolder());
+  on("currentUpdateState", () => updates.state());
+  on("saveFile", (payload) => files.saveFile(payload));
+  on("saveThemeFile", (payload) => themeFiles.saveThemeFile(payload));
+  on("openThemeFile", () => themeFiles.openThemeFile());
+  on("startSettings", () => startSettings.read());
+  on("changeStartSetting", (payload) => {
+    if (!isStartSettingChange(payload)) throw new Error("the page sent a change of a start setting of no shape");
+    return startSettings.change(payload.setting, payload.on);
+  });
+  on("changeLoginItem", (payload) => {
+    if (!isLoginItemChange(payload)) throw new Error("the page sent a change of the login item of no shape");
+    return startSettings.changeLoginItem(payload.on);
+  });
+}

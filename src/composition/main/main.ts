@@ -1,0 +1,26 @@
+import { existsSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { desktopPlatformOf } from "../../features/diagnostics/system-facts.ts";
+import { Talvero } from "./talvero.ts";
+
+declare const TALVERO_VERSION: string;
+
+const [node = "", script = "", ...args] = process.argv;
+
+const appFolder = resolve(import.meta.dirname, "..");
+const resources = join(appFolder, "resources");
+/** Packing puts the icon pictures beside the built app; a build from source has none. */
+const packed = existsSync(resources);
+
+const talvero = new Talvero({
+  platform: desktopPlatformOf(process.platform),
+  packed,
+  version: TALVERO_VERSION,
+  appFolder,
+  resourcesFolder: packed ? resources : undefined,
+  appImage: process.env.APPIMAGE || undefined,
+  program: [node, script],
+  args,
+  environment: process.env,
+});
+await talvero.start();

@@ -1,0 +1,395 @@
+import { execFile } from "node:child_process";
+import { readFile, stat, writeFile } from "node:fs/promises";
+import { release } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { findEngine } from "../../desktop-shell/engine/find-engine.ts";
+import type { AppWindow, DesktopShell } from "../../desktop-shell/interface.ts";
+import { pageFilesIn, pageFilesOf } from "../../desktop-shell/pages/page-files.ts";
+import { PortRelay } from "../../desktop-shell/ports/port-relay.ts";
+import { startChildProgram } from "../../desktop-shell/processes/child-program.ts";
+import { claimFolder } from "../../desktop-shell/processes/instance-lock.ts";
+import { openWithSystem } from "../../desktop-shell/processes/open-with-system.ts";
+import { startDesktopShell } from "../../desktop-shell/start-shell.ts";
+import { pruneCrashDumps } from "../../features/diagnostics/crash-dumps.ts";
+import { DiagnosticsService } from "../../features/diagnostics/diagnostics-service.ts";
+import { watchProcessEnds } from "../../features/diagnostics/process-ends.ts";
+import { readSystemFacts, type SystemSources } from "../../features/diagnostics/system-facts.ts";
+import { type NotificationBroker, startAlerts } from "../../features/notifications/notification-broker.ts";
+import { changeHardwareAcceleration } from "../../features/system-start/hardware-acceleration/change-hardware-acceleration.ts";
+import { DETACHED_START_ON_DISK } from "../../features/system-start/hardware-acceleration/restart-talvero.ts";
+import { LOGIN_ITEM_FILES_ON_DISK } from "../../features/system-start/login-item/linux-login-item.ts";
+import { createLoginItem } from "../../features/system-start/login-item/login-item.ts";
+import { StartSettingsService } from "../../features/system-start/page-link/start-settings-service.ts";
+import { claimDataFolder } from "../../features/system-start/single-instance/single-instance.ts";
+import { HiddenStart, startsHidden } from "../../features/system-start/start-minimised/hidden-start.ts";
+import { StartSettingsStore } from "../../features/system-start/start-settings/start-settings-store.ts";
+import { hasTray, SystemTray } from "../../features/system-start/tray/system-tray.ts";
+import { bringToFront, followWindowClose } from "../../features/system-start/window-front.ts";
+import { noUpdates, type Updates } from "../../features/updates/no-updates.ts";
+import { SHELL_CHANNELS } from "../../shared/bridge/channels.ts";
+import type { PageState } from "../../shared/bridge/payloads.ts";
+import { PLAYER_EMBED_PATH, PLAYER_HOSTS, PLAYER_ORIGINS, PLAYER_REFERER } from "../../shared/bridge/player-origins.ts";
+import { reasonOf } from "../../shared/core-error.ts";
+import { LOG_FOLDER, Logger, MAIN_LOG_PREFIX, RENDERER_LOG_PREFIX, startLog } from "../../shared/log.ts";
+import { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
+import { showBadge } from "./app-badge.ts";
+import { openInBrowser } from "./browser-opener.ts";
+import { CoreHostProcess } from "./core-host-process.ts";
+import { FileHandling } from "./file-handling.ts";
+import { IdleWatch } from "./idle-watch.ts";
+import { openMainWindow } from "./main-window.ts";
+import { loadPicture } from "./picture-loader.ts";
+import { applicationDataFolder, type RunRecord, runPlaceOf, type TestMode, testModeOf } from "./run-record.ts";
+import { startUp } from "./start-up.ts";
+import { TextFileDialogs } from "./text-file-dialogs.ts";
+import { TEST_MODE_THEME, themeSourceSetter } from "./theme-source.ts";
+import { type WindowIcons, windowIconOf, windowIconsOf } from "./window-icons.ts";
+import { type WindowZoom, windowZoomOf } from "./window-zoom.ts";
+
+const logger = new Logger("composition/main/main");
+
+const CRASH_FOLDER = "crashes";
+const ENGINE_FOLDER = "engine";
+const TRAY_PICTURE_SIZE = 32;
+
+/** How long a start at login waits for the desktop's tray before it shows its window after all. */
+const TRAY_COMES_MS = 20_000;
+
+/** What runs from the engine's start on. */
+interface Services {
+  readonly shell: DesktopShell;
+  readonly host: CoreHostProcess;
+  readonly diagnostics: DiagnosticsService;
+  readonly updates: Updates;
+  readonly broker: NotificationBroker;
+  readonly icons: WindowIcons;
+  readonly zoom: WindowZoom;
+  readonly chooseTheme: ReturnType<typeof themeSourceSetter>;
+}
+
+/** One run of the app: its start, its main window and the one stop that ends it. */
+export class Talvero {
+  readonly #run: RunRecord;
+  readonly #testMode: TestMode | undefined;
+  readonly #userData: string;
+  readonly #secretService: string;
+  readonly #logFolder: string;
+  readonly #crashFolder: string;
+  readonly #mainLog: DailyFileWriter;
+  readonly #rendererLog: DailyFileWriter;
+  readonly #relay = new PortRelay();
+  #hardwareAcceleration = true;
+  #host: CoreHostProcess | undefined;
+  #shell: DesktopShell | undefined;
+  #services: Services | undefined;
+  #window: AppWindow | undefined;
+  #idle: IdleWatch | undefined;
+  #tray: SystemTray | undefined;
+  #quitting: Promise<void> | undefined;
+  /** The stop is done: windows may close. */
+  #mayQuit = false;
+
+  constructor(run: RunRecord) {
+    this.#run = run;
+    this.#testMode = testModeOf(run.environment);
+    const { userData, secretService } = runPlaceOf(run, this.#testMode);
+    this.#userData = userData;
+    this.#secretService = secretService;
+    if (this.#testMode !== undefined) process.env.TMPDIR = userData;
+    this.#logFolder = join(userData, LOG_FOLDER);
+    this.#crashFolder = join(userData, CRASH_FOLDER);
+    this.#mainLog = new DailyFileWriter(this.#logFolder, MAIN_LOG_PREFIX);
+    this.#rendererLog = new DailyFileWriter(this.#logFolder, RENDERER_LOG_PREFIX);
+  }
+
+  async start(): Promise<void> {
+    startLog(this.#mainLog.sink());
+    logger.info("the app starts", { version: this.#run.version, testMode: this.#testMode !== undefined });
+    await startUp<StartSettingsStore>({
+      claimDataFolder: () => claimDataFolder(claimFolder, this.#userData, () => this.#window),
+      endSecondStart: () => {
+        logger.info("another Talvero runs on this data folder, this start ends", { userData: this.#userData });
+        return this.#exitAfterLog(0);
+      },
+      followQuits: () => {
+        for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit());
+      },
+      loadStartSettings: () => StartSettingsStore.load(this.#userData),
+      applyBeforeReady: (settings) => {
+        this.#hardwareAcceleration = settings.current().hardwareAcceleration;
+      },
+      whenReady: () => this.#startProcesses(),
+      open: async (settings) => this.#open(settings),
+      failStart: (error) => {
+        logger.error("the app could not start", { error });
+        process.stderr.write(`${reasonOf(error)}\n`);
+        return this.#exitAfterLog(1);
+      },
+    });
+  }
+
+  /** Stops everything in order and ends the app; every call joins the one run. */
+  quit(exitCode = 0): Promise<void> {
+    this.#quitting ??= this.#stop(exitCode);
+    return this.#quitting;
+  }
+
+  /** Starts the core host beside the engine: both take their time, and neither needs the other to come up. */
+  async #startProcesses(): Promise<void> {
+    const { appFolder, environment, packed } = this.#run;
+    const program = findEngine(environment);
+    this.#host = this.#startCoreHost();
+    const server = packed ? undefined : environment.TALVERO_PAGES;
+    this.#shell = await startDesktopShell({
+      program,
+      profile: join(this.#userData, ENGINE_FOLDER),
+      crashFolder: this.#crashFolder,
+      scriptFolder: join(appFolder, "bridge"),
+      files: server ? pageFilesOf(server) : pageFilesIn(join(appFolder, "renderer")),
+      relay: this.#relay,
+      players: { origins: PLAYER_ORIGINS, embedPath: PLAYER_EMBED_PATH, referer: PLAYER_REFERER },
+      playerHosts: PLAYER_HOSTS,
+      hardwareAcceleration: this.#hardwareAcceleration,
+      spelling: this.#testMode === undefined,
+      testPort: this.#testMode !== undefined,
+    });
+  }
+
+  #startCoreHost(): CoreHostProcess {
+    const { appFolder } = this.#run;
+    const child = startChildProgram(join(appFolder, "main", "core-host.js"), this.#relay);
+    const host = new CoreHostProcess(child, () => this.#relay.newPorts(), {
+      root: this.#userData,
+      logFolder: this.#logFolder,
+      bindingFolder: join(appFolder, "native"),
+      secretService: this.#secretService,
+      testMode: this.#testMode !== undefined,
+    });
+    host.onExit((code) => {
+      if (this.#quitting !== undefined) return;
+      logger.error("the core host ended on its own", { code });
+      void this.#exitAfterLog(1);
+    });
+    return host;
+  }
+
+  #open(settings: StartSettingsStore): void {
+    const shell = this.#shell;
+    const host = this.#host;
+    if (shell === undefined || host === undefined) throw new Error("the app opens only once its processes run");
+    const { platform, packed, args } = this.#run;
+    logger.info("the windows' engine runs", { engine: shell.engineVersion });
+    watchProcessEnds(shell);
+    shell.onEngineLost(() => {
+      logger.error("the windows' engine ended on its own");
+      void this.quit(1);
+    });
+    shell.onLastWindowClosed(() => void this.quit());
+
+    const services = this.#startServices(shell, host);
+    this.#services = services;
+    if (this.#testMode !== undefined) services.chooseTheme("System");
+    host.onCoreVersion(({ version, startLook }) => {
+      services.diagnostics.coreOpened(version);
+      services.chooseTheme(startLook.theme, startLook.colourTheme);
+      services.icons.choose(startLook.appIcon);
+      services.zoom.choose(startLook.zoom);
+    });
+    this.#openWorkspace(services, settings, startsHidden(platform, packed, args, settings.current()));
+  }
+
+  #startServices(shell: DesktopShell, host: CoreHostProcess): Services {
+    const { platform, packed, resourcesFolder, version } = this.#run;
+    const resources = windowIconOf(platform, packed, resourcesFolder) && resourcesFolder;
+    const system = this.#testMode === undefined ? "system" : TEST_MODE_THEME;
+    return {
+      shell,
+      host,
+      diagnostics: this.#startDiagnostics(shell),
+      updates: noUpdates(version),
+      broker: startAlerts(host, {
+        show: (content, events) => shell.notify(content, events),
+        clicked: (room) => {
+          if (this.#window === undefined) return;
+          bringToFront(this.#window);
+          this.#window.page.tell(SHELL_CHANNELS.openRoom, room);
+        },
+        focused: () => this.#window?.focused ?? false,
+        platform,
+      }),
+      icons: windowIconsOf(resources, loadPicture, () => shell.windows),
+      zoom: windowZoomOf(
+        () => this.#window,
+        (bounds) => shell.workAreaOf(bounds),
+      ),
+      chooseTheme: themeSourceSetter((source) => shell.setThemeSource(source), system),
+    };
+  }
+
+  #startDiagnostics(shell: DesktopShell): DiagnosticsService {
+    const folder = this.#crashFolder;
+    pruneCrashDumps(folder).then(
+      (deleted) => deleted > 0 && logger.info("older crash dumps were deleted", { deleted }),
+      (error) => logger.warn("the crash folder could not be pruned", { folder, error }),
+    );
+    return new DiagnosticsService({
+      appVersion: this.#run.version,
+      systemFacts: () => readSystemFacts(this.#run.platform, SYSTEM_SOURCES),
+      logFolder: this.#logFolder,
+      crashFolder: folder,
+      clipboard: { write: (text) => shell.writeClipboard(text), read: () => shell.readClipboard() },
+      openFolder: (path) => openWithSystem(path).then(() => "", reasonOf),
+      now: Date.now,
+    });
+  }
+
+  #openWorkspace(services: Services, settings: StartSettingsStore, hidden: boolean): void {
+    const { shell, host, updates, icons, zoom } = services;
+    const openAddress = (url: string): Promise<boolean> => openInBrowser(url, openWithSystem);
+    const restartToUpdate = async (): Promise<void> => {
+      if (await updates.restart()) await this.quit();
+    };
+    const window: AppWindow = openMainWindow(shell, {
+      platform: this.#run.platform,
+      rendererLog: this.#rendererLog,
+      opening: hidden ? "Hidden" : "Shown",
+      windowNeeded: (need) => hiddenStart.windowNeeded(need),
+      portForPage: () => host.portForPage(),
+      openInBrowser: openAddress,
+      pageReported: (state) => this.#takePageState(services, state),
+      diagnostics: services.diagnostics,
+      updates,
+      restartToUpdate: () => void restartToUpdate(),
+      files: new FileHandling(
+        (offered) => shell.chooseSavePath(window, offered, []),
+        (source, path) => host.saveFile(source, path),
+      ),
+      themeFiles: new TextFileDialogs({
+        chooseSavePath: (offered, filters) => shell.chooseSavePath(window, offered, filters),
+        chooseFile: (filters) => shell.chooseFile(window, filters),
+        write: (path, text) => writeFile(path, text, "utf8"),
+        size: async (path) => (await stat(path)).size,
+        read: (path) => readFile(path, "utf8"),
+      }),
+      startSettings: this.#startSettingsServiceOf(settings),
+      themeChosen: (choice) => services.chooseTheme(choice),
+      iconChosen: (choice) => icons.choose(choice),
+      zoom: zoom.current(),
+      zoomChosen: (percent) => zoom.choose(percent),
+    });
+    const hiddenStart = new HiddenStart(window, hidden);
+    this.#window = window;
+    icons.apply(window);
+    void zoom.apply(window);
+    host.onOpenBrowser((url) => void openAddress(url));
+    host.onSessionClosed(() => this.#quitting !== undefined && window.hide());
+    followWindowClose(
+      window,
+      () => ({
+        mayQuit: this.#mayQuit,
+        quitting: this.#quitting !== undefined,
+        tray: this.#tray?.isShown ?? false,
+        minimiseToTray: settings.current().minimiseToTray,
+      }),
+      () => this.quit(),
+    );
+    this.#idle = new IdleWatch(
+      () => shell.idleSeconds(),
+      (operation, everyMs) => {
+        const timer = setInterval(operation, everyMs);
+        return () => clearInterval(timer);
+      },
+      (idle) => window.page.tell(SHELL_CHANNELS.idle, { idle }),
+    );
+    void this.#startTray(services, () => void restartToUpdate());
+    if (hidden) setTimeout(() => this.#tray?.isShown || hiddenStart.trayMissing(), TRAY_COMES_MS).unref();
+  }
+
+  #takePageState({ broker, shell, updates }: Services, state: PageState): void {
+    broker.report(state);
+    showBadge(this.#run.platform, state.unreadTotal, {
+      setText: () => undefined,
+      setCount: (count) => shell.setBadgeCount(count),
+    });
+    updates.setAutomatic(state.autoUpdates);
+  }
+
+  async #startTray({ shell, updates }: Services, restartToUpdate: () => void): Promise<void> {
+    const { platform, packed, resourcesFolder } = this.#run;
+    const file = windowIconOf(platform, packed, resourcesFolder);
+    if (!hasTray(platform, packed) || file === undefined) return;
+    try {
+      const picture = await loadPicture(file, TRAY_PICTURE_SIZE);
+      const icon = picture && (await shell.openTray(picture));
+      if (icon === undefined) return;
+      const actions = { restartToUpdate, quit: () => void this.quit() };
+      this.#tray = new SystemTray(icon, () => this.#window, updates, actions);
+      if (this.#quitting !== undefined) this.#tray.close();
+    } catch (error) {
+      logger.warn("the tray icon could not be made", { file, error });
+    }
+  }
+
+  #startSettingsServiceOf(settings: StartSettingsStore): StartSettingsService {
+    const { platform, packed, appImage, program, args, environment } = this.#run;
+    return new StartSettingsService({
+      settings,
+      installed: packed,
+      loginItem: createLoginItem({
+        platform,
+        packed,
+        appImage,
+        autostartFolder: join(applicationDataFolder(platform, environment), "autostart"),
+        files: LOGIN_ITEM_FILES_ON_DISK,
+      }),
+      changeHardwareAcceleration: (on) =>
+        changeHardwareAcceleration(
+          {
+            settings,
+            quit: () => this.quit(),
+            program: appImage ? [appImage] : program,
+            args,
+            processId: process.pid,
+            startDetached: DETACHED_START_ON_DISK,
+          },
+          on,
+        ),
+    });
+  }
+
+  async #stop(exitCode: number): Promise<void> {
+    try {
+      this.#idle?.close();
+      await this.#host?.stop();
+      this.#services?.broker.close();
+      this.#services?.updates.close();
+      this.#tray?.close();
+      await this.#services?.updates.installOnClose();
+      logger.info("the app quits");
+      await this.#flushLogs();
+      this.#mayQuit = true;
+      await this.#shell?.close();
+      await this.#exitAfterLog(exitCode);
+    } catch (error) {
+      logger.error("the app could not stop the core host", { error });
+      await this.#exitAfterLog(1);
+    }
+  }
+
+  async #flushLogs(): Promise<void> {
+    await Promise.all([this.#mainLog.flush(), this.#rendererLog.flush()]);
+  }
+
+  /** Ends the process at once, but for the last lines of its logs. What it started ends with it. */
+  async #exitAfterLog(code: number): Promise<void> {
+    await this.#flushLogs();
+    process.exit(code);
+  }
+}
+
+const SYSTEM_SOURCES: SystemSources = {
+  kernelRelease: () => release(),
+  readOsRelease: () => readFile("/etc/os-release", "utf8"),
+  run: async (command, args) => (await promisify(execFile)(command, [...args])).stdout,
+};

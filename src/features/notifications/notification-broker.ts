@@ -1,0 +1,127 @@
+import type { NotificationContent, NotificationEvents, ShownNotification } from "../../desktop-shell/interface.ts";
+import type { DesktopPlatform, PageState, RoomToOpen } from "../../shared/bridge/payloads.ts";
+import { reasonOf } from "../../shared/core-error.ts";
+import type { Alert } from "../../shared/core-host-messages.ts";
+import { Logger } from "../../shared/log.ts";
+
+const logger = new Logger("features/notifications/notification-broker");
+
+const MARK_AS_READ_INDEX = 0;
+
+export interface AlertWiring {
+  readonly show: (content: NotificationContent, events: NotificationEvents) => ShownNotification;
+  /** Opens the room of a clicked notification in the main window. */
+  readonly clicked: (room: RoomToOpen) => void;
+  /** Whether the main window has the focus. */
+  readonly focused: () => boolean;
+  readonly platform: DesktopPlatform;
+}
+
+/** The part of the core host's link that alerts come from and answers go to. */
+export interface AlertHost {
+  onAlert(listener: (alert: Alert) => void): () => void;
+  replyToAlert(roomId: string, eventId: string, markdown: string): Promise<void>;
+  markAlertRead(roomId: string): Promise<boolean>;
+}
+
+/** Shows every alert of the core host that the reader should see. */
+export function startAlerts(host: AlertHost, wiring: AlertWiring): NotificationBroker {
+  const broker = new NotificationBroker(host, wiring);
+  host.onAlert((alert) => broker.show(alert));
+  return broker;
+}
+
+/** Decides which alerts become desktop notifications, and does what the reader does with them. */
+export class NotificationBroker {
+  readonly #host: AlertHost;
+  readonly #wiring: AlertWiring;
+  readonly #shown = new Set<ShownNotification>();
+  /** The page's last report: before the first, and while the reader's switch is off, nothing shows. */
+  #gate: PageState | undefined;
+
+  constructor(host: AlertHost, wiring: AlertWiring) {
+    this.#host = host;
+    this.#wiring = wiring;
+  }
+
+  report(gate: PageState): void {
+    this.#gate = gate;
+  }
+
+  show(alert: Alert): void {
+    if (!this.#allows(alert)) return;
+    const { roomId, eventId, threadRootId } = alert;
+    const room = { roomId, ...(eventId ? { eventId } : {}), ...(threadRootId ? { threadRootId } : {}) };
+    this.#present(alertContent(alert, this.#wiring.platform), room, {
+      replied: (text) => eventId && void this.#reply(alert, eventId, room, text),
+      acted: (index) => eventId && index === MARK_AS_READ_INDEX && void this.#markRead(roomId),
+    });
+  }
+
+  /** Takes every notification off the screen. */
+  close(): void {
+    for (const notification of this.#shown) notification.close();
+    this.#shown.clear();
+  }
+
+  /** Nothing shows for what the reader is looking at. A thread's alert is judged by the open thread alone. */
+  #allows({ roomId, threadRootId }: Alert): boolean {
+    const gate = this.#gate;
+    if (!gate?.desktopNotifications) return false;
+    const isOnScreen = threadRootId ? gate.openThreadRootId === threadRootId : gate.chosenRoomId === roomId;
+    return !(isOnScreen && this.#wiring.focused());
+  }
+
+  #present(
+    content: NotificationContent,
+    room: RoomToOpen,
+    answers: Pick<NotificationEvents, "replied" | "acted"> = { replied: () => undefined, acted: () => undefined },
+  ): void {
+    const gone = (): void => void this.#shown.delete(notification);
+    const notification = this.#wiring.show(content, {
+      clicked: () => {
+        gone();
+        this.#wiring.clicked(room);
+      },
+      closed: gone,
+      failed: (error) => {
+        logger.warn("a notification could not be shown", { error });
+        gone();
+      },
+      replied: (text) => {
+        gone();
+        answers.replied(text);
+      },
+      acted: (index) => {
+        gone();
+        answers.acted(index);
+      },
+    });
+    this.#shown.add(notification);
+  }
+
+  async #reply({ senderName, roomId }: Alert, eventId: string, room: RoomToOpen, text: string): Promise<void> {
+    try {
+      await this.#host.replyToAlert(roomId, eventId, text);
+    } catch (error) {
+      logger.warn("a reply from a notification was not queued", { roomId, eventId, error });
+      const title = `Your reply to ${senderName} was not sent.`;
+      this.#present({ title, body: reasonOf(error), actions: [] }, room);
+    }
+  }
+
+  async #markRead(roomId: string): Promise<void> {
+    try {
+      await this.#host.markAlertRead(roomId);
+    } catch (error) {
+      logger.warn("a notification's room was not marked read", { roomId, error });
+    }
+  }
+}
+
+/** Only macOS offers a reply field and a button, and only for a message that can be answered. */
+function alertContent({ senderName, body, eventId }: Alert, platform: DesktopPlatform): NotificationContent {
+  const content = { title: senderName, body, actions: [] };
+  if (platform !== "macOS" || !eventId) return content;
+  return { ...content, replyPlaceholder: `Message @${senderName}`, actions: ["Mark as read"] };
+}

@@ -1,0 +1,2 @@
+/** The switch with which the login item starts the app. */
+export const AUTOSTART_ARGUMENT = "--autostart";
