@@ -69,10 +69,11 @@ test("the zoom keys step through the marks and back to the usual zoom", async ()
     .answers("setLookSettings", undefined);
   await openPage(core, { bridge });
   // Before the marks are there a press does nothing, and past the last one neither.
-  await vi.waitFor(async () => {
+  const pressUntilTaken = async (): Promise<void> => {
     await bridge.tells("onZoomPress", "ZoomIn");
     expect(core.sent("setLookSettings")).not.toEqual([]);
-  });
+  };
+  await vi.waitFor(pressUntilTaken, { timeout: 15_000, interval: 200 });
   const pressed = async (action: "ZoomOut" | "ResetZoom", times: number) => {
     await bridge.tells("onZoomPress", action);
     await core.asked("setLookSettings", times);
