@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import type { ComparedEmoji, IncomingRequest } from "../../shared/core-port/encryption.ts";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { until } from "../../testing/plain-session.ts";
 import type { CoreSession, CoreVerification } from "../interface.ts";
 
@@ -157,6 +158,35 @@ test("verifies a person in their conversation", async () => {
   expect(request).toMatchObject({ userId: ada.userId, isOwnDevice: false });
   const stages = await compare(asked, await other.session.acceptRequest(request.flowId));
   expect(stages.map((list) => list.at(-1))).toEqual(["Done", "Done"]);
+});
+
+test("waits for the reader's approval on the account page, and may be asked for it again", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  const folder = coreFolder();
+  folders.push(folder);
+  const session = await (await folder.open()).loginWithPassword(proxy.address, ada.userName, ada.password);
+  const { reach } = watch(session);
+  await reach("Disabled");
+  const stage = "org.matrix.cross_signing_reset";
+  const url = "https://account.example/reset";
+  let refusals = 3;
+  proxy.intercept((_, path) => {
+    if (!path.endsWith("/device_signing/upload") || refusals === 0) return undefined;
+    refusals -= 1;
+    return { status: 401, body: { session: "s", flows: [{ stages: [stage] }], params: { [stage]: { url } } } };
+  });
+  const reset = await session.resetIdentity();
+  expect(reset.confirmation()).toEqual({ kind: "AccountPage", url });
+  expect(await reset.finish()).toMatch(/^E/);
+  expect(refusals).toBe(0);
+  await reach("Enabled");
+
+  // What is left to back up must not hold the app's end up, not even without a network.
+  proxy.disconnect();
+  const start = Date.now();
+  await session.close();
+  expect(Date.now() - start).toBeLessThan(5000);
+  await proxy.close();
 });
 
 test("a cancelled verification frees its place at once, and tells the other side", async () => {
