@@ -51,7 +51,7 @@ const coreModule: CoreModule = {
   open,
   version: () => ({
     product: typeof TALVERO_VERSION === "string" ? TALVERO_VERSION : "0.0.0",
-    sdkCommit: `matrix-js-sdk ${typeof MATRIX_SDK_VERSION === "string" ? MATRIX_SDK_VERSION : "from the sources"}`,
+    sdkCommit: typeof MATRIX_SDK_VERSION === "string" ? MATRIX_SDK_VERSION : "source",
   }),
   pruneLogs,
   accentFamily,
