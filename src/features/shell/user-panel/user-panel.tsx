@@ -39,12 +39,14 @@ export function UserPanel({ host, onOpenSettings, onEditProfile, onSetStatus }: 
   const [cardAt, setCardAt] = useState<TargetBox>();
   const name = profile?.displayName ?? readerId;
   const presence = ownStatusDot(status);
+  const line = statusLineOf(status, readerId);
   return (
     <section ref={panel} aria-label="User panel" className={styles.panel}>
       <button
         ref={reader}
         type="button"
         aria-label={name}
+        aria-description={line}
         aria-haspopup="menu"
         aria-expanded={cardAt !== undefined}
         onClick={() => setCardAt(cardAt ? undefined : panel.current?.getBoundingClientRect())}
@@ -60,7 +62,7 @@ export function UserPanel({ host, onOpenSettings, onEditProfile, onSetStatus }: 
         <span className={styles.lines}>
           <span className={styles.name}>{name}</span>
           <span className={styles.line}>
-            <span className={styles.status}>{statusLineOf(status, readerId)}</span>
+            <span className={styles.status}>{line}</span>
             <span className={styles.userId}>{readerId}</span>
           </span>
         </span>
