@@ -46,12 +46,15 @@ function noteDrawings(): void {
 /** For `openPage`'s option `prepare`: the page notes what it draws from then on. */
 export const notesDrawings = (page: Page): Promise<unknown> => page.addInitScript(noteDrawings);
 
-/** Gives what the page drew since it was asked last, of the components that take these props. */
-export async function drawnSince(page: Page, ...props: readonly string[]): Promise<(string | undefined)[]> {
-  const drawings = await page.evaluate(() =>
-    (window as unknown as { readonly drawings: Drawing[] }).drawings.splice(0),
-  );
-  return drawings
-    .filter((drawing) => props.every((name) => drawing.props.includes(name)))
-    .map(({ subject }) => subject);
+/** What the page drew since it was asked last, once it is at rest. */
+export async function drawnSince(page: Page): Promise<readonly Drawing[]> {
+  return page.evaluate(async () => {
+    await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+    return (window as unknown as { readonly drawings: Drawing[] }).drawings.splice(0);
+  });
+}
+
+/** The subjects of those drawings whose component takes all these props. */
+export function subjectsOf(drawings: readonly Drawing[], ...props: readonly string[]): readonly (string | undefined)[] {
+  return drawings.filter((one) => props.every((name) => one.props.includes(name))).map(({ subject }) => subject);
 }

@@ -12,15 +12,15 @@ export interface InviteSubject {
 }
 
 /** A room alone, or a channel of the named space. */
-export function roomSubject(
-  { roomId, displayName, isPrivate }: RoomToInviteTo,
-  spaceName: string | undefined,
-): InviteSubject {
+export function roomSubject({ roomId, displayName, isPrivate }: RoomToInviteTo, spaceName?: string): InviteSubject {
   if (spaceName === undefined) return { roomId, name: displayName, isPrivate };
   return { roomId, name: spaceName, landing: displayName, isPrivate };
 }
 
 /** A space: people are invited to the channel in which they land, or to the space itself without one. */
-export function spaceSubject(spaceId: SpaceId, name: string, landing: RoomToInviteTo | undefined): InviteSubject {
-  return landing ? roomSubject(landing, name) : { roomId: spaceId, name, isPrivate: false };
+export function spaceSubject(
+  { spaceId, displayName }: { readonly spaceId: SpaceId; readonly displayName: string },
+  landing?: RoomToInviteTo,
+): InviteSubject {
+  return landing ? roomSubject(landing, displayName) : { roomId: spaceId, name: displayName, isPrivate: false };
 }

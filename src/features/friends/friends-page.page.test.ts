@@ -1,0 +1,21 @@
+import { expect, test } from "vitest";
+import { builtPages } from "../../testing/built-page.ts";
+import { livelyAccount, people } from "../../testing/stories.ts";
+
+const openPage = builtPages();
+
+test("the friends who are there come first, and a friend's row opens the conversation", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" } }).refuses("openDirectMessage", "Network", "no connection");
+  const page = await openPage(core);
+  const friends = page.getByRole("region", { name: "Friends" });
+  await friends.getByText("No one is online right now.").waitFor();
+  core.feeds("presence", { userId: people.priya.userId, state: "Idle" });
+  await friends.getByRole("heading", { name: "Online – 1" }).waitFor();
+  await friends.getByRole("button", { name: "All" }).click();
+  await friends.getByRole("heading", { name: "All Friends – 4" }).waitFor();
+  await friends.getByRole("textbox", { name: "Search" }).fill(" KOFI");
+  await friends.getByRole("heading", { name: "All Friends – 1" }).waitFor();
+  await friends.getByRole("button", { name: "Message" }).click();
+  await page.getByText("The conversation could not be opened: no connection.").waitFor();
+  expect(core.sent("openDirectMessage")).toEqual([[people.kofi.userId]]);
+});

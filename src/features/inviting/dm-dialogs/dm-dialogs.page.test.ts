@@ -1,0 +1,72 @@
+import type { Page } from "playwright-core";
+import { expect, test, vi } from "vitest";
+import { builtPages } from "../../../testing/built-page.ts";
+import { person } from "../../../testing/records.ts";
+import { conversations, livelyAccount, people } from "../../../testing/stories.ts";
+
+const openPage = builtPages();
+
+const candidates = [people.jonas, people.priya, people.lea].map((one) => ({ kind: "Person" as const, ...one }));
+const account = () =>
+  livelyAccount({ shown: { kind: "Home" } })
+    .answers("peopleToAdd", candidates)
+    .answers("searchPeople", [people.lea, person("Leander Holm")]);
+
+const dialog = (page: Page) => page.getByRole("dialog");
+const words = (page: Page) => dialog(page).getByRole("textbox", { name: "Search" });
+const listed = (page: Page) =>
+  dialog(page)
+    .getByRole("list", { name: "People" })
+    .getByRole("checkbox")
+    .evaluateAll((rows) => rows.map((one) => one.getAttribute("aria-label")));
+const wordsHaveFocus = (page: Page) => words(page).evaluate((field) => field === document.activeElement);
+
+test("one person opens their conversation; more make a group, with a name and from the keyboard alone", async () => {
+  const core = account().refuses("createGroup", "Network").answers("openDirectMessage", conversations.lea.roomId);
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "Create Message" }).click();
+  const create = dialog(page).getByRole("button", { name: "Create Message" });
+  await vi.waitFor(async () => expect(await listed(page)).toHaveLength(3));
+  expect(await create.isDisabled()).toBe(true);
+
+  await words(page).fill("lea");
+  await vi.waitFor(async () => expect(await listed(page)).toEqual(["Léa Fontaine", "Leander Holm"]));
+  await dialog(page).getByRole("checkbox", { name: "Léa Fontaine" }).click();
+  expect([await words(page).inputValue(), await wordsHaveFocus(page)]).toEqual(["", true]);
+  expect(await listed(page)).toHaveLength(3);
+  expect(await create.isEnabled()).toBe(true);
+
+  await page.keyboard.type("pri");
+  await page.keyboard.press("Enter");
+  await dialog(page).getByLabel("Group Name (optional)").fill("Hike");
+  await dialog(page).getByRole("button", { name: "Create Group Message" }).click();
+  await page.getByText("The group could not be created.").waitFor();
+  expect(core.sent("createGroup")).toEqual([[[people.lea.userId, people.priya.userId], "Hike", undefined]]);
+
+  await dialog(page).getByRole("button", { name: "Remove Priya Nair" }).click();
+  await create.click();
+  expect(await core.asked("openDirectMessage")).toEqual([people.lea.userId]);
+  await dialog(page).waitFor({ state: "detached" });
+});
+
+test("adding to a group keeps picked only whom the server refused", async () => {
+  const core = account().answers("addToGroup", [{ userId: people.lea.userId, message: "Léa left the server." }]);
+  const page = await openPage(core);
+  await page.getByRole("list", { name: "Direct Messages" }).getByRole("button", { name: "Weekend hike" }).click({
+    button: "right",
+  });
+  await page.getByRole("menuitem", { name: "Invites" }).click();
+  for (const name of ["Jonas Weber", "Léa Fontaine"]) await dialog(page).getByRole("checkbox", { name }).click();
+  const add = dialog(page).getByRole("button", { name: "Add", exact: true });
+  await add.click();
+  await page.getByText("Léa Fontaine could not be added: Léa left the server.").waitFor();
+  const ticked = dialog(page).getByRole("list", { name: "Ticked" });
+  expect(await ticked.getByRole("listitem").count()).toBe(1);
+  core.answers("addToGroup", []);
+  await add.click();
+  await dialog(page).waitFor({ state: "detached" });
+  expect(core.sent("addToGroup").map(([, userIds]) => userIds)).toEqual([
+    [people.jonas.userId, people.lea.userId],
+    [people.lea.userId],
+  ]);
+});

@@ -1,0 +1,67 @@
+import type { Page } from "playwright-core";
+import { expect, test, vi } from "vitest";
+import { builtPages } from "../../testing/built-page.ts";
+import { conversations, livelyAccount, rail, spaces } from "../../testing/stories.ts";
+
+const openPage = builtPages();
+
+const entries = (page: Page) => page.getByRole("navigation", { name: "Servers" });
+const entry = (page: Page, name: string) => entries(page).getByRole("button", { name, exact: true });
+/** What stands on the rail: each entry's name, its pill and its badge. */
+const shown = (page: Page) =>
+  entries(page)
+    .getByRole("listitem")
+    .evaluateAll((items) =>
+      items.map((item) => {
+        const name = item.querySelector("button")?.getAttribute("aria-label");
+        const pill = item.querySelector("[data-pill]")?.getAttribute("data-pill");
+        return [name, pill, item.lastElementChild?.matches("span") && item.lastElementChild.textContent]
+          .filter(Boolean)
+          .join(" ");
+      }),
+    );
+
+test("the rail shows where the reader is and what waits, and takes them there", async () => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  await entry(page, "Rooftop Garden").waitFor();
+  const around = [
+    "Jonas Weber Unread 2",
+    "Rooms Unread",
+    "Rooftop Garden Selected 2",
+    "Night Radio Unread",
+    "Slow Readers None",
+    "Join or create a space None",
+  ];
+  await vi.waitFor(async () => expect(await shown(page)).toEqual(["Direct Messages None", ...around]));
+
+  await entry(page, "Jonas Weber").click();
+  expect(await core.asked("rememberRoom")).toEqual([{ kind: "Home" }, conversations.jonas.roomId]);
+  await vi.waitFor(async () =>
+    expect((await shown(page)).slice(0, 2)).toEqual(["Direct Messages Selected", "Jonas Weber Unread 2"]),
+  );
+  core.feeds("rail", { ...rail, directMessages: [], rooms: { ...rail.rooms, roomCount: 0 } });
+  await entry(page, "Jonas Weber").waitFor({ state: "detached" });
+  expect(await entry(page, "Rooms").count()).toBe(0);
+  // The stop was on the conversation that left.
+  expect(await entry(page, "Direct Messages").getAttribute("tabindex")).toBe("0");
+});
+
+test("leaving a space leads Home only from that space, and a refusal is told", async () => {
+  const core = livelyAccount().answers("leaveSpace", undefined);
+  const page = await openPage(core);
+  const leave = async (name: string): Promise<void> => {
+    await entry(page, name).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Leave Space" }).click();
+    await page.getByRole("dialog").getByRole("button", { name: "Leave Space" }).click();
+  };
+  await leave("Night Radio");
+  expect(await core.asked("leaveSpace")).toEqual([spaces.radio.spaceId]);
+  core.refuses("leaveSpace", "Forbidden", "you are its last admin");
+  await leave("Rooftop Garden");
+  await page.getByText("Rooftop Garden could not be left: you are its last admin.").waitFor();
+  expect(core.sent("rememberPlace")).toEqual([]);
+  core.answers("leaveSpace", undefined);
+  await leave("Rooftop Garden");
+  expect(await core.asked("rememberPlace")).toEqual([{ kind: "Home" }]);
+});

@@ -1,0 +1,60 @@
+import type { Page } from "playwright-core";
+import { expect, test, vi } from "vitest";
+import type { Rail, SpaceTree } from "../../shared/core-port/rooms.ts";
+import { builtPages } from "../../testing/built-page.ts";
+import { drawnSince, notesDrawings, subjectsOf } from "../../testing/drawings.ts";
+import { person, room, space } from "../../testing/records.ts";
+import { livelyAccount } from "../../testing/stories.ts";
+
+const openPage = builtPages();
+
+const names = (word: string, count: number) => Array.from({ length: count }, (_, index) => `${word}-${index}`);
+const spaces = names("space", 200).map((name) => space(name));
+const rooms = names("room", 1000).map((name) => room(name));
+const [home = space("home")] = spaces;
+const open = rooms[7] ?? room("open");
+const tree: SpaceTree = {
+  space: home,
+  rooms: rooms.slice(0, 500),
+  joinable: [],
+  categories: [{ spaceId: "!category", displayName: "Category", rooms: rooms.slice(500), joinable: [] }],
+  editable: [],
+};
+const rail: Rail = { spaces, directMessages: [], rooms: { roomCount: 0, hasUnread: false, unreadMentions: 0 } };
+
+/** Which rooms' rows and which of the rail's entries were drawn since the last look. */
+async function drawn(page: Page) {
+  const drawings = await drawnSince(page);
+  return { rows: subjectsOf(drawings, "room", "tabStop"), entries: subjectsOf(drawings, "pill", "label") };
+}
+
+test("in long lists a change draws only what shows it, and only the open room's rights are read", async () => {
+  const shown = { kind: "Space", spaceId: home.spaceId } as const;
+  const core = livelyAccount({ shown, room: open }).starts("rail", rail).starts("spaceTree", tree);
+  const page = await openPage(core, { prepare: notesDrawings });
+  const row = (name: string) => page.getByRole("button", { name, exact: true });
+  await row("room-999").waitFor({ state: "attached" });
+  await vi.waitFor(async () => expect(await drawn(page)).toEqual({ rows: [], entries: [] }), { timeout: 5000 });
+  const asked = new Set(core.sent("roomCapabilities").map(([roomId]) => roomId));
+  expect(asked).toEqual(new Set([home.spaceId, open.roomId]));
+
+  const unread = rooms.slice(0, 500).with(3, room("room-3", { isUnread: true }));
+  core.feeds("spaceTree", structuredClone({ ...tree, rooms: unread }));
+  await page
+    .locator("li", { has: row("room-3") })
+    .locator("[aria-hidden=true]")
+    .first()
+    .waitFor();
+  expect(await drawn(page)).toEqual({ rows: ["room-3"], entries: [] });
+
+  core.feeds("presence", { userId: person("Somebody else").userId, state: "Online" });
+  expect((await drawn(page)).rows).toEqual([]);
+
+  core.feeds("rail", structuredClone({ ...rail, spaces: spaces.with(5, space("space-5", { unreadMentions: 4 })) }));
+  await page.getByRole("navigation", { name: "Servers" }).getByText("4", { exact: true }).waitFor();
+  expect(await drawn(page)).toEqual({ rows: [], entries: ["space-5"] });
+
+  await row("room-9").dispatchEvent("click");
+  await vi.waitFor(async () => expect(await row("room-9").getAttribute("aria-current")).toBe("page"));
+  expect(new Set((await drawn(page)).rows)).toEqual(new Set(["room-7", "room-9"]));
+});

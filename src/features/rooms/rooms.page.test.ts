@@ -1,0 +1,218 @@
+import type { Page } from "playwright-core";
+import { expect, test, vi } from "vitest";
+import type { SpaceTree } from "../../shared/core-port/rooms.ts";
+import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
+import { builtPages } from "../../testing/built-page.ts";
+import { room } from "../../testing/records.ts";
+import type { ScriptedCore } from "../../testing/scripted-core.ts";
+import { conversations, gardenTree, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+
+const openPage = builtPages();
+const reset = <Row>(values: readonly Row[]) => [{ kind: "Reset" as const, values }];
+const compost = gardenTree.categories[0]?.joinable[0]?.roomId ?? "";
+
+const row = (page: Page, name: string) =>
+  page.getByRole("navigation").last().getByRole("button", { name, exact: true });
+const openRow = (page: Page) =>
+  page.getByRole("navigation").last().locator("[aria-current=page]").getAttribute("aria-label");
+const focused = (page: Page) =>
+  page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
+const press = async (page: Page, ...keys: readonly string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+  return focused(page);
+};
+const menuItems = (page: Page) => page.getByRole("menu").first().getByRole("menuitem").allTextContents();
+
+test("a space's list is one stop of the Tab order, without the rows of folded categories", async () => {
+  const page = await openPage(livelyAccount());
+  await row(page, "seedlings").focus();
+  expect(await press(page, "ArrowUp")).toBe("Growing");
+  expect(await press(page, "Enter", "ArrowDown")).toBe("Together");
+  expect(await press(page, "ArrowDown", "End")).toBe("committee");
+  expect(await press(page, "ArrowDown")).toBe("committee");
+  expect(await press(page, "Home", "ArrowUp")).toBe("welcome");
+  await row(page, "seedlings").waitFor({ state: "detached" });
+  // Another space and back: nothing is folded any more.
+  await page.getByRole("button", { name: "Slow Readers" }).click();
+  await page.getByRole("button", { name: "Rooftop Garden" }).first().click();
+  await row(page, "seedlings").waitFor();
+});
+
+test("a channel joins once however often it is pressed, and opens only where the reader still is", async () => {
+  const core = livelyAccount().answers("joinSpaceRoom", undefined);
+  const page = await openPage(core);
+  const joining = core.holds("joinSpaceRoom");
+  await row(page, "compost").click();
+  await row(page, "compost").click();
+  await page.getByRole("button", { name: "Slow Readers" }).click();
+  (await joining).answer(undefined);
+  await page.getByRole("button", { name: "Rooftop Garden" }).first().click();
+  await row(page, "welcome").waitFor();
+  expect(core.sent("joinSpaceRoom")).toEqual([[compost, ["talvero.test"]]]);
+  expect(core.sent("rememberRoom")).toEqual([]);
+  // Pressed anew and awaited, it opens; refused, the reader is told why.
+  await row(page, "compost").click();
+  expect(await core.asked("rememberRoom")).toEqual([{ kind: "Space", spaceId: spaces.garden.spaceId }, compost]);
+  core.refuses("joinSpaceRoom", "Forbidden");
+  await row(page, "compost").click();
+  await page.getByText("You need an invitation to join this channel, or you were banned from it.").waitFor();
+});
+
+test("an invitation is answered once at a time, and its failures are told", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" } })
+    .starts("invitations", reset([room("Chess night", { inviter: "Yuki Tanaka" })]))
+    .answers("declineInvitation", undefined);
+  const page = await openPage(core);
+  await page.getByText("Invited by Yuki Tanaka").waitFor();
+  const accepting = core.holds("acceptInvitation");
+  const accept = page.getByRole("button", { name: "Accept" });
+  await accept.click();
+  await accept.click();
+  await page.getByRole("button", { name: "Decline" }).click();
+  (await accepting).refuse("Failed", "the room is full");
+  await page.getByText("The invitation could not be accepted: the room is full.").waitFor();
+  expect(core.sent("acceptInvitation")).toHaveLength(1);
+  expect(await page.getByRole("dialog").count()).toBe(0);
+
+  await page.getByRole("button", { name: "Decline" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
+  await page.getByRole("button", { name: "Decline" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Decline" }).click();
+  await core.asked("declineInvitation");
+  core.feeds("invitations", reset([]));
+  await page.getByRole("heading", { name: "Invitations" }).waitFor({ state: "detached" });
+  expect(core.sent("declineInvitation")).toHaveLength(1);
+});
+
+/** The lists on Home by their names, with the rows that are drawn as conversations: those with a second line. */
+const homeLists = (page: Page) =>
+  page
+    .getByRole("navigation")
+    .last()
+    .getByRole("list")
+    .evaluateAll((lists) =>
+      lists.map((list) => [
+        list.getAttribute("aria-label"),
+        list.textContent?.match(/Lost and found(\d+ Members)?/)?.[0],
+      ]),
+    );
+
+test.each<[RoomsPlacement, unknown, boolean]>([
+  ["Server", [["Direct Messages", undefined]], true],
+  ["DirectMessages", [["Direct Messages", "Lost and found160 Members"]], false],
+  [
+    "HomeSection",
+    [
+      ["Direct Messages", undefined],
+      ["Rooms", "Lost and found"],
+    ],
+    false,
+  ],
+])("rooms outside spaces stand where the reader placed them: %s", async (placement, lists, onRail) => {
+  const page = await openPage(livelyAccount({ shown: { kind: "Home" } }).answers("roomsPlacement", placement));
+  await row(page, "Priya Nair").waitFor();
+  await vi.waitFor(async () => expect(await homeLists(page)).toEqual(lists));
+  expect(await page.getByRole("navigation").first().getByRole("button", { name: "Rooms" }).isVisible()).toBe(onRail);
+});
+
+test("Tab reaches the cross of the focused conversation, and closing the open one leads to the friends", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" }, room: conversations.priya }).answers(
+    "closeDirectMessage",
+    undefined,
+  );
+  const page = await openPage(core);
+  await row(page, "Jonas Weber").focus();
+  expect(await press(page, "ArrowDown", "Tab")).toBe("Close DM");
+  await page.keyboard.press("Enter");
+  expect(await core.asked("closeDirectMessage")).toEqual([conversations.priya.roomId]);
+  await core.asked("forgetHomeRoom");
+  await page.getByRole("region", { name: "Friends" }).waitFor();
+  // From the invitations and the "+" no arrow key moves.
+  await page.getByRole("button", { name: "Create Message" }).focus();
+  expect(await press(page, "ArrowDown")).toBe("Create Message");
+});
+
+test("a channel's menu waits for the reader's rights, and leaving opens the top of the list", async () => {
+  const core = livelyAccount().answers("leaveRoom", undefined);
+  const page = await openPage(core);
+  await row(page, "seedlings").waitFor();
+  await page.waitForTimeout(100);
+  const rights = core.holds("roomCapabilities");
+  await page.mouse.move(900, 300);
+  await row(page, "seedlings").dispatchEvent("contextmenu", { button: 2, clientX: 200, clientY: 200 });
+  const asked = await rights;
+  expect(await page.getByRole("menu").count()).toBe(0);
+  asked.refuse("Network");
+  await page.getByRole("menu").waitFor();
+  expect(await menuItems(page)).toEqual(["Notifications", "Copy Link", "Leave"]);
+  await page.getByRole("menuitem", { name: "Leave" }).click();
+  await page.getByRole("dialog", { name: "Leave seedlings" }).getByRole("button", { name: "Leave" }).click();
+  await vi.waitFor(async () => expect(await openRow(page)).toBe("welcome"));
+});
+
+async function openMenu(page: Page, name: string): Promise<void> {
+  await row(page, name).click({ button: "right" });
+  await page.getByRole("menu").waitFor();
+}
+
+test("a conversation's menu mutes, invites, ignores and says what failed", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" } })
+    .answers("sharedRooms", [{ ...spaces.radio, roomId: spaces.radio.spaceId, name: "Night Radio", isSpace: true }])
+    .answers("muteUntil", undefined)
+    .answers("invite", undefined)
+    .refuses("ignore", "Network");
+  const page = await openPage(core);
+  await openMenu(page, "Jonas Weber");
+  await page.getByRole("menuitem", { name: "Mute @Jonas Weber" }).hover();
+  await page.getByRole("menuitem", { name: "Until I turn it back on" }).click();
+  expect(await core.asked("muteUntil")).toEqual([conversations.jonas.roomId, undefined]);
+
+  await openMenu(page, "Jonas Weber");
+  await page.getByRole("menuitem", { name: "Invite to Server" }).hover();
+  await page.getByRole("menuitem", { name: "Slow Readers" }).waitFor();
+  expect(await page.getByRole("menuitem", { name: "Night Radio" }).count()).toBe(0);
+  await page.getByRole("menuitem", { name: "Slow Readers" }).click();
+  await page.getByText("Jonas Weber was invited to Slow Readers.").waitFor();
+
+  await openMenu(page, "Jonas Weber");
+  await page.getByRole("menuitem", { name: "Ignore" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Ignore" }).click();
+  await page.getByText("Jonas Weber could not be ignored.").waitFor();
+  expect(core.sent("ignore")).toEqual([[people.jonas.userId]]);
+});
+
+test("a reader without rights in a space is not offered what they may not do", async () => {
+  const core: ScriptedCore = livelyAccount()
+    .refuses("roomCapabilities", "Network")
+    .answers("landingChannel", undefined);
+  const page = await openPage(core);
+  const name = page.getByRole("heading", { name: "Rooftop Garden" }).getByRole("button");
+  await name.click();
+  await page.getByRole("menu").waitFor();
+  expect(await menuItems(page)).toEqual(["Space Settings", "Edit Space Profile", "Copy Space ID"]);
+  await name.click();
+  await page.getByRole("menu").waitFor({ state: "detached" });
+  expect(await page.getByRole("button", { name: "Invite People" }).count()).toBe(0);
+  expect(await page.getByRole("button", { name: "Create Channel" }).count()).toBe(0);
+  await row(page, "Growing").click({ button: "right" });
+  await core.asked("landingChannel", 3);
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  expect(await page.getByRole("menu").count()).toBe(0);
+});
+
+const treeWithout = (tree: SpaceTree, roomId: string): SpaceTree => ({
+  ...tree,
+  categories: tree.categories.map((category) => ({
+    ...category,
+    rooms: category.rooms.filter((one) => one.roomId !== roomId),
+  })),
+});
+
+test("a room that has gone from the list takes the focus's stop back to the top", async () => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  await row(page, "harvest-party").focus();
+  core.feeds("spaceTree", treeWithout(gardenTree, rooms.harvest.roomId), spaces.garden.spaceId);
+  await row(page, "harvest-party").waitFor({ state: "detached" });
+  expect(await row(page, "welcome").getAttribute("tabindex")).toBe("0");
+});
