@@ -20,8 +20,8 @@ export async function subjectOfRoom(
 
 /** The same for a space. */
 export async function subjectOfSpace(core: Core, spaceId: SpaceId): Promise<InviteSubject> {
-  const [name, landing] = await Promise.all([spaceNameIn(core, spaceId), landingRoomOf(core, spaceId)]);
-  return spaceSubject(spaceId, name, landing);
+  const [displayName, landing] = await Promise.all([spaceNameIn(core, spaceId), landingRoomOf(core, spaceId)]);
+  return spaceSubject({ spaceId, displayName }, landing);
 }
 
 async function landingRoomOf(core: Core, spaceId: SpaceId): Promise<RoomToInviteTo | undefined> {
