@@ -1,0 +1,55 @@
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, inject, it } from "vitest";
+import { type AppRun, openAppRun } from "../../testing/app-run.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+
+let run: AppRun;
+let mara: TestAccount;
+let jonas: TestAccount;
+
+beforeEach(async () => {
+  run = await openAppRun();
+  const homeserver = inject("homeserver");
+  [mara, jonas] = await Promise.all([newAccount(homeserver, "mara"), newAccount(homeserver, "jonas")]);
+  await jonas.setDisplayName("Jonas Weber");
+});
+afterEach(() => run.close());
+
+async function signIn(page: Page): Promise<void> {
+  await page.getByLabel("Homeserver").fill(mara.homeserver);
+  await page.keyboard.press("Enter");
+  await page.getByLabel("User Name").fill(mara.userName);
+  await page.getByLabel("Password").fill(mara.password);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Set up recovery" }).click();
+  await page.getByRole("button", { name: "I have saved it" }).click();
+}
+
+it("takes a new reader from an invitation into a space, its channels and a first conversation", async () => {
+  const garden = await jonas.createRoom({ name: "Rooftop Garden", space: true });
+  await jonas.createRoom({ name: "welcome", open: true, within: garden });
+  const seedlings = await jonas.createRoom({ name: "seedlings", open: true, within: garden });
+  await jonas.invite(garden, mara);
+
+  const page = await run.start().page();
+  await signIn(page);
+  await page.getByText("Invited by Jonas Weber").waitFor();
+  await page.getByRole("button", { name: "Accept" }).click();
+  const column = page.getByRole("navigation", { name: "Rooftop Garden" });
+  await column.getByRole("button", { name: "seedlings" }).click();
+  await page.getByRole("heading", { name: "seedlings" }).waitFor();
+  await column.locator("[aria-current=page]", { hasText: "seedlings" }).waitFor();
+
+  await page.getByRole("button", { name: "Direct Messages" }).click();
+  await page.getByRole("button", { name: "Create Message" }).click();
+  await page.getByRole("dialog").getByRole("textbox", { name: "Search" }).fill("jonas");
+  await page.getByRole("checkbox", { name: "Jonas Weber" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Create Message" }).click();
+  await page.getByRole("textbox", { name: "Message @Jonas Weber" }).waitFor();
+
+  await jonas.say(seedlings, "The peppers are up!");
+  await page.getByRole("button", { name: "Rooftop Garden" }).waitFor();
+  await expect
+    .poll(() => page.getByRole("button", { name: "Rooftop Garden" }).getAttribute("aria-description"))
+    .toBe("Unread");
+});
