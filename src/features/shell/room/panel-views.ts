@@ -11,4 +11,4 @@ const VIEWS: Readonly<Record<ColumnPanel, string>> = {
 };
 
 /** Whether there is something to show for the panel; one without its view takes no room. */
-export const hasView = (panel: ColumnPanel): boolean => panel === "Thread" || !isStandIn(VIEWS[panel]);
+export const hasView = (panel: ColumnPanel): boolean => !isStandIn(VIEWS[panel]);
