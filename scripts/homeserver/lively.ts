@@ -71,7 +71,7 @@ export async function makeLively(
     signIn(core, join(folder, "ada"), ada),
     signIn(core, join(folder, "ben"), ben),
   ]);
-  await her.session.acceptInvitation(letters);
+  await accept(her.session, letters);
   await writeInSecret(his.session, her.session);
   await Promise.all([her.close(), his.close()]);
   return { ada, ben };
@@ -87,10 +87,21 @@ async function signIn(core: CoreModule, data: string, person: TestAccount) {
   return { session, close };
 }
 
+/** Accepts an invitation once it has come. */
+async function accept(session: CoreSession, roomId: string): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const invitations = session.followRoomList("Invitations", (changes) => {
+    if (changes.some(({ values }) => values?.some((room) => room.roomId === roomId))) resolve();
+  });
+  await promise;
+  invitations.close();
+  await session.acceptInvitation(roomId);
+}
+
 /** Ben's encrypted conversation with Ada, written as his own app would. */
 async function writeInSecret(ben: CoreSession, ada: CoreSession): Promise<void> {
   const room = await ben.openDirectMessage(ada.userId());
-  await ada.acceptInvitation(room);
+  await accept(ada, room);
   const timeline = await ben.openTimeline(room);
   const isSent = new Promise<void>((resolve) => {
     const sent = new Set<string>();
