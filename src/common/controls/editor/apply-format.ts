@@ -3,6 +3,7 @@ import { Fragment, type Node } from "@tiptap/pm/model";
 import { AllSelection, Selection, TextSelection } from "@tiptap/pm/state";
 import { pillText } from "../../../shared/markup/document.ts";
 import { pillOfAttributes } from "../../../shared/markup/editor-tree.ts";
+import { linesOfCode } from "./code-block-node.ts";
 
 export type FormatKind = "Bold" | "Italic" | "Underline" | "Strikethrough" | "Quote" | "Code" | "Spoiler";
 
@@ -63,7 +64,7 @@ function toggleCodeBlock({ state, view, schema }: Editor): void {
   const text = lines.map((line) => line.textBetween(0, line.content.size, undefined, pillWords)).join("\n");
   const quoted = (kept: readonly Node[]) => (kept.length > 0 ? [schema.node("blockquote", null, kept)] : []);
   const formatted = blocks.every(({ type }) => type.spec.code)
-    ? text.split("\n").map((line) => schema.node("paragraph", null, line ? schema.text(line) : undefined))
+    ? linesOfCode(schema, text)
     : [schema.node("codeBlock", null, text ? schema.text(text) : undefined)];
 
   const start = $from.before(1);

@@ -41,7 +41,7 @@ export const completionRowId = (cardId: string, index: number): string => `${car
 /** The rows that complete what is being typed, over the field's host. The focus stays in the field. */
 export function CompletionCard({ kind, query, ...rows }: CompletionCardProps) {
   return (
-    <section aria-label="Completions" className={styles.card} onMouseDown={FOCUS_AWAY.onMouseDown}>
+    <section id={rows.id} aria-label="Completions" className={styles.card} onMouseDown={FOCUS_AWAY.onMouseDown}>
       {kind === "Commands" ? (
         <CommandList {...rows} hasRail={query === ""} />
       ) : (

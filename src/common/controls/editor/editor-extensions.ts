@@ -2,7 +2,6 @@ import type { Extensions } from "@tiptap/core";
 import { Blockquote } from "@tiptap/extension-blockquote";
 import { Bold } from "@tiptap/extension-bold";
 import { Code } from "@tiptap/extension-code";
-import { CodeBlock } from "@tiptap/extension-code-block";
 import { Document } from "@tiptap/extension-document";
 import { Italic } from "@tiptap/extension-italic";
 import { Paragraph } from "@tiptap/extension-paragraph";
@@ -10,8 +9,8 @@ import { Strike } from "@tiptap/extension-strike";
 import { Text } from "@tiptap/extension-text";
 import { Underline } from "@tiptap/extension-underline";
 import { UndoRedo } from "@tiptap/extensions";
-import code from "../code/code-block.module.css";
 import runs from "../messages/rich-runs.module.css";
+import { CodeBlockNode } from "./code-block-node.ts";
 import { ChatPreview } from "./editor-preview.ts";
 import { PillNode } from "./pill-node.ts";
 import { Spoiler, UnderlineTyped } from "./text-marks.ts";
@@ -23,7 +22,7 @@ export const EDITOR_EXTENSIONS: Extensions = [
   Text,
   // The message dialect has nothing nested in a quote; what the editor took in there would be lost on sending.
   Blockquote.extend({ content: "paragraph+" }),
-  CodeBlock.configure({ HTMLAttributes: { class: code.box } }),
+  CodeBlockNode,
   Bold,
   Italic,
   Underline,

@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/core";
-import { Fragment, Node, type Schema, Slice } from "@tiptap/pm/model";
-import { Selection } from "@tiptap/pm/state";
+import { Node, type Schema, Slice } from "@tiptap/pm/model";
+import { Selection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import type { EditorDocument } from "../../../shared/markup/document.ts";
 import { documentJson, documentOfJson, type EditorNode } from "../../../shared/markup/editor-tree.ts";
@@ -66,9 +66,21 @@ export function pasteMarkdown(view: EditorView, text: string): void {
     step.insertText(text.replace(/\r\n?/g, "\n"));
   } else {
     const { content } = nodeOf(schema, documentOfMarkdown(text));
-    step.replaceSelection(new Slice(Fragment.from(content), openEnd(content.firstChild), openEnd(content.lastChild)));
+    const end = openEnd(content.lastChild);
+    step.replaceSelection(new Slice(content, openEnd(content.firstChild), end));
+    const isAtLineEnd = $from.parentOffset > 0 && $to.parentOffset === $to.parent.content.size;
+    if (end === 0 && isAtLineEnd) dropEmptyLine(step, $to.pos);
   }
   view.dispatch(step.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
+}
+
+/** Takes out what a quote or a code block, pasted at a line's end, left of that line behind itself. */
+function dropEmptyLine(step: Transaction, position: number): void {
+  const $rest = step.doc.resolve(step.mapping.map(position));
+  const { parent, depth } = $rest;
+  if (!parent.isTextblock || parent.content.size > 0 || $rest.node(depth - 1).childCount === 1) return;
+  step.delete($rest.before(), $rest.after());
+  step.setSelection(Selection.near(step.doc.resolve($rest.before()), -1));
 }
 
 /** Only a line joins the line at the caret; a quote or a code block stays one. */

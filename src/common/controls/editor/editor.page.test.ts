@@ -19,6 +19,9 @@ async function openField() {
   const put = async (markdown: string) => {
     await page.getByLabel("Text to put").fill(markdown);
     await page.getByRole("button", { name: "Put" }).click();
+    await field.focus();
+    // The editor settles its caret 20 ms after it got the focus.
+    await page.waitForTimeout(50);
   };
   await field.click();
   return {
@@ -144,11 +147,9 @@ describe("a text that the owner puts in", () => {
     await keys("Control+a", "Delete");
     const before = await changes();
     await put("");
-    await field.click();
     await keys("Control+z", "Control+z");
     expect([await field.textContent(), await changes(), await blank()]).toEqual(["", before, "true"]);
     await put("> draft\n**b**");
-    await field.focus();
     await keys("Control+End");
     await type("!");
     expect(await markdown()).toBe("> draft\n**b!**");
@@ -159,13 +160,15 @@ describe("a text that the owner puts in", () => {
 
 describe("the clipboard", () => {
   test.each([
-    ["joins a line to the one at the caret", "ac", "**b**", "a**b**c"],
-    ["joins the first and last of several lines", "ac", "1\n> q\n2", "a1\n> q\n2c"],
-    ["keeps a code block whole", "ac", "```js\nx\ny\n```", "a\n```js\nx\ny\n```\nc"],
+    ["joins a line to the one at the caret", "a|c", "**b**", "a**b**c"],
+    ["joins the first and last of several lines", "a|c", "1\n> q\n2", "a1\n> q\n2c"],
+    ["keeps a code block whole", "a|c", "```js\nx\ny\n```", "a\n```js\nx\ny\n```\nc"],
+    ["leaves no empty line behind a block", "> a|\n> c", "```\nx\n```", "> a\n```\nx\n```\n> c"],
+    ["keeps a pasted empty line", "a|", "b\n", "ab\n"],
   ])("%s", async (_, text, pasted, expected) => {
-    const { page, type, keys, markdown } = await openField();
-    await type(text);
-    await keys("ArrowLeft");
+    const { page, put, keys, markdown } = await openField();
+    await put(text.replace("|", ""));
+    await keys("Control+Home", "ArrowRight");
     await paste(page, pasted);
     expect(await markdown()).toBe(expected);
   });
@@ -174,17 +177,15 @@ describe("the clipboard", () => {
     const { page, type, markdown } = await openField();
     await type("> q");
     await paste(page, "r\n```\nx\n```\n> s");
-    const text = await markdown();
-    expect(text?.replaceAll(/\W/g, "")).toBe("qrxs");
+    expect(await markdown()).toBe("> qr\n```\nx\n```\n> s");
   });
 
   test("is markdown, but raw text within a code block, both ways", async () => {
-    const { page, type, keys, put, field, markdown } = await openField();
+    const { page, type, keys, put, markdown } = await openField();
     await type("**word**");
     await keys("Control+a");
     expect(await copied(page)).toBe("**word**");
     await put("```\nab\n```");
-    await field.focus();
     await keys("Control+End");
     await paste(page, "**x**\r\n\\*y");
     expect(await markdown()).toBe("```\nab**x**\n\\*y\n```");
@@ -306,15 +307,13 @@ describe("the formatting bar", () => {
   });
 
   test("makes inline code of a word, and one code block of several lines", async () => {
-    const { put, field, keys, markdown, bar } = await openField();
+    const { put, keys, markdown, bar } = await openField();
     const code = bar.getByRole("button", { name: "Code" });
     await put("word");
-    await field.focus();
     await keys("Control+a");
     await code.click();
     expect(await markdown()).toBe("`word`");
     await put(`a **b**\n${ADA}!`);
-    await field.focus();
     await keys("Control+a");
     await code.click();
     expect(await markdown()).toBe("```\na b\n@Ada Lovelace!\n```");
@@ -322,19 +321,25 @@ describe("the formatting bar", () => {
     expect(await markdown()).toBe("a b\n@Ada Lovelace!");
   });
 
+  test("ends code by Backspace at its start, line by line", async () => {
+    const { put, keys, type, markdown } = await openField();
+    await put("```js\na\nb\n```");
+    await keys("Control+Home", "Backspace");
+    await type("!");
+    expect(await markdown()).toBe("!a\nb");
+  });
+
   test("takes lines out of their quote before they become code", async () => {
-    const { put, field, keys, markdown, bar } = await openField();
+    const { put, keys, markdown, bar } = await openField();
     await put("> 1\n> 2\n> 3\n> 4");
-    await field.focus();
     await keys("Control+End", "ArrowUp", "Shift+ArrowUp");
     await bar.getByRole("button", { name: "Code" }).click();
     expect(await markdown()).toBe("> 1\n```\n2\n3\n```\n> 4");
   });
 
   test("quotes lines and takes the quote off", async () => {
-    const { put, field, keys, markdown, bar } = await openField();
+    const { put, keys, markdown, bar } = await openField();
     await put("1\n2");
-    await field.focus();
     await keys("Control+a");
     await bar.getByRole("button", { name: "Quote" }).click();
     expect(await markdown()).toBe("> 1\n> 2");

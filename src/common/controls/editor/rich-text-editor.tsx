@@ -76,9 +76,14 @@ export function RichTextEditor({
   const lit = card && completionRowId(cardId, card.selected);
   useLayoutEffect(() => {
     const field = editor.view.dom;
-    if (lit) field.setAttribute("aria-activedescendant", lit);
-    else field.removeAttribute("aria-activedescendant");
-  }, [editor, lit]);
+    if (!lit) return;
+    field.setAttribute("aria-controls", cardId);
+    field.setAttribute("aria-activedescendant", lit);
+    return () => {
+      field.removeAttribute("aria-controls");
+      field.removeAttribute("aria-activedescendant");
+    };
+  }, [editor, cardId, lit]);
 
   useImperativeHandle(ref, (): RichTextEditorHandle => {
     const focusAtEnd = (): void => {
