@@ -25,7 +25,11 @@ export async function buildPages(outDir: string): Promise<void> {
       target: "chrome130",
       outDir,
       emptyOutDir: true,
-      rolldownOptions: { input: { renderer: resolve(composition, "renderer/index.html") } },
+      chunkSizeWarningLimit: 2000,
+      rolldownOptions: {
+        checks: { pluginTimings: false },
+        input: { renderer: resolve(composition, "renderer/index.html") },
+      },
     },
   });
 }

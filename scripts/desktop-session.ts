@@ -2,6 +2,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { existsSync, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { createInterface } from "node:readline";
 import { setTimeout as sleep } from "node:timers/promises";
 
 const SECRETS = "org.freedesktop.secrets";
@@ -28,45 +29,46 @@ const isOwned = (): boolean => askBus("NameHasOwner", `string:${SECRETS}`).inclu
 const hasKeyring = (): boolean => isOwned() || askBus("ListActivatableNames").includes(SECRETS);
 
 /**
- * Gives a run the message bus and the keyring that a desktop session has. Where there is no bus, the same script is
- * started again within a bus of its own, and this process only waits for it: then the answer is the exit code.
+ * Gives this run the message bus and, where it keeps secrets, the keyring that a desktop session has. What a session
+ * lacks is started for the run alone and ends with it; one line says so.
  */
-export async function joinSession(
-  script: string,
-  needs: "Bus" | "BusAndKeyring" = "BusAndKeyring",
-): Promise<number | undefined> {
-  if (process.platform !== "linux") return undefined;
+export async function completeSession(keepsSecrets: boolean): Promise<void> {
+  if (process.platform !== "linux") return;
+  const missing: string[] = [];
   if (!hasBus()) {
-    const child = spawn("dbus-run-session", ["--", process.execPath, script, ...process.argv.slice(2)], {
-      stdio: "inherit",
-      env: { ...process.env, TALVERO_OWN_BUS: "1" },
-    });
-    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => child.kill(signal));
-    return new Promise<number | undefined>((resolve) => {
-      child.on("error", () => resolve(undefined));
-      child.on("exit", (code) => resolve(code ?? 1));
-    });
+    await startBus();
+    missing.push("message bus");
   }
-  if (needs === "Bus") return undefined;
-  const hasOwnBus = process.env.TALVERO_OWN_BUS === "1";
-  if (hasOwnBus || !hasKeyring()) {
+  if (keepsSecrets && (missing.length > 0 || !hasKeyring())) {
     await startKeyring();
-    console.log(`This session has no ${hasOwnBus ? "message bus" : "keyring"}: Talvero runs with its own keyring.`);
+    missing.push("keyring");
   }
-  return undefined;
+  if (missing.length > 0) console.log(`This session has no ${missing.join(" and no ")}: Talvero runs with its own.`);
 }
 
-/** Starts a keyring whose files last, apart from any that the reader may have. It ends with this process. */
+/** Starts a program that serves this run and ends with it. */
+function startServant(command: string, args: readonly string[], environment: NodeJS.ProcessEnv) {
+  const servant = spawn(command, args, { stdio: ["pipe", "pipe", "ignore"], env: environment });
+  servant.on("error", () => console.error(`There is no ${command} to start: please install it.`));
+  servant.unref();
+  process.on("exit", () => servant.kill());
+  return servant;
+}
+
+async function startBus(): Promise<void> {
+  const bus = startServant("dbus-daemon", ["--session", "--nofork", "--print-address=1"], process.env);
+  for await (const line of createInterface({ input: bus.stdout })) {
+    process.env.DBUS_SESSION_BUS_ADDRESS = line;
+    return;
+  }
+}
+
+/** Starts a keyring whose files last, apart from any that the reader may have. */
 async function startKeyring(): Promise<void> {
   const data = join(process.env.XDG_DATA_HOME || join(homedir(), ".local", "share"), "talvero-keyring");
   mkdirSync(data, { recursive: true, mode: 0o700 });
-  const keyring = spawn("gnome-keyring-daemon", ["--foreground", "--unlock", "--components=secrets"], {
-    stdio: ["pipe", "ignore", "ignore"],
-    env: { ...process.env, XDG_DATA_HOME: data },
-  });
-  keyring.on("error", () => console.error("There is no keyring to start: please install gnome-keyring."));
+  const args = ["--foreground", "--unlock", "--components=secrets"];
+  const keyring = startServant("gnome-keyring-daemon", args, { ...process.env, XDG_DATA_HOME: data });
   keyring.stdin.end("\n");
-  keyring.unref();
-  process.on("exit", () => keyring.kill());
   for (let tries = 0; tries < 50 && !isOwned(); tries += 1) await sleep(100);
 }

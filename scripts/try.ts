@@ -5,10 +5,9 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import type { CoreModule } from "../src/matrix-core/interface.ts";
 import type { ThemeChoice } from "../src/shared/core-port/settings.ts";
-import { displayProblem, joinSession } from "./desktop-session.ts";
+import { completeSession, displayProblem } from "./desktop-session.ts";
 import { buildIfStale } from "./fresh-build.ts";
 import { startHomeserver } from "./homeserver/homeserver.ts";
 import { makeLively } from "./homeserver/lively.ts";
@@ -21,8 +20,7 @@ if (problem) {
   console.error(problem);
   process.exit(1);
 }
-const joined = await joinSession(fileURLToPath(import.meta.url), "Bus");
-if (joined !== undefined) process.exit(joined);
+await completeSession(false);
 
 const word = process.argv[2]?.toLowerCase();
 const theme = THEMES.find((name) => name.toLowerCase() === word) ?? "System";
