@@ -1,6 +1,7 @@
 import { useMemo, useState } from "react";
 import { useFocusRingLayer } from "../../common/controls/focus/focus-ring-layer.tsx";
 import { useRovingFocus } from "../../common/controls/focus/roving-focus.ts";
+import { useKeptFocus } from "../../common/controls/focus/use-kept-focus.ts";
 import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../common/core/core.ts";
@@ -77,6 +78,7 @@ export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: Spa
     ADD_KEY,
     ...(explore ? [EXPLORE_KEY] : []),
   ]);
+  const keptFocus = useKeptFocus();
   const actions = useMemo(
     () => ({
       showPlace: (place: Place) => void showPlace(chosenPlace, place),
@@ -91,7 +93,7 @@ export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: Spa
   const placeProps = (place: Place) => ({ selected: isShown(place), onPlace: actions.showPlace });
   return (
     <nav aria-label="Servers" className={styles.rail}>
-      <ul {...viewport} className={styles.entries} onKeyDown={roving.onKeyDown}>
+      <ul ref={keptFocus} {...viewport} className={styles.entries} onKeyDown={roving.onKeyDown}>
         <HomeEntry {...rovingOf(HOME_KEY)} {...placeProps(HOME)} />
         {directMessages.map(({ room }) => (
           <DirectMessageEntry

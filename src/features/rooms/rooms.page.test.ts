@@ -208,11 +208,12 @@ const treeWithout = (tree: SpaceTree, roomId: string): SpaceTree => ({
   })),
 });
 
-test("a room that has gone from the list takes the focus's stop back to the top", async () => {
+test("the focus of a room that has gone from the list moves to the top, and is not lost", async () => {
   const core = livelyAccount();
   const page = await openPage(core);
   await row(page, "harvest-party").focus();
   core.feeds("spaceTree", treeWithout(gardenTree, rooms.harvest.roomId), spaces.garden.spaceId);
   await row(page, "harvest-party").waitFor({ state: "detached" });
+  await vi.waitFor(async () => expect(await focused(page)).toBe("welcome"));
   expect(await row(page, "welcome").getAttribute("tabindex")).toBe("0");
 });

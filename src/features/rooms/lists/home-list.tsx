@@ -1,5 +1,6 @@
 import { RowButton } from "../../../common/controls/buttons/row-button.tsx";
 import { type RovingItemProps, useRovingFocus } from "../../../common/controls/focus/roving-focus.ts";
+import { useKeptFocus } from "../../../common/controls/focus/use-kept-focus.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { roomDrawingIn } from "../../../common/controls/room-drawing.ts";
 import type { Core } from "../../../common/core/core.ts";
@@ -28,9 +29,10 @@ interface HomeListProps {
 export function HomeList({ core, context, land, friendsSelected, onFriends, onNewMessage }: HomeListProps) {
   const { lists, direct, rooms } = useHomeLists(core);
   const roving = useRovingFocus([FRIENDS_ROW_KEY, ...[direct, rooms].flat().map(({ roomId }) => roomId)]);
+  const keptFocus = useKeptFocus();
   const rowContext = { ...context, roving };
   return (
-    <div role="group" onKeyDown={roving.onKeyDown}>
+    <div ref={keptFocus} role="group" onKeyDown={roving.onKeyDown}>
       <FriendsRow selected={friendsSelected} onClick={onFriends} roving={roving.itemProps(FRIENDS_ROW_KEY)} />
       <InvitationsSection core={core} avatars={context.avatars} land={land} />
       <SectionHeading words="Direct Messages">

@@ -1,4 +1,5 @@
 import { useRovingFocus } from "../../../common/controls/focus/roving-focus.ts";
+import { useKeptFocus } from "../../../common/controls/focus/use-kept-focus.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { type ColumnContext, RoomRows } from "../rows/room-rows.tsx";
@@ -13,8 +14,9 @@ interface RoomsServerListProps {
 export function RoomsServerList({ core, context }: RoomsServerListProps) {
   const rooms = useStore(core.roomsByName);
   const roving = useRovingFocus(rooms.map(({ roomId }) => roomId));
+  const keptFocus = useKeptFocus();
   return (
-    <ul aria-label="Rooms" className={rows.rows} onKeyDown={roving.onKeyDown}>
+    <ul ref={keptFocus} aria-label="Rooms" className={rows.rows} onKeyDown={roving.onKeyDown}>
       <RoomRows rooms={rooms} list="Rooms" context={{ ...context, roving }} />
     </ul>
   );

@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
 import { useRovingFocus } from "../../../common/controls/focus/roving-focus.ts";
+import { useKeptFocus } from "../../../common/controls/focus/use-kept-focus.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import { useAddRoomsRight } from "../../../common/controls/room-menus/room-rights.ts";
 import type { Core } from "../../../common/core/core.ts";
@@ -33,6 +34,7 @@ export function SpaceList({ core, chosenPlace, spaceId, context, onCreateChannel
   const [collapsed, setCollapsed] = useState<ReadonlySet<SpaceId>>(() => new Set());
   const [menu, setMenu] = useState<OpenCategoryMenu>();
   const roving = useRovingFocus(itemKeys(tree, collapsed));
+  const keptFocus = useKeptFocus();
   const mayAddRooms = useAddRoomsRight(core, spaceId, tree);
   const { onJoin } = useJoinableRows(core, chosenPlace);
   const editable = useMemo(() => new Set(tree?.editable), [tree?.editable]);
@@ -46,7 +48,7 @@ export function SpaceList({ core, chosenPlace, spaceId, context, onCreateChannel
   };
   const listed = { context: { ...context, roving }, editable, inviting, onJoin };
   return (
-    <div role="group" onKeyDown={roving.onKeyDown} className={styles.list}>
+    <div ref={keptFocus} role="group" onKeyDown={roving.onKeyDown} className={styles.list}>
       {tree.rooms.length + tree.joinable.length > 0 && (
         <ListedRooms {...listed} name={tree.space.displayName} listing={tree} />
       )}

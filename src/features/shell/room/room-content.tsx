@@ -3,14 +3,9 @@ import type { RoomListReading, SessionReading } from "../../../common/core/core.
 import { placementListsOf } from "../../../common/core/places/places.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { SpaceTree } from "../../../shared/core-port/rooms.ts";
+import { homeStoresOf, NO_ROOMS } from "../../rooms/lists/home-lists.ts";
 import { roomInTree } from "./room-in-tree.ts";
 import { ShownRoom, type ShownRoomProps } from "./shown-room.tsx";
-
-/** A list that never holds a room. */
-const NO_ROOMS: RoomListReading = (() => {
-  const none = [] as const;
-  return { subscribe: () => () => {}, snapshot: () => none };
-})();
 
 type RoomContentProps = Omit<ShownRoomProps, "room" | "spaceId" | "drawing">;
 type PlacedRoomProps = Omit<ShownRoomProps, "room">;
@@ -24,12 +19,9 @@ export function RoomContent(props: RoomContentProps) {
     const { spaceId } = place;
     return <SpaceRoom key={spaceId} {...props} drawing={drawing} spaceId={spaceId} tree={core.spaceTree(spaceId)} />;
   }
-  const { homeDirect, homeRooms } = lists;
-  const [first, second] =
-    place.kind === "Home"
-      ? [core[homeDirect], homeRooms === undefined ? NO_ROOMS : core[homeRooms]]
-      : [core.roomsByName, NO_ROOMS];
-  return <ListedRoom {...props} drawing={drawing} spaceId={undefined} first={first} second={second} />;
+  const { direct, rooms } =
+    place.kind === "Home" ? homeStoresOf(core, lists) : { direct: core.roomsByName, rooms: NO_ROOMS };
+  return <ListedRoom {...props} drawing={drawing} spaceId={undefined} first={direct} second={rooms} />;
 }
 
 interface ListedRoomProps extends PlacedRoomProps {
