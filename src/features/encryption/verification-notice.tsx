@@ -1,3 +1,4 @@
+import type { MouseEvent } from "react";
 import { Button } from "../../common/controls/buttons/button.tsx";
 import { NoticeLine, NoticeStrip } from "../../common/controls/notices/notice-strip.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
@@ -31,17 +32,18 @@ export function VerificationNotice({ line, core, verification }: VerificationNot
   }
   if (!look) return null;
   const verifies = look.button === "Verify";
+  const press = ({ detail }: MouseEvent): void => {
+    if (verifies) verification.start({ kind: "Request" });
+    // The second half of a double click on the button that stood here before is meant for that one.
+    else if (detail < 2) verification.cancel();
+  };
   return (
     <NoticeStrip>
       <NoticeLine
         icon="Warning"
         tone="Warning"
         actions={
-          <Button
-            kind={verifies ? "Primary" : "Row"}
-            type="button"
-            onClick={() => (verifies ? verification.start({ kind: "Request" }) : verification.cancel())}
-          >
+          <Button kind={verifies ? "Primary" : "Row"} type="button" onClick={press}>
             {verifies ? VERIFY_WITH_DEVICE : look.button}
           </Button>
         }

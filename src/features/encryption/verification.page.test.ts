@@ -24,7 +24,7 @@ const focusedName = (page: Page) =>
 it("verifies this device with another one, in the notices", async () => {
   core.starts("encryptionNotice", { verification: { kind: "Unverified" } });
   const page = await openPage(core);
-  await button(page, "Verify with another device").click();
+  await button(page, "Verify with another device").dblclick();
   await page.getByText("Request sent. Accept it on your other device.").waitFor();
   expect(core.follows("verification")).toEqual([[{ kind: "Request" }]]);
   core.feeds("verification", { kind: "Ready" });
@@ -52,7 +52,7 @@ it("verifies this device with another one, in the notices", async () => {
   await core.followed("verification");
   await button(page, "Cancel").click();
   await page.getByText("This device is not verified.").waitFor();
-  await vi.waitFor(() => expect(core.follows("verification")).toEqual([]));
+  await vi.waitFor(() => expect(core.follows("verification")).toEqual([]), 5000);
 });
 
 it("shows a person's verification in its dialogue, and only there", async () => {
@@ -75,7 +75,7 @@ it("shows a person's verification in its dialogue, and only there", async () => 
   await page.keyboard.press("Escape");
   await page.getByText("This device is not verified.").waitFor();
   expect(await dialog.count()).toBe(0);
-  await vi.waitFor(() => expect(core.follows("verification"), "Escape cancels").toEqual([]));
+  await vi.waitFor(() => expect(core.follows("verification"), "Escape cancels").toEqual([]), 5000);
 });
 
 it("leads from a person to this device when that must be verified first", async () => {

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from "react";
 import { Button } from "../../common/controls/buttons/button.tsx";
 import styles from "./card.module.css";
 
@@ -11,8 +12,13 @@ interface CardFootProps {
 
 /** The end of a sign-in card: the button that submits it, how the sign-in stands, and what else the reader can do. */
 export function CardFoot({ canSignIn, stage, problem, notice, actions }: CardFootProps) {
+  const foot = useRef<HTMLDivElement>(null);
+  // In a low window the lines come below its edge.
+  useEffect(() => {
+    if (stage || problem) foot.current?.scrollIntoView({ block: "nearest" });
+  }, [stage, problem]);
   return (
-    <div className={styles.foot}>
+    <div ref={foot} className={styles.foot}>
       <Button kind="Primary" size="Large" type="submit" disabled={!canSignIn}>
         Sign in
       </Button>

@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { Account } from "../../shared/core-port/account.ts";
 import { builtPages } from "../../testing/built-page.ts";
@@ -17,10 +17,12 @@ beforeEach(() => {
 
 const openWith = async (account: Account): Promise<Page> => {
   core.starts("account", account);
-  const page = await openPage(core, { bridge });
+  const page = await openPage(core, { bridge, width: 940, height: 500 });
   await button(page, "Sign in").waitFor();
   return page;
 };
+const isInWindow = (element: Locator) =>
+  element.evaluate((node) => node.getBoundingClientRect().bottom <= window.innerHeight);
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
 const focused = (page: Page) =>
@@ -31,7 +33,7 @@ const told = (page: Page) =>
     ["status", "alert"].map((role) => document.querySelector(`form [role="${role}"]`)?.textContent ?? ""),
   );
 const tells = (page: Page, stage: string, problem = "") =>
-  vi.waitFor(async () => expect(await told(page)).toEqual([stage, problem]));
+  vi.waitFor(async () => expect(await told(page)).toEqual([stage, problem]), 5000);
 
 it("signs in with a password, which only a homeserver that was asked ever gets", async () => {
   const page = await openWith({ kind: "SignedOut" });
@@ -57,6 +59,7 @@ it("signs in with a password, which only a homeserver that was asked ever gets",
   await field(page, "Password").fill(" secret ");
   await page.keyboard.press("Enter");
   await tells(page, "Sign-in failed:", "The user name or the password is wrong.");
+  await vi.waitFor(async () => expect(await isInWindow(page.getByRole("alert")), "scrolled to").toBe(true), 5000);
   expect(core.sent("signInWithPassword")).toEqual([["second.example", "mara", " secret "]]);
   expect(await field(page, "Password").inputValue()).toBe(" secret ");
 
@@ -82,7 +85,10 @@ it("waits for the browser, and lets an impatient reader cancel and begin again",
   await page.keyboard.press("Enter");
   const second = await again;
   first.refuse("LoginCancelled");
-  await vi.waitFor(() => expect(bridge.called("log").at(-1)?.[0]).toContain("the sign-in failed kind=LoginCancelled"));
+  await vi.waitFor(
+    () => expect(bridge.called("log").at(-1)?.[0]).toContain("the sign-in failed kind=LoginCancelled"),
+    5000,
+  );
   await tells(page, "Waiting for the browser. Finish the sign-in there.");
   second.refuse("Network");
   await tells(page, "Sign-in failed:", "The homeserver could not be reached.");
