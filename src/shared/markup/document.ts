@@ -64,13 +64,24 @@ export function isMarkKind(value: unknown): value is Mark {
   return (MARK_ORDER as readonly unknown[]).includes(value);
 }
 
-/** The marks in their fixed order, each once; whatever is no mark falls away. */
+/** The list of each set of marks, made once: a long line has thousands of texts and few sets. */
+const markLists = new Map<number, readonly Mark[]>();
+
+/** The marks in their fixed order, each once; whatever is no mark falls away. Equal sets give the very same list. */
 export function orderedMarks(marks: readonly string[]): readonly Mark[] {
-  return MARK_ORDER.filter((mark) => marks.includes(mark));
+  let set = 0;
+  for (const mark of marks) set |= 1 << (MARK_ORDER.indexOf(mark as Mark) + 1);
+  set >>= 1;
+  let list = markLists.get(set);
+  if (!list) {
+    list = MARK_ORDER.filter((_, place) => (set & (1 << place)) !== 0);
+    markLists.set(set, list);
+  }
+  return list;
 }
 
 export function sameMarks(one: readonly Mark[], other: readonly Mark[]): boolean {
-  return one.length === other.length && one.every((mark) => other.includes(mark));
+  return one === other || (one.length === other.length && one.every((mark) => other.includes(mark)));
 }
 
 /**
@@ -79,20 +90,24 @@ export function sameMarks(one: readonly Mark[], other: readonly Mark[]): boolean
  */
 export function joinedLine(nodes: readonly InlineNode[]): Line {
   const line: InlineNode[] = [];
+  let text = "";
+  let marks: readonly Mark[] = [];
+  const endText = (): void => {
+    if (text !== "") line.push({ type: "text", text, marks });
+    text = "";
+  };
   for (const node of nodes) {
     if (node.type === "pill") {
+      endText();
       line.push(node);
-      continue;
-    }
-    if (node.text === "") continue;
-    const marks = orderedMarks(node.marks);
-    const last = line.at(-1);
-    if (last?.type === "text" && sameMarks(last.marks, marks)) {
-      line[line.length - 1] = { type: "text", text: last.text + node.text, marks };
-    } else {
-      line.push({ type: "text", text: node.text, marks });
+    } else if (node.text !== "") {
+      const next = orderedMarks(node.marks);
+      if (next !== marks) endText();
+      marks = next;
+      text += node.text;
     }
   }
+  endText();
   return line;
 }
 

@@ -127,6 +127,9 @@ const WRITTEN: readonly (readonly [EditorDocument, string])[] = [
   [[paragraph("@room")], "@room"],
 ];
 
+/** No message is longer. */
+const LONGEST = 65_536;
+
 describe("the message dialect", () => {
   test.each(BOTH_WAYS)("%j is written and read", (markdown, document) => {
     expect(markdownOf(document)).toBe(markdown);
@@ -198,17 +201,21 @@ describe("the message dialect", () => {
     "> \n",
     " a",
   ])("takes no more than its share of time for a long run of %j", (unit) => {
-    const time = (length: number) => {
+    /** The thread's own time for the same number of characters, read and written in texts of one length. */
+    const time = (length: number): number => {
       const long = unit.repeat(length / unit.length);
-      const started = performance.now();
-      markdownOf(documentOfMarkdown(long));
-      markdownOf([paragraph(text(long.replaceAll("\n", " "), "b"))]);
-      return performance.now() - started;
+      const before = process.threadCpuUsage();
+      for (let done = 0; done < 4 * LONGEST; done += length) {
+        markdownOf(documentOfMarkdown(long));
+        markdownOf([paragraph(text(long.replaceAll("\n", " "), "b"))]);
+      }
+      const { user, system } = process.threadCpuUsage(before);
+      return (user + system) / 1000;
     };
-    const best = (length: number) => Math.min(...Array.from({ length: 5 }, () => time(length)));
-    best(10_000);
-    // Sixteen times the length: about sixteen times the time when it grows in line, 256 times when it does not.
-    expect(best(160_000) / Math.max(best(10_000), 0.5)).toBeLessThan(100);
+    const best = (length: number): number => Math.min(...Array.from({ length: 3 }, () => time(length)));
+    // If the time grew with the square, one long text would take 64 times as long as 64 short ones. Some more it may:
+    // a long text's records outlive the quick half of the memory. The system counts in steps of some milliseconds.
+    expect(best(LONGEST) / Math.max(best(LONGEST / 64), 8)).toBeLessThan(25);
   });
 });
 

@@ -6,6 +6,7 @@ import {
   joinedLine,
   type Line,
   type Mark,
+  orderedMarks,
   type Pill,
 } from "./document.ts";
 import { PillLinks } from "./pill-link.ts";
@@ -89,27 +90,34 @@ export function codeBlockAt(
   };
 }
 
+const CODE: readonly Mark[] = ["code"];
+
 /** Reads one line, which holds no line breaks. */
 export function lineOfMarkdown(text: string): Line {
   const nodes: InlineNode[] = [];
   const active: Mark[] = [];
+  let marks = orderedMarks(active);
   for (const piece of pairedLine(scannedLine(text))) {
     switch (piece.kind) {
       case "Text":
-        nodes.push({ type: "text", text: piece.text, marks: [...active] });
+        nodes.push({ type: "text", text: piece.text, marks });
         break;
       case "Code":
-        nodes.push({ type: "text", text: piece.text, marks: ["code"] });
+        nodes.push({ type: "text", text: piece.text, marks: CODE });
         break;
       case "Pill":
         nodes.push({ type: "pill", pill: piece.pill });
         break;
       case "Open":
-        if (piece.matched) active.push(piece.mark);
-        else nodes.push({ type: "text", text: piece.text, marks: [...active] });
+        if (!piece.matched) nodes.push({ type: "text", text: piece.text, marks });
+        else {
+          active.push(piece.mark);
+          marks = orderedMarks(active);
+        }
         break;
       case "Close":
         active.splice(active.lastIndexOf(piece.mark), 1);
+        marks = orderedMarks(active);
         break;
     }
   }
@@ -121,15 +129,18 @@ export function scannedLine(line: string): readonly Scanned[] {
   const syntaxAt = syntaxOf(line);
   const pieces: Scanned[] = [];
   let text = "";
+  /** From here on the line's characters are text as they stand. */
+  let plainFrom = 0;
   let position = 0;
   while (position < line.length) {
     const found = syntaxAt(position);
     if (!found) {
-      text += line[position];
       position += 1;
       continue;
     }
+    text += line.slice(plainFrom, position);
     position += found.length;
+    plainFrom = position;
     if (found.piece.kind === "Text") {
       text += found.piece.text;
       continue;
@@ -138,6 +149,7 @@ export function scannedLine(line: string): readonly Scanned[] {
     text = "";
     pieces.push(found.piece);
   }
+  text += line.slice(plainFrom);
   if (text !== "") pieces.push({ kind: "Text", text });
   return pieces;
 }
@@ -200,19 +212,25 @@ function runAt(line: string, position: number): string {
 
 /** Finds the code spans of a line: a run of backticks, raw text, and the next run of the same length. */
 function codeSpansOf(line: string): (position: number) => Found {
-  const runs = [...line.matchAll(/`+/g)].map((match) => ({ start: match.index, length: match[0].length }));
-  const lastStart = new Map(runs.map((run) => [run.length, run.start]));
+  const starts: number[] = [];
+  const lastStart = new Map<number, number>();
+  for (let start = line.indexOf("`"); start !== -1; ) {
+    const { length } = runAt(line, start);
+    starts.push(start);
+    lastStart.set(length, start);
+    start = line.indexOf("`", start + length);
+  }
   let passed = 0;
   return (position) => {
     const { length } = runAt(line, position);
     // Runs are looked through only when one of them closes the span, and then the reader goes on after it.
     const closes = (lastStart.get(length) ?? -1) > position;
-    while (closes && passed < runs.length) {
-      const run = runs[passed];
+    while (closes && passed < starts.length) {
+      const start = starts[passed] ?? 0;
       passed += 1;
-      if (run && run.start > position && run.length === length) {
-        const text = codeText(line.slice(position + length, run.start));
-        return { piece: { kind: "Code", text }, length: run.start + length - position };
+      if (start > position && runAt(line, start).length === length) {
+        const text = codeText(line.slice(position + length, start));
+        return { piece: { kind: "Code", text }, length: start + length - position };
       }
     }
     return { piece: { kind: "Text", text: line.slice(position, position + length) }, length };
@@ -256,10 +274,7 @@ export function pairedLine(pieces: readonly Scanned[]): readonly Paired[] {
       else if (piece.role !== "Close" && !stack.some(({ mark }) => mark === piece.mark)) open(piece.mark, piece.text);
       else paired.push({ kind: "Text", text: piece.text });
     } else if (piece.kind === "Stars") {
-      const split = splitStars(
-        piece.text.length,
-        stack.map(({ mark }) => mark),
-      );
+      const split = splitStars(piece.text.length, stack);
       if (!split) paired.push({ kind: "Text", text: piece.text });
       for (let closed = 0; closed < (split?.closes ?? 0); closed += 1) close();
       for (const mark of split?.opens ?? []) open(mark, "*".repeat(starsOf(mark)));
@@ -273,14 +288,15 @@ export function pairedLine(pieces: readonly Scanned[]): readonly Paired[] {
 /** What a run of stars closes and opens, given the open marks, outermost first; nothing when it is plain text. */
 export function splitStars(
   stars: number,
-  open: readonly Mark[],
+  open: readonly { readonly mark: Mark }[],
 ): { readonly closes: number; readonly opens: readonly Mark[] } | undefined {
   let left = stars;
   for (let closes = 0; left >= 0; closes += 1) {
-    const still = open.slice(0, open.length - closes);
+    const still = open.length - closes;
     const opens = STAR_OPENINGS[left];
-    if (opens?.every((mark) => !still.includes(mark))) return { closes, opens };
-    const innermost = still.at(-1);
+    if (opens?.every((mark) => !open.some((one, depth) => depth < still && one.mark === mark)))
+      return { closes, opens };
+    const innermost = open[still - 1]?.mark;
     if (innermost !== "bold" && innermost !== "italic") return undefined;
     left -= starsOf(innermost);
   }

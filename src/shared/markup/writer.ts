@@ -47,6 +47,10 @@ export function expelledWhitespace(line: Line): Line {
     const { text, marks } = node;
     const start = text.length - text.trimStart().length;
     const end = Math.max(start, text.trimEnd().length);
+    if (start === 0 && end === text.length) {
+      nodes.push(node);
+      return;
+    }
     const before = marksOf(line[index - 1]);
     const after = marksOf(line[index + 1]);
     nodes.push(
