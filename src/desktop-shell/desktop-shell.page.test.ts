@@ -50,6 +50,7 @@ const PAGE = testPage(
     }),
     flag: () => new Promise((done) => app.onFlag(done)),
     open: () => { const opened = open("https://example.org/opened"); document.getElementById("link").click(); return opened; },
+    visibility: () => document.visibilityState,
     leave: () => { location.href = "https://example.org/left"; },
     reload: () => { location.reload(); },
   };
@@ -170,7 +171,7 @@ it("keeps a window that the system closes while the rule says so, and hides, sho
   window.maximise();
   await until("a maximised window", () => window.maximised);
   window.hide();
-  await until("a hidden window", async () => !(await isOnScreen()));
+  await until("a hidden window", async () => !(await isOnScreen()) && (await inPage("visibility")) === "hidden");
   window.show();
   await until("a window that came back", async () => (await isOnScreen()) && window.maximised && window.focused);
   window.restore();

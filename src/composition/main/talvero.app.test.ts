@@ -1,0 +1,91 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import dbus, { type MessageBus } from "dbus-native";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { busInterface } from "../../desktop-shell/linux/session-bus.ts";
+import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
+import { type AppProcess, type AppRun, openAppRun } from "../../testing/app-run.ts";
+import { until } from "../../testing/shell-run.ts";
+
+declare const talvero: PageBridge;
+
+let run: AppRun;
+let bus: MessageBus;
+const trayItems: string[] = [];
+
+/** Whether a window of the app is on the screen, as the desktop sees it. */
+const isOnScreen = async (): Promise<boolean> =>
+  (await run.desktop.run("xdotool", "search", "--onlyvisible", "--class", "Talvero")) !== "";
+
+const menuOf = (item: string) => busInterface(bus, item, "/MenuBar", "com.canonical.dbusmenu");
+const choose = async (entry: number): Promise<void> => {
+  const menu = await menuOf(trayItems[0] ?? "");
+  await menu.$callMethod("Event", [entry, "clicked", new dbus.Variant("s", ""), 0]);
+};
+
+beforeEach(async () => {
+  run = await openAppRun();
+  trayItems.length = 0;
+  bus = dbus.sessionBus({ busAddress: run.desktop.environment.DBUS_SESSION_BUS_ADDRESS, plainValues: true });
+  const watcher = dbus.defineInterface({
+    name: "org.kde.StatusNotifierWatcher",
+    methods: {
+      RegisterStatusNotifierItem: { in: { service: "s" }, handler: ({ service }) => void trayItems.push(service) },
+    },
+  });
+  await bus.export("/StatusNotifierWatcher", watcher);
+  await bus.ownName("org.kde.StatusNotifierWatcher");
+});
+
+afterEach(async () => {
+  await bus.close();
+  run.close();
+});
+
+const signInShows = async (app: AppProcess): Promise<void> => {
+  await (await app.page()).getByRole("heading", { name: "Welcome to Talvero" }).waitFor();
+};
+
+it("runs once a data folder, hides to the tray, comes back and stops in order", async () => {
+  const app = run.start();
+  await signInShows(app);
+  await until("the tray icon", () => trayItems.length === 1);
+  const page = await app.page();
+
+  await page.getByRole("button", { name: "Close" }).click();
+  await until("a hidden window", async () => !(await isOnScreen()));
+  expect(await run.start().exitCode).toBe(0);
+  await until("the window that a second start brings back", isOnScreen);
+
+  expect(await page.evaluate(() => talvero.changeLoginItem(true))).toEqual({ outcome: "Changed", loginItem: "On" });
+  const entry = readFileSync(join(run.configFolder, "autostart/Talvero.desktop"), "utf8");
+  expect(entry).toContain(`Exec="${run.appImage.replace("$", "\\\\$")}" --autostart`);
+  expect(await page.evaluate(() => talvero.versionLines())).toMatchObject({ app: "Talvero 1.2.3" });
+  expect(await page.evaluate(() => talvero.copyDebugInformation())).toBe(true);
+
+  await page.reload();
+  await page.getByRole("heading", { name: "Welcome to Talvero" }).waitFor();
+  await choose(2);
+  expect(await app.exitCode).toBe(0);
+  for (const line of ["a second start on this data folder hands over", "the core is closed", "the app quits"])
+    expect(app.log()).toContain(line);
+});
+
+it("starts hidden at login until the page needs the reader, and quits on close when the reader wants it so", async () => {
+  const settings = { startMinimised: true, minimiseToTray: false };
+  writeFileSync(join(run.dataFolder, "start-settings.json"), JSON.stringify(settings));
+  const app = run.start("--autostart");
+  await until("the window that signing in needs", isOnScreen);
+  expect(app.log()).toContain("the page needs the window a start minimised held back need=SignIn");
+  await (await app.page()).getByRole("button", { name: "Close" }).click();
+  expect(await app.exitCode).toBe(0);
+});
+
+it("ends with code 1 when the core host ends on its own", async () => {
+  const app = run.start();
+  await signInShows(app);
+  const host = await run.desktop.run("pgrep", "-P", `${app.processId}`, "-f", "core-host.js");
+  process.kill(Number(host), "SIGKILL");
+  expect(await app.exitCode).toBe(1);
+  expect(app.log()).toContain("the core host ended on its own code=1");
+});

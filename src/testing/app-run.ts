@@ -1,0 +1,99 @@
+import { spawn } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+import sharp from "sharp";
+import { openTestDesktop, type TestDesktop } from "./desktop.ts";
+import { until } from "./shell-run.ts";
+
+/** The whole app as a packed copy, on a desktop of its own and with a data folder of its own. */
+export interface AppRun {
+  readonly desktop: TestDesktop;
+  readonly dataFolder: string;
+  /** The folder that stands for the system's application data. */
+  readonly configFolder: string;
+  readonly appImage: string;
+  start(...args: readonly string[]): AppProcess;
+  close(): void;
+}
+
+export interface AppProcess {
+  readonly processId: number;
+  readonly exitCode: Promise<number | null>;
+  /** The page, driven over the test mode's port. */
+  page(): Promise<Page>;
+  /** Everything that the app's processes have logged so far. */
+  log(): string;
+}
+
+const ICONS = { "talvero-256": "#5865f2", "talvero-icon-default": "#00ff00", "talvero-icon-dark": "#000000" };
+
+export async function openAppRun(): Promise<AppRun> {
+  const folder = mkdtempSync(join(tmpdir(), "talvero-app-"));
+  const [dataFolder, configFolder, resourcesFolder] = ["data", "config", "resources"].map((name) =>
+    join(folder, name),
+  ) as [string, string, string];
+  for (const each of [dataFolder, configFolder, resourcesFolder]) mkdirSync(each);
+  for (const [name, background] of Object.entries(ICONS))
+    await sharp({ create: { width: 256, height: 256, channels: 4, background } }).toFile(
+      join(resourcesFolder, `${name}.png`),
+    );
+  const desktop = await openTestDesktop();
+  const appImage = join(folder, "Talvero $1.AppImage");
+  const packing = JSON.stringify({ resourcesFolder, appImage });
+  const environment = {
+    ...process.env,
+    ...desktop.environment,
+    XDG_CONFIG_HOME: configFolder,
+    TALVERO_E2E: "1",
+    TALVERO_E2E_USER_DATA: dataFolder,
+  };
+  const browsers: Browser[] = [];
+  const running = new Set<ReturnType<typeof spawn>>();
+
+  const page = async (): Promise<Page> => {
+    const file = join(dataFolder, "engine/DevToolsActivePort");
+    let port = "";
+    await until("the test port", () => {
+      port = existsSync(file) ? readFileSync(file, "utf8") : "";
+      return port.includes("\n");
+    });
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port.split("\n")[0]}`, { noDefaults: true });
+    browsers.push(browser);
+    let found: Page | undefined;
+    await until("the page", () => {
+      found = browser
+        .contexts()[0]
+        ?.pages()
+        .find((each) => each.url().includes("talvero.invalid"));
+      return found !== undefined;
+    });
+    return found as Page;
+  };
+
+  return {
+    desktop,
+    dataFolder,
+    configFolder,
+    appImage,
+    start: (...args) => {
+      const app = spawn(process.execPath, [resolve(import.meta.dirname, "packed-talvero.ts"), packing, ...args], {
+        stdio: ["ignore", "ignore", "inherit"],
+        env: environment,
+      });
+      running.add(app);
+      const exitCode = new Promise<number | null>((ended) => app.on("exit", ended));
+      const log = (): string =>
+        readdirSync(join(dataFolder, "logs"))
+          .map((name) => readFileSync(join(dataFolder, "logs", name), "utf8"))
+          .join("");
+      return { processId: app.pid ?? 0, exitCode, page, log };
+    },
+    close: () => {
+      for (const app of running) app.kill("SIGKILL");
+      desktop.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+    },
+  };
+}
