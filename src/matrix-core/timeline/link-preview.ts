@@ -1,3 +1,4 @@
+import { PLAYER_EMBED_PATH, PLAYER_ORIGINS } from "../../shared/bridge/player-origins.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { LinkPreview } from "../../shared/core-port/reading.ts";
 import { type Content, text } from "../matrix-event.ts";
@@ -5,7 +6,8 @@ import { type Content, text } from "../matrix-event.ts";
 /** What a homeserver found out about a web page, by the page's own description. None when that says nothing. */
 export function linkPreviewOf(link: string, page: Content): LinkPreview | undefined {
   const words = (name: string): string | undefined => text(page[name])?.trim() || undefined;
-  const player = words("og:video:secure_url") ?? words("og:video:url") ?? words("og:video");
+  const video = words("og:video:secure_url") ?? words("og:video:url") ?? words("og:video");
+  const player = playerOf(link) ?? playerOf(video ?? "");
   const preview = {
     siteName: words("og:site_name"),
     author: words("article:author") ?? words("author"),
@@ -19,9 +21,20 @@ export function linkPreviewOf(link: string, page: Content): LinkPreview | undefi
     ...preview,
     themeColour: /^#[0-9a-f]{3,8}$/i.test(words("theme-color") ?? "") ? words("theme-color") : undefined,
     hasPicture,
-    isVideo: player !== undefined || (words("og:type") ?? "").startsWith("video"),
-    player: player?.startsWith("https://") ? { url: player } : undefined,
+    isVideo: player !== undefined || video !== undefined || (words("og:type") ?? "").startsWith("video"),
+    player: player === undefined ? undefined : { url: player },
   });
+}
+
+/** The page that plays a video by itself, for the one service whose players the window may frame. */
+function playerOf(address: string): string | undefined {
+  const [, id] =
+    /^https?:\/\/(?:(?:www|m)\.)?youtube(?:-nocookie)?\.com\/(?:watch\?(?:.*&)?v=|embed\/|shorts\/|live\/)([\w-]{11})(?![\w-])/.exec(
+      address,
+    ) ??
+    /^https?:\/\/youtu\.be\/([\w-]{11})(?![\w-])/.exec(address) ??
+    [];
+  return id === undefined ? undefined : `${PLAYER_ORIGINS[0]}${PLAYER_EMBED_PATH}${id}`;
 }
 
 /** Where the homeserver keeps the page's picture. */
