@@ -1,0 +1,83 @@
+import { useId, useRef, useState } from "react";
+import type { ButtonKind } from "../../common/controls/buttons/button.tsx";
+import { FieldDialog } from "../../common/controls/dialogs/field-dialog.tsx";
+import { TextField } from "../../common/controls/fields/text-field.tsx";
+
+interface SecretDialogProps {
+  readonly title: string;
+  readonly text: string;
+  readonly shape: "Question" | "Form";
+  readonly field: {
+    readonly label: string;
+    readonly kind: "Code" | "Password";
+    readonly autoComplete: string;
+    /** Blanks round the secret are not part of it. */
+    readonly trimmed: boolean;
+  };
+  readonly confirm: { readonly label: string; readonly kind: ButtonKind };
+  /** Shown while the secret is checked. */
+  readonly checkingLine: string;
+  readonly check: (secret: string) => Promise<void>;
+  /** What to tell the reader of a failed check. */
+  readonly failed: (error: unknown) => string;
+  readonly onCancel: () => void;
+}
+
+/** Asks for a password or a key until it is right. Whoever opened it closes it; that doesn't call a check back. */
+export function SecretDialog({
+  title,
+  text,
+  shape,
+  field,
+  confirm,
+  checkingLine,
+  check,
+  failed,
+  onCancel,
+}: SecretDialogProps) {
+  const [typed, setTyped] = useState("");
+  const [checking, setChecking] = useState(false);
+  const [problem, setProblem] = useState<string>();
+  const input = useRef<HTMLInputElement>(null);
+  const fieldId = useId();
+  const secret = field.trimmed ? typed.trim() : typed;
+
+  const run = async (): Promise<void> => {
+    setChecking(true);
+    setProblem(undefined);
+    try {
+      await check(secret);
+    } catch (error) {
+      setProblem(failed(error));
+      // Together with the problem, which the field can only then be focused for.
+      setChecking(false);
+    }
+  };
+
+  return (
+    <FieldDialog
+      title={title}
+      text={text}
+      width="Regular"
+      shape={shape}
+      label={{ fieldId, text: field.label }}
+      field={input}
+      status={checking ? checkingLine : undefined}
+      problem={problem}
+      secondary={{ label: "Cancel", kind: "Secondary", onClick: onCancel }}
+      primary={{ ...confirm, disabled: checking || secret === "", onClick: () => void run() }}
+      onClose={onCancel}
+      onBackdrop={onCancel}
+    >
+      <TextField
+        ref={input}
+        id={fieldId}
+        kind={field.kind}
+        value={typed}
+        autoComplete={field.autoComplete}
+        disabled={checking}
+        onChange={setTyped}
+      />
+    </FieldDialog>
+  );
+}
