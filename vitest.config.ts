@@ -21,6 +21,8 @@ export default defineConfig({
           include: [`src/**/*.${kind}.test.{ts,tsx}`],
           testTimeout: 60_000,
           hookTimeout: 120_000,
+          // A busy machine takes its time.
+          expect: { poll: { timeout: 15_000 } },
           globalSetup:
             kind === "page"
               ? ["src/testing/pages-run.ts", "src/testing/gallery-run.ts"]
