@@ -14,7 +14,6 @@ import { columnPanelOf, type TakenSearch, type TakenThread, takenIn } from "../c
 import { hasView } from "./panel-views.ts";
 import styles from "./room-side.module.css";
 import { type ShownRoomProps, SteadyComposer, SteadyTimeline, useFocusHandOver } from "./shown-room.tsx";
-import { isInThread, THREAD_COLUMN, useTypingAnywhere } from "./use-typing-anywhere.ts";
 
 interface RoomSideProps extends ShownRoomProps {
   readonly senders: SenderActions;
@@ -31,7 +30,7 @@ export function RoomSide(props: RoomSideProps): ReactNode {
   switch (taken?.kind) {
     case "Thread":
       return (
-        <div {...{ [THREAD_COLUMN]: "" }} className={props.threadFills ? styles.filling : styles.thread}>
+        <div className={props.threadFills ? styles.filling : styles.thread}>
           <ThreadColumn key={timelineKeyText(taken.key)} {...props} thread={taken} />
         </div>
       );
@@ -118,7 +117,6 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
   const { timeline, composer, toComposer, toMessages } = useFocusHandOver();
   const title = useThreadTitle(core, thread.key, thread.root);
   const timelineKey = thread.key;
-  useTypingAnywhere((target) => props.threadFills || isInThread(target), toComposer);
   return (
     <ThreadPanel title={title} onClose={() => closePanel("Thread")}>
       <SteadyTimeline

@@ -24,7 +24,6 @@ import type { PeopleOperations } from "../people/use-people-layer.ts";
 import { RoomHeader } from "./room-header.tsx";
 import { RoomSide } from "./room-side.tsx";
 import styles from "./shown-room.module.css";
-import { isInThread, useTypingAnywhere } from "./use-typing-anywhere.ts";
 
 /** What the open room's views share. */
 export interface ShownRoomProps {
@@ -82,7 +81,6 @@ export function ShownRoom(props: ShownRoomProps) {
   );
   const splitView = useStore(core.settingFlag("ThreadSplitView"));
   const threadFills = threadFillsContent(takenIn(columns.column, roomId), splitView);
-  useTypingAnywhere((target) => !threadFills && !isInThread(target), toComposer);
   return (
     <div className={styles.room} data-thread={threadFills ? "FillsContent" : undefined}>
       <div className={styles.header}>
