@@ -16,20 +16,28 @@ export const SHARED: InlineConfig = {
 /** Builds the windows' pages into a folder. They load from any origin with nothing but that folder. */
 export async function buildPages(outDir: string): Promise<void> {
   const composition = resolve(root, "src/composition");
-  await build({
-    ...SHARED,
-    root: composition,
-    base: "./",
-    plugins: [react()],
-    build: {
-      target: "chrome130",
-      outDir,
-      emptyOutDir: true,
-      chunkSizeWarningLimit: 2000,
-      rolldownOptions: {
-        checks: { pluginTimings: false },
-        input: { renderer: resolve(composition, "renderer/index.html") },
+  // A test run names an environment of its own, for which React would be built with all its slow checks.
+  const environment = process.env.NODE_ENV;
+  process.env.NODE_ENV = "production";
+  try {
+    await build({
+      ...SHARED,
+      root: composition,
+      base: "./",
+      plugins: [react()],
+      build: {
+        target: "chrome130",
+        outDir,
+        emptyOutDir: true,
+        chunkSizeWarningLimit: 2000,
+        rolldownOptions: {
+          checks: { pluginTimings: false },
+          input: { renderer: resolve(composition, "renderer/index.html") },
+        },
       },
-    },
-  });
+    });
+  } finally {
+    if (environment === undefined) delete process.env.NODE_ENV;
+    else process.env.NODE_ENV = environment;
+  }
 }
