@@ -1,0 +1,102 @@
+import { expect, test } from "vitest";
+import type { MediaInfo } from "../../shared/core-port/messages.ts";
+import { personFace } from "../people/face.ts";
+import { type OwnItem, plainItem } from "./item-builder.ts";
+import { type Entry, type Layout, rowsOf } from "./layout.ts";
+
+const NOON = new Date(2026, 4, 30, 12).getTime();
+const MINUTE = 60_000;
+
+/** A message of Ann's some minutes after noon. */
+function message(eventId: string, minutes: number, more: Partial<OwnItem> = {}): Entry {
+  const time = NOON + minutes * MINUTE;
+  const item = { ...plainItem("Message", eventId, time), eventId, senderId: "@ann:a.org", body: eventId, ...more };
+  return { eventId, time, item };
+}
+const hidden = (eventId: string, minutes: number): Entry => ({
+  eventId,
+  time: NOON + minutes * MINUTE,
+  item: undefined,
+});
+const picture: Partial<OwnItem> = { body: "", media: { kind: "Image", filename: "a.png" } satisfies MediaInfo };
+
+function outline(entries: readonly Entry[], more: Partial<Layout> = {}): readonly string[] {
+  const layout = { entries, startId: undefined, marker: undefined, readers: new Map(), ...more };
+  return rowsOf(layout, new Map()).map((row) => {
+    const marks = [
+      row.continuesGroup ? "goes on" : "",
+      row.joinsMosaic ? "mosaic" : "",
+      row.readBy.map((face) => face.displayName).join("+"),
+    ].filter((mark) => mark !== "");
+    return [row.kind === "Message" ? row.itemId : row.kind, ...marks].join(" ");
+  });
+}
+
+test.each([
+  [
+    "messages close together are one group",
+    [message("a", 0), message("b", 6), message("c", 14)],
+    ["DateDivider", "a", "b goes on", "c"],
+  ],
+  [
+    "somebody else, an answer and a new day begin a group",
+    [
+      message("a", 0),
+      message("b", 1, { senderId: "@bob:b.org" }),
+      message("c", 1, { senderId: "@bob:b.org", reply: { kind: "Loading", firstLine: [] } }),
+      message("d", 719),
+      message("e", 721),
+    ],
+    ["DateDivider", "a", "b", "c", "d", "DateDivider", "e"],
+  ],
+  [
+    "pictures sent together are one mosaic, until words come with one",
+    [
+      message("a", 0, { ...picture, body: "look" }),
+      message("b", 0, picture),
+      message("c", 0, { ...picture, body: "and" }),
+      message("d", 2, picture),
+    ],
+    ["DateDivider", "a", "b goes on mosaic", "c goes on", "d goes on"],
+  ],
+  [
+    "an event that shows nothing parts no group",
+    [message("a", 0), hidden("x", 1), message("b", 1)],
+    ["DateDivider", "a", "b goes on"],
+  ],
+  [
+    "a clock that runs back makes no second line with the same id",
+    [message("a", 0), message("b", 721), message("c", 0)],
+    ["DateDivider", "a", "DateDivider", "b", "DateDivider", "c"],
+  ],
+])("%s", (_, entries, rows) => {
+  expect(outline(entries)).toEqual(rows);
+  const ids = rowsOf({ entries, startId: "start", marker: undefined, readers: new Map() }, new Map()).map(
+    (row) => row.itemId,
+  );
+  expect(new Set(ids).size).toBe(ids.length);
+});
+
+test("the unread line and readers' faces stand by what is shown", () => {
+  const bob = personFace("@bob:b.org", "Bob");
+  const entries = [message("a", 0), hidden("x", 1), message("b", 1)];
+  expect(outline(entries, { marker: { itemId: "m", after: "x" }, readers: new Map([["x", [bob]]]) })).toEqual([
+    "DateDivider",
+    "a Bob",
+    "ReadMarker",
+    "b",
+  ]);
+  expect(outline([hidden("x", 0), message("a", 0)], { readers: new Map([["x", [bob]]]) })).toEqual([
+    "DateDivider",
+    "a Bob",
+  ]);
+});
+
+test("rows that did not change are the same records", () => {
+  const plainRows = new Map();
+  const entries = [message("a", 0), message("b", 1)];
+  const layout = { startId: "start", marker: undefined, readers: new Map() };
+  const before = rowsOf({ ...layout, entries }, plainRows);
+  const after = rowsOf({ ...layout, entries: [...entries, message("c", 2)] }, plainRows);
+  expect(after.slice(0, 4).every((row, index) => row === before[index])).toBe(true);
+});

@@ -1,0 +1,205 @@
+import type { RecoveryStatus } from "../../shared/core-port/encryption.ts";
+import type { MessageItem } from "../../shared/core-port/messages.ts";
+import { Logger } from "../../shared/log.ts";
+import type { Outbox } from "../composer/outbox.ts";
+import type { GifService } from "../gifs/gif-service.ts";
+import type { CoreComposer, CoreTimeline, Follower } from "../interface.ts";
+import { record } from "../matrix-event.ts";
+import type { MediaLibrary } from "../media/media-library.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { Acting } from "./acting.ts";
+import type { EventSource } from "./event-source.ts";
+import { roomHistory, threadHistory } from "./history.ts";
+import { type ItemSources, itemOf } from "./item-builder.ts";
+import type { ItemIds } from "./item-ids.ts";
+import { rowsOf } from "./layout.ts";
+import { OpenTimeline } from "./open-timeline.ts";
+import type { OwnPolls } from "./own-polls.ts";
+import { ReadTracker } from "./reading.ts";
+import type { RoomView } from "./room-view.ts";
+import { fullyRead, TimelineRows } from "./timeline-rows.ts";
+
+const log = new Logger("matrix-core/timeline/open-timelines");
+
+/** Up to this many members a room's whole list is loaded with its timeline. */
+const SMALL_ROOM = 500;
+const IGNORED = "m.ignored_user_list";
+const SIGNED_IN_AT = "timeline/signed-in-at";
+
+/** What a message box is made from, beside what all boxes share. */
+export interface BoxOf {
+  readonly view: RoomView;
+  readonly threadRootId: string | undefined;
+  readonly timeline: OpenTimeline;
+  readonly acting: Acting;
+}
+
+export interface OpenTimelinesOptions {
+  readonly context: SessionContext;
+  readonly ids: ItemIds;
+  readonly source: EventSource;
+  readonly outbox: Outbox;
+  readonly library: MediaLibrary;
+  readonly gifs: Pick<GifService, "bytes">;
+  readonly ownPolls: OwnPolls;
+  readonly composerOf: (box: BoxOf) => CoreComposer;
+  /** How the key backup stands for this device. */
+  readonly followRecovery: (onStatus: (status: RecoveryStatus) => void) => Follower;
+}
+
+/** Opens timelines and keeps the open ones up to date with everything that happens. */
+export function openTimelines(options: OpenTimelinesOptions) {
+  const { context, ids, source, outbox, library, gifs, ownPolls, composerOf } = options;
+  const { rooms, events, changes, encryption } = context;
+  const open = new Set<{ readonly roomId: string; readonly rows: TimelineRows }>();
+
+  let ignored = ignoredPeople(context);
+  let hasBackup = false;
+  const signedInAt = rooms.kept<number>(SIGNED_IN_AT) ?? Date.now();
+  rooms.keep(SIGNED_IN_AT, signedInAt);
+  const recovery = options.followRecovery((status) => {
+    if (hasBackup === (status === "Enabled")) return;
+    hasBackup = !hasBackup;
+    for (const { rows } of [...open]) rows.touchAll((item) => item.kind === "UnableToDecrypt");
+  });
+
+  const sourcesOf = (
+    room: RoomView,
+    editOf: ItemSources["editOf"],
+    onLoaded: (eventId: string) => void,
+  ): ItemSources => {
+    const unavailable = new Set<string>();
+    const created = rooms.state(room.room, "m.room.create");
+    return {
+      context,
+      view: room,
+      ids,
+      editOf,
+      isIgnored: (person) => ignored.has(person),
+      device: { signedInAt, hasBackup: () => hasBackup },
+      making: created && { maker: created.sender, at: created.origin_server_ts },
+      missing(eventId) {
+        if (unavailable.has(eventId)) return "Unavailable";
+        void source.single(room.roomId, eventId).then((isThere) => {
+          if (!isThere) unavailable.add(eventId);
+          onLoaded(eventId);
+        });
+        return "Loading";
+      },
+    };
+  };
+
+  const openTimeline = async (room: RoomView, threadRootId?: string, aroundEventId?: string): Promise<CoreTimeline> => {
+    const { roomId } = room;
+    const history =
+      threadRootId === undefined
+        ? await roomHistory(context, source, room, aroundEventId)
+        : await threadHistory(context, source, room, threadRootId);
+    const touch = (eventId: string): void => {
+      rows.touch(eventId);
+      if (open.has(entry)) rows.refresh();
+    };
+    const loadRelated = (eventId: string, relationType: string): void => {
+      source.related(roomId, eventId, relationType).then(
+        (isNew) => isNew && touch(eventId),
+        (error: unknown) => log.debug("what belongs to a message could not be loaded", { roomId, eventId, error }),
+      );
+    };
+    const acting = new Acting(context, room, touch);
+    const rows: TimelineRows = new TimelineRows({
+      context,
+      sources: sourcesOf(room, (eventId) => acting.editUnderWay(eventId), touch),
+      history,
+      outbox,
+      threadRootId,
+      onPoll: (eventId) => loadRelated(eventId, "m.reference"),
+      readUpTo: () => (threadRootId === undefined ? fullyRead(context, room.room) : undefined),
+    });
+    const entry = { roomId, rows };
+    open.add(entry);
+    void loadBelongings(roomId, history.ids(), touch);
+    // What people said of an old message may lie far behind it.
+    if (aroundEventId !== undefined) loadRelated(aroundEventId, "m.annotation");
+    return new OpenTimeline({
+      context,
+      view: room,
+      threadRootId,
+      ids,
+      source,
+      history,
+      rows,
+      acting,
+      tracker: new ReadTracker(context, roomId, threadRootId),
+      library,
+      gifs,
+      outbox,
+      ownPolls,
+      onClose: () => {
+        open.delete(entry);
+        rows.close();
+      },
+      composer: (timeline) => composerOf({ view: room, threadRootId, timeline, acting }),
+    });
+  };
+
+  /** What makes the rows whole but is not waited for: late keys, and edits that came along with their messages. */
+  const loadBelongings = async (
+    roomId: string,
+    eventIds: readonly string[],
+    touch: (eventId: string) => void,
+  ): Promise<void> => {
+    try {
+      // The rows that are there come first.
+      await new Promise(setImmediate);
+      const holders = eventIds.flatMap((id) => events.byId(id)?.event ?? []);
+      for (const eventId of await source.sentAlong(roomId, holders)) touch(eventId);
+      await encryption.retryLocked(roomId);
+      // The sync tells only of people who write. Those who read and react have names too.
+      if ((rooms.room(roomId)?.joinedCount ?? 0) <= SMALL_ROOM) await context.loadMembers(roomId);
+    } catch (error) {
+      log.warn("a timeline's missing parts could not be loaded", { roomId, error });
+    }
+  };
+
+  const unfollowChanges = changes.follow((step) => {
+    if (step.accountData.includes(IGNORED)) {
+      const before = ignored;
+      ignored = ignoredPeople(context);
+      const changed = before.symmetricDifference(ignored);
+      for (const { rows } of [...open])
+        rows.touchAll(({ senderId }) => senderId !== undefined && changed.has(senderId));
+    }
+    for (const { roomId, rows } of [...open]) {
+      const change = step.rooms.get(roomId);
+      if (change) rows.take(change);
+    }
+  });
+  const unfollowOutbox = outbox.follow((roomId) => {
+    for (const entry of [...open]) if (entry.roomId === roomId) entry.rows.refresh();
+  });
+
+  return {
+    open: openTimeline,
+
+    /** A message's row as it stands by itself, outside of a timeline. */
+    itemOf(room: RoomView, eventId: string): MessageItem | undefined {
+      const stored = events.byId(eventId);
+      if (stored?.room !== room.room) return undefined;
+      const nothing = (): undefined => undefined;
+      const item = itemOf(stored, sourcesOf(room, nothing, nothing));
+      const entries = [{ eventId, time: stored.event.origin_server_ts, item }];
+      return rowsOf({ entries, startId: undefined, marker: undefined, readers: new Map() }, new Map()).at(-1);
+    },
+
+    close(): void {
+      for (const { rows } of open) rows.close();
+      recovery.close();
+      unfollowChanges();
+      unfollowOutbox();
+    },
+  };
+}
+
+function ignoredPeople({ rooms }: SessionContext): ReadonlySet<string> {
+  return new Set(Object.keys(record(rooms.accountData(0, IGNORED)?.ignored_users) ?? {}));
+}
