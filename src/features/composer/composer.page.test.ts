@@ -88,6 +88,13 @@ describe("sending", () => {
   });
 });
 
+test("takes nothing while its timeline could not be opened", async () => {
+  const { core, page, field } = await openBox();
+  core.ends("timeline", { kind: "Failed", message: "gone" }, KEY);
+  await page.locator('[role="group"][aria-disabled="true"]').waitFor();
+  expect(await field.isEditable()).toBe(false);
+});
+
 test("each change is kept as the draft with one notice, and the draft comes back at the next start", async () => {
   const { core, type, press } = await openBox();
   await type("ab");
@@ -253,7 +260,7 @@ test("the reply's mention follows the reader's setting, which is shown once it i
   expect((await core.asked("sendMarkdown"))[2]).toMatchObject({ mentionsAuthor: false });
 });
 
-test("says who is typing in the room", async () => {
+test("says who is typing in the room, and moves its dots only in the window in use", async () => {
   const { core, page } = await openBox();
   const line = page.getByRole("status", { name: "Typing" });
   const typing = (...names: string[]) =>
@@ -263,6 +270,13 @@ test("says who is typing in the room", async () => {
     );
   typing("Priya", "Kofi");
   await line.getByText("Priya and Kofi are typing…").waitFor();
+  const moving = () => line.evaluate((element) => element.getAnimations({ subtree: true }).length);
+  expect(await moving()).toBe(3);
+  await page.evaluate(() => {
+    document.hasFocus = () => false;
+    window.dispatchEvent(new Event("blur"));
+  });
+  await vi.waitFor(async () => expect(await moving()).toBe(0));
   typing("Priya", "Kofi", "Léa");
   await line.getByText("Several people are typing…").waitFor();
   typing();
