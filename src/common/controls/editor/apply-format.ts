@@ -33,7 +33,7 @@ export function applyFormat(editor: Editor, format: FormatKind): void {
       editor.commands.toggleMark("spoiler");
       break;
     case "Quote":
-      editor.commands.toggleBlockquote();
+      toggleQuote(editor);
       break;
     case "Code":
       if (isInOneLine(editor)) editor.commands.toggleCode();
@@ -46,35 +46,44 @@ function isInOneLine({ state }: Editor): boolean {
   return $from.sameParent($to) && !$from.parent.type.spec.code;
 }
 
+/** Makes one code block of the selected lines, or lines of the selected code. */
+function toggleCodeBlock(editor: Editor): void {
+  const { schema } = editor;
+  remakeLines(editor, (lines) => {
+    const text = lines.map((line) => line.textBetween(0, line.content.size, undefined, pillWords)).join("\n");
+    if (lines.every(isCode)) return linesOfCode(schema, text);
+    return [schema.node("codeBlock", null, text ? schema.text(text) : undefined)];
+  });
+}
+
+/** Takes the quote off the selected lines when all are quoted, else quotes them; beside code they only leave it. */
+function toggleQuote(editor: Editor): void {
+  // The framework doesn't know what to do with lines of which only some are quoted.
+  if (editor.commands.toggleBlockquote()) return;
+  remakeLines(editor, (lines) => (lines.some(isCode) ? lines : [editor.schema.node("blockquote", null, lines)]));
+}
+
 /**
- * Makes one code block of the selected lines, or lines of the selected code. Lines of a quote leave it first, and its
- * other lines stay quoted.
+ * Puts other blocks in place of the selected lines; a code block is one line here. Lines of a quote leave it first, and
+ * its other lines stay quoted.
  */
-function toggleCodeBlock({ state, view, schema }: Editor): void {
+function remakeLines({ state, view, schema }: Editor, make: (lines: readonly Node[]) => readonly Node[]): void {
   const { $from, $to } = state.selection;
-  const first = $from.index(0);
-  const last = $to.index(0);
-  const blocks = Array.from({ length: last - first + 1 }, (_, index) => state.doc.child(first + index));
   const linesBefore = $from.depth > 1 ? linesOf($from.node(1)).slice(0, $from.index(1)) : [];
   const linesAfter = $to.depth > 1 ? linesOf($to.node(1)).slice($to.index(1) + 1) : [];
-  const lines = blocks
-    .flatMap(linesOf)
-    .slice(linesBefore.length, linesAfter.length === 0 ? undefined : -linesAfter.length);
+  const lines = state.doc.children.slice($from.index(0), $to.index(0) + 1).flatMap(linesOf);
+  const made = Fragment.from(make(lines.slice(linesBefore.length, lines.length - linesAfter.length)));
 
-  const text = lines.map((line) => line.textBetween(0, line.content.size, undefined, pillWords)).join("\n");
-  const quoted = (kept: readonly Node[]) => (kept.length > 0 ? [schema.node("blockquote", null, kept)] : []);
-  const formatted = blocks.every(({ type }) => type.spec.code)
-    ? linesOfCode(schema, text)
-    : [schema.node("codeBlock", null, text ? schema.text(text) : undefined)];
-
+  const quoted = (kept: readonly Node[]) =>
+    Fragment.from(kept.length > 0 ? schema.node("blockquote", null, kept) : undefined);
   const start = $from.before(1);
-  const before = Fragment.from(quoted(linesBefore));
-  const made = Fragment.from(formatted);
-  const step = state.tr.replaceWith(start, $to.after(1), before.append(made).append(Fragment.from(quoted(linesAfter))));
-  const from = start + before.size;
+  const step = state.tr.replaceWith(start, $to.after(1), quoted(linesBefore).append(made).append(quoted(linesAfter)));
+  const from = start + quoted(linesBefore).size;
   step.setSelection(TextSelection.between(step.doc.resolve(from + 1), step.doc.resolve(from + made.size - 1)));
   view.dispatch(step.scrollIntoView());
 }
+
+const isCode = ({ type }: Node): boolean => type.spec.code === true;
 
 const linesOf = (block: Node): readonly Node[] => (block.type.name === "blockquote" ? block.children : [block]);
 

@@ -337,6 +337,14 @@ describe("the formatting bar", () => {
     expect(await markdown()).toBe("> 1\n```\n2\n3\n```\n> 4");
   });
 
+  test("quotes the lines that are not quoted yet with those that are", async () => {
+    const { put, keys, markdown, bar } = await openField();
+    await put("> 1\n> 2\n3\n4");
+    await keys("Control+Home", "ArrowDown", "Shift+ArrowDown", "Shift+End");
+    await bar.getByRole("button", { name: "Quote" }).click();
+    expect(await markdown()).toBe("> 1\n> 2\n> 3\n4");
+  });
+
   test("quotes lines and takes the quote off", async () => {
     const { put, keys, markdown, bar } = await openField();
     await put("1\n2");
