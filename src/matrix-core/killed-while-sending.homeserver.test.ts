@@ -54,8 +54,10 @@ test("two people killed again and again while they write lose, double and mix up
 
   for (let round = 0; round < KILLS; round += 1) {
     const running = writers.map((one) => one.start(true));
-    await Promise.all(running.map((agent) => once(agent, "message")));
-    await sleep(300 + Math.random() * 900);
+    const before = writers.map(({ accepted }) => accepted.length);
+    // A busy machine takes its time until they write.
+    while (writers.some(({ accepted }, index) => accepted.length < (before[index] ?? 0) + 2)) await sleep(20);
+    await sleep(Math.random() * 900);
     for (const agent of running) {
       agent.kill("SIGKILL");
       await once(agent, "exit");
@@ -70,6 +72,7 @@ test("two people killed again and again while they write lose, double and mix up
   // A device that comes later reads it all, once it has the recovery key.
   const session = await (await writers[0]?.folder.open())?.restore();
   const recoveryKey = (await session?.setUpRecovery()) ?? "";
+  while (await session?.closeWaitsForBackup()) await sleep(200);
   await session?.close();
   const later = await (await someFolder().open()).loginWithPassword(kim.homeserver, kim.userName, kim.password);
   await later.recover(recoveryKey);

@@ -114,7 +114,7 @@ export async function until<Value>(
   for (;;) {
     const value = read();
     if (passes(value)) return value;
-    if (Date.now() > end) throw new Error(`still ${JSON.stringify(value)}`);
+    if (Date.now() > end) throw new Error(`still ${JSON.stringify(value)?.slice(0, 1000)}`);
     await sleep(20);
   }
 }

@@ -8,6 +8,9 @@ import { type ChangeFeed, changesOf, roomChange } from "../sync/changes.ts";
 
 const log = new Logger("matrix-core/crypto/late-keys");
 
+/** How long an event may be on its way to the store after it was tried. */
+const ON_ITS_WAY_MS = 60_000;
+
 /** Events tried at once, and the most that one key or one opened room brings back. */
 const AT_ONCE = 100;
 const MOST = 5000;
@@ -37,6 +40,21 @@ export function openLateKeys(options: LateKeysOptions): LateKeys {
   let last = Promise.resolve();
   /** Keys that came and wait for their turn, so that a thousand of them make one round. */
   const waiting = new Map<string, Set<string>>();
+
+  /** The sessions whose keys came lately, in two halves of which the older one is dropped now and then. */
+  let recent = new Set<string>();
+  let lessRecent = new Set<string>();
+  let turned = Date.now();
+  const turnRecent = (): void => {
+    if (Date.now() - turned < ON_ITS_WAY_MS) return;
+    [lessRecent, recent, turned] = [recent, new Set(), Date.now()];
+  };
+  // An event can be tried just before its key comes, and written just after it.
+  events.whenLocked((room, sessionId) => {
+    if (!recent.has(sessionId) && !lessRecent.has(sessionId)) return;
+    const roomId = rooms.idOf(room);
+    if (roomId !== undefined) tryAgain(roomId, sessionId);
+  });
 
   const open = async (roomId: string, room: number, locked: readonly StoredEvent[]): Promise<void> => {
     for (let start = 0; start < locked.length && !isClosed; start += AT_ONCE) {
@@ -77,11 +95,17 @@ export function openLateKeys(options: LateKeysOptions): LateKeys {
     }
   };
 
+  const tryAgain = (roomId: string, sessionId: string): void => {
+    if (waiting.size === 0) void inLine(openWaiting).catch(() => {});
+    const sessions = waiting.get(roomId) ?? new Set();
+    waiting.set(roomId, sessions.add(sessionId));
+  };
+
   return {
     keyCame(roomId, sessionId) {
-      if (waiting.size === 0) void inLine(openWaiting).catch(() => {});
-      const sessions = waiting.get(roomId) ?? new Set();
-      waiting.set(roomId, sessions.add(sessionId));
+      turnRecent();
+      recent.add(sessionId);
+      tryAgain(roomId, sessionId);
     },
     retry(roomId) {
       return inLine(async () => {

@@ -9,6 +9,8 @@ export type Migrations = readonly string[];
 export interface DatabaseOptions {
   /** FULL where a committed transaction must survive a power loss, as the crypto store's must. */
   readonly synchronous?: "NORMAL" | "FULL";
+  /** Nobody else may have the file open, this program in another process included. */
+  readonly exclusive?: boolean;
 }
 
 /**
@@ -21,12 +23,12 @@ export class Database {
   #inTransaction = false;
 
   constructor(file: string, migrations: Migrations, options: DatabaseOptions = {}) {
-    this.#connection = new DatabaseSync(file);
+    this.#connection = new DatabaseSync(file, { timeout: 2000 });
     try {
       this.#connection.exec(`
+        PRAGMA locking_mode = ${options.exclusive ? "EXCLUSIVE" : "NORMAL"};
         PRAGMA journal_mode = WAL;
         PRAGMA synchronous = ${options.synchronous ?? "NORMAL"};
-        PRAGMA busy_timeout = 2000;
         PRAGMA cache_size = -16000;
         PRAGMA temp_store = MEMORY;
       `);

@@ -61,6 +61,7 @@ const LOOSE = 0;
 export class EventStore {
   readonly #database: Database;
   readonly #vault: Vault;
+  #onLocked: (room: number, sessionId: string) => void = () => undefined;
 
   constructor(database: Database, vault: Vault) {
     this.#database = database;
@@ -295,6 +296,11 @@ export class EventStore {
     for (const incoming of events) this.#insert(room, LOOSE, 0, incoming);
   }
 
+  /** Hears of each event that is written without its key: the key may have come just before. */
+  whenLocked(listener: (room: number, sessionId: string) => void): void {
+    this.#onLocked = listener;
+  }
+
   /** Gives a locked event its clear text; says whether the event is known. */
   setClear(eventId: string, clear: { readonly type: string; readonly content: Content }): boolean {
     return (
@@ -351,6 +357,9 @@ export class EventStore {
       open ? this.#vault.sealJson(PURPOSE, { type: open.type, content: open.content }) : null,
       clear && "locked" in clear ? clear.locked : null,
     ];
+    if (clear && "locked" in clear && clear.locked === "keys") {
+      this.#onLocked(room, text(event.content.session_id) ?? "");
+    }
     return (
       this.#database.run(
         `INSERT OR IGNORE INTO event (room, segment, position, event_id, sender, time, type, state_key, relation,

@@ -54,6 +54,7 @@ export function startSyncLoop({ homeserver, position, apply, onState }: SyncLoop
   let state: SyncState = "Idle";
   const setState = (next: SyncState): void => {
     if (next === state) return;
+    log.info("the sync is in another state", { before: state, now: next });
     state = next;
     onState(next);
   };

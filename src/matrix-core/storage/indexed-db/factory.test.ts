@@ -201,3 +201,7 @@ test("answers random transactions as the reference does", async () => {
     expect(found).toEqual(expected);
   }
 });
+
+test("a file that is open can't be opened again", () => {
+  expect(() => new Ours(join(folder, "crypto.db"))).toThrow("locked");
+});

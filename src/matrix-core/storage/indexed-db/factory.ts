@@ -180,8 +180,9 @@ export class IDBFactory {
   readonly #database: Database;
   readonly #line: TransactionLine;
 
+  /** Fails while another process has the file open: two that encrypt with the same keys would give them away. */
   constructor(file: string) {
-    this.#database = new Database(file, TABLES, { synchronous: "FULL" });
+    this.#database = new Database(file, TABLES, { synchronous: "FULL", exclusive: true });
     this.#line = new TransactionLine(this.#database);
   }
 
