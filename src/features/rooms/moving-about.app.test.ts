@@ -1,7 +1,7 @@
-import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, inject, it } from "vitest";
 import { type AppRun, openAppRun } from "../../testing/app-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { signIn } from "../../testing/sign-in.ts";
 
 let run: AppRun;
 let mara: TestAccount;
@@ -15,16 +15,6 @@ beforeEach(async () => {
 });
 afterEach(() => run.close());
 
-async function signIn(page: Page): Promise<void> {
-  await page.getByLabel("Homeserver").fill(mara.homeserver);
-  await page.keyboard.press("Enter");
-  await page.getByLabel("User Name").fill(mara.userName);
-  await page.getByLabel("Password").fill(mara.password);
-  await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Set up recovery" }).click();
-  await page.getByRole("button", { name: "I have saved it" }).click();
-}
-
 it("takes a new reader from an invitation into a space, its channels and a first conversation", async () => {
   const garden = await jonas.createRoom({ name: "Rooftop Garden", space: true });
   await jonas.createRoom({ name: "welcome", open: true, within: garden });
@@ -32,7 +22,7 @@ it("takes a new reader from an invitation into a space, its channels and a first
   await jonas.invite(garden, mara);
 
   const page = await run.start().page();
-  await signIn(page);
+  await signIn(page, mara);
   await page.getByText("Invited by Jonas Weber").waitFor();
   await page.getByRole("button", { name: "Accept" }).click();
   const column = page.getByRole("navigation", { name: "Rooftop Garden" });

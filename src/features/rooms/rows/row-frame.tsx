@@ -3,6 +3,7 @@ import { IconButton } from "../../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../../common/controls/class-names.ts";
 import type { RovingItemProps } from "../../../common/controls/focus/roving-focus.ts";
+import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
 import { ChannelHash } from "../../../common/controls/marks/marks.tsx";
 import { contextMenuOf, type OpenContextMenu } from "../../../common/controls/menus/context-menu.ts";
 import styles from "./row-frame.module.css";
@@ -121,31 +122,32 @@ export function RowHash({ locked }: { readonly locked: boolean }) {
   );
 }
 
+interface RowActionProps {
+  readonly label: string;
+  readonly icon: GlyphName;
+  readonly pointerOnly?: boolean | undefined;
+  readonly className?: string | undefined;
+  readonly onClick: () => void;
+}
+
+function RowAction({ label, className, onClick, ...button }: RowActionProps) {
+  return (
+    <Tooltip text={label} placement="Above">
+      <IconButton
+        {...button}
+        label={label}
+        className={classNames(styles.action, className)}
+        onClick={() => onClick()}
+      />
+    </Tooltip>
+  );
+}
+
 function QuickActions({ onInvite, onSettings }: Pick<RowFrameProps, "onInvite" | "onSettings">) {
   return (
     <span className={styles.actions}>
-      {onInvite && (
-        <Tooltip text="Invite to Channel" placement="Above">
-          <IconButton
-            label="Invite to Channel"
-            icon="UserPlus"
-            pointerOnly
-            className={styles.action}
-            onClick={() => onInvite()}
-          />
-        </Tooltip>
-      )}
-      {onSettings && (
-        <Tooltip text="Edit Channel" placement="Above">
-          <IconButton
-            label="Edit Channel"
-            icon="Gear"
-            pointerOnly
-            className={styles.action}
-            onClick={() => onSettings()}
-          />
-        </Tooltip>
-      )}
+      {onInvite && <RowAction label="Invite to Channel" icon="UserPlus" pointerOnly onClick={onInvite} />}
+      {onSettings && <RowAction label="Edit Channel" icon="Gear" pointerOnly onClick={onSettings} />}
     </span>
   );
 }
@@ -153,14 +155,12 @@ function QuickActions({ onInvite, onSettings }: Pick<RowFrameProps, "onInvite" |
 /** Tab reaches the cross from its own row only, so that a long list stays one stop. */
 function CrossAction({ cross, reachable }: { readonly cross: RowCross; readonly reachable: boolean }) {
   return (
-    <Tooltip text={cross.label} placement="Above">
-      <IconButton
-        label={cross.label}
-        icon="X"
-        pointerOnly={!reachable}
-        className={classNames(styles.actions, styles.action)}
-        onClick={() => cross.onCross()}
-      />
-    </Tooltip>
+    <RowAction
+      label={cross.label}
+      icon="X"
+      pointerOnly={!reachable}
+      className={styles.actions}
+      onClick={cross.onCross}
+    />
   );
 }
