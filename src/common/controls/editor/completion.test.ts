@@ -149,4 +149,20 @@ describe("a pick by the keyboard", () => {
     await asked[4]?.answer("general");
     expect(pick).not.toHaveBeenCalled();
   });
+
+  test("asks again when the present query's rows could not be read", async () => {
+    const answers = [
+      async () => [room("general")],
+      async () => Promise.reject(new Error("lost")),
+      async () => [room("garden")],
+    ];
+    const card = new Completion(() => answers.shift()?.() ?? Promise.resolve([]));
+    const pick = vi.fn();
+    card.follow(typed("g"));
+    await vi.waitFor(() => expect(card.snapshot()).toBeDefined());
+    card.follow(typed("ga"));
+    await new Promise((resolve) => setTimeout(resolve));
+    card.choose(pick);
+    await vi.waitFor(() => expect(pick).toHaveBeenCalledExactlyOnceWith(typed("ga"), room("garden")));
+  });
 });

@@ -35,6 +35,8 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
   #source: CompletionSource;
   #trigger: CompletionTrigger | undefined;
   #asked = 0;
+  /** Whether the last asking failed: its rows will never come. */
+  #hasFailed = false;
   #answer: Answer | undefined;
   #selected = 0;
   #dismissed: string | undefined;
@@ -87,13 +89,18 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
     if (!this.#open) return;
     const { trigger, rows, selected } = this.#open;
     const row = rows[selected];
-    if (this.#answer?.asked !== this.#asked) this.#waiting = pick;
-    else if (row) pick(trigger, row);
+    if (this.#answer?.asked === this.#asked) {
+      if (row) pick(trigger, row);
+      return;
+    }
+    if (this.#hasFailed) void this.#ask();
+    this.#waiting = pick;
   }
 
   /** Each asking replaces the one before, whose answer is dropped. */
   async #ask(): Promise<void> {
     this.#asked += 1;
+    this.#hasFailed = false;
     this.#waiting = undefined;
     this.#show();
     const asked = this.#asked;
@@ -106,6 +113,7 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
       this.#take(trigger, rows);
     } catch (error) {
       logger.warn("the completion card's rows could not be read", { kind, error });
+      if (asked === this.#asked) this.#hasFailed = true;
     }
   }
 
