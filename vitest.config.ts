@@ -5,6 +5,11 @@ const KINDS = ["page", "homeserver", "app"] as const;
 
 export default defineConfig({
   test: {
+    // A busy machine takes its time.
+    testTimeout: 60_000,
+    hookTimeout: 120_000,
+    expect: { poll: { timeout: 15_000 } },
+    setupFiles: "src/testing/patience.ts",
     projects: [
       {
         extends: true,
@@ -19,10 +24,6 @@ export default defineConfig({
         test: {
           name: kind,
           include: [`src/**/*.${kind}.test.{ts,tsx}`],
-          testTimeout: 60_000,
-          hookTimeout: 120_000,
-          // A busy machine takes its time.
-          expect: { poll: { timeout: 15_000 } },
           globalSetup:
             kind === "page"
               ? ["src/testing/pages-run.ts", "src/testing/gallery-run.ts"]
