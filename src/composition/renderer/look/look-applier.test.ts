@@ -74,10 +74,22 @@ test("a sheet is asked only when what it depends on changed, and only the newest
 test("the system's contrast theme takes the colours over only while the reader follows it", async () => {
   const { core, host } = pair;
   host.answers("lookSettings", look).answers("lookSheet", ({ colours }) => colours);
+  host.answers("colourTheme", "ROSE_QUARTZ");
   media.forcedColours.matches = true;
   apply();
   await vi.waitFor(() => expect(installed).toEqual(["LeftOut"]));
+  expect(host.sent("lookSheet")[0]?.[0].colourTheme?.id).toBe("ROSE_QUARTZ");
+  expect(marks.colourTheme).toBeUndefined();
   await core.setSettingFlag("SyncContrast", false);
-  await vi.waitFor(() => expect(installed).toEqual(["LeftOut", "Written"]));
-  expect(marks.ownColours).toBe("on");
+  await vi.waitFor(() => expect(installed.at(-1)).toBe("Written"));
+  expect(marks).toMatchObject({ ownColours: "on", colourTheme: "ROSE_QUARTZ" });
+});
+
+test("a colour theme whose sheet can't be had leaves the surfaces their own colours", async () => {
+  pair.host.answers("lookSettings", look).answers("colourTheme", "ROSE_QUARTZ").refuses("lookSheet", "Failed");
+  apply();
+  await vi.waitFor(() =>
+    expect(pair.logged.at(-1)).toMatchObject({ level: "error", message: "the look's sheet could not be asked for" }),
+  );
+  expect(marks.colourTheme).toBeUndefined();
 });

@@ -58,8 +58,8 @@ export class LookApplier {
   readonly #tellIcon;
   #asked: LookSheetRequest | undefined;
   /**
-   * Whether a colour theme can be drawn: its gradient and tints come with the look sheet. Marked on the root before, it
-   * would leave every surface without a colour for a moment.
+   * Whether the installed look sheet draws a colour theme. Marked on the root without one, the theme would leave every
+   * surface without a colour.
    */
   #hasLayer = false;
   #isClosed = false;
@@ -157,12 +157,12 @@ export class LookApplier {
     const isNewest = (): boolean => request === this.#asked && !this.#isClosed;
     try {
       const sheet = await this.#settings.lookSheet(request);
-      if (isNewest()) this.#slot.install(sheet);
+      if (!isNewest()) return;
+      this.#slot.install(sheet);
+      this.#hasLayer = colourTheme !== undefined && colours === "Written";
+      this.#update();
     } catch (error) {
       logger.error("the look's sheet could not be asked for", { error });
     }
-    if (!isNewest()) return;
-    this.#hasLayer = colourTheme !== undefined;
-    this.#update();
   }
 }
