@@ -17,6 +17,7 @@ const SHORTEST_WAIT_MS = 500;
 const LONGEST_WAIT_MS = 15_000;
 /** What fails for another reason than the homeserver's may be a passing fault of ours; it is tried this often. */
 const TRIES = 4;
+const PROGRESS_STEPS = 20;
 
 /** A message on its way out, or one that the homeserver refused. */
 export interface OutgoingMessage {
@@ -31,6 +32,8 @@ export interface OutgoingMessage {
   readonly state: SendState;
   /** Once the homeserver has taken it. */
   readonly eventId: string | undefined;
+  /** How much of its file has gone out. */
+  readonly uploadPercent?: number | undefined;
 }
 
 export interface NewMessage {
@@ -206,6 +209,19 @@ export class Outbox {
     }
   }
 
+  /** Tells how far a file has come, a few times in all. */
+  #watchUpload(transactionId: string, size: number): (bytes: number) => void {
+    let told = -1;
+    return (bytes) => {
+      const percent = Math.floor((bytes / Math.max(1, size)) * PROGRESS_STEPS) * (100 / PROGRESS_STEPS);
+      const message = this.#messages.get(transactionId);
+      if (percent === told || !message) return;
+      told = percent;
+      this.#messages.set(transactionId, { ...message, uploadPercent: percent });
+      this.#tell(message.roomId);
+    };
+  }
+
   /** Uploads a message's file and gives the content that names it. The content is kept, so that this is done once. */
   async #upload(message: OutgoingMessage, file: StagedFile): Promise<Content> {
     const { homeserver, rooms, closing, database, vault } = this.#context;
@@ -215,7 +231,8 @@ export class Outbox {
     let uploaded: Content;
     if (rooms.room(message.roomId)?.encryption) {
       const bytes = await this.files.readEncrypted(file);
-      const url = await homeserver.upload(bytes, { mimeType: "application/octet-stream", signal: closing });
+      const onProgress = this.#watchUpload(transactionId, bytes.length);
+      const url = await homeserver.upload(bytes, { mimeType: "application/octet-stream", signal: closing, onProgress });
       uploaded = { ...content, file: { ...file.key, url } };
     } else {
       const name = content.filename as string;
@@ -224,11 +241,12 @@ export class Outbox {
         mimeType: mimetype || "application/octet-stream",
         name,
         signal: closing,
+        onProgress: this.#watchUpload(transactionId, bytes.length),
       });
       uploaded = { ...content, url };
     }
     const now = this.#messages.get(transactionId);
-    if (now) this.#messages.set(transactionId, { ...now, content: uploaded });
+    if (now) this.#messages.set(transactionId, { ...now, content: uploaded, uploadPercent: undefined });
     database.run(
       "UPDATE outbox SET content = ? WHERE transaction_id = ?",
       vault.sealJson(PURPOSE, { content: uploaded, file }),

@@ -35,6 +35,10 @@ test.each([{ encrypted: true }, { encrypted: false }])(
     const picture = await sharp({ create: { width: 1600, height: 800, channels: 3, background: "#c0ffee" } })
       .png()
       .toBuffer();
+    const shares: (number | undefined)[] = [];
+    from.timeline.followRows((changes) => {
+      shares.push(...changes.flatMap(({ values = [] }) => values.map((row) => row.uploadPercent)));
+    });
     const text = Buffer.from("a secret plan");
     const files = [
       { bytes: picture, name: "sea.png", mimeType: "image/png", width: 1600, height: 800 },
@@ -53,6 +57,7 @@ test.each([{ encrypted: true }, { encrypted: false }])(
       media: { kind: "Image", width: 1600, height: 800, size: picture.length },
     });
     expect(plan).toMatchObject({ body: "", media: { kind: "File", filename: "plan.txt" } });
+    expect(shares).toEqual(expect.arrayContaining([0, 100]));
     const [width, height] = await sizeOf(to.timeline.picture(sea?.itemId ?? "", 400, 300));
     expect(width / height).toBeCloseTo(2);
     expect(width).toBeLessThan(1600);

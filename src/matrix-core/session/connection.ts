@@ -46,6 +46,9 @@ export function connect(options: ConnectionOptions): Connection {
   const all = new AbortController();
   let made: Promise<MatrixClient> | undefined;
 
+  /** Who wants to hear how an upload goes, by its bytes. */
+  const uploads = new WeakMap<Uint8Array, (bytes: number) => void>();
+
   const client = (): Promise<MatrixClient> => {
     made ??= make();
     return made;
@@ -74,7 +77,9 @@ export function connect(options: ConnectionOptions): Connection {
         if (!pathname.includes("/room_keys/")) ends.push(calls.signal);
         if (!SLOW.test(pathname)) ends.push(AbortSignal.timeout(CALL_TIMEOUT_MS));
         if (init?.signal) ends.push(init.signal);
-        return fetch(resource, { ...init, signal: AbortSignal.any(ends) });
+        const onProgress = init?.body instanceof Uint8Array ? uploads.get(init.body) : undefined;
+        const request = onProgress ? watchedUpload(init, onProgress) : init;
+        return fetch(resource, { ...request, signal: AbortSignal.any(ends) });
       },
     });
     client.on(HttpApiEvent.SessionLoggedOut, (error) => options.onLoggedOut?.(error.data.soft_logout === true));
@@ -109,8 +114,9 @@ export function connect(options: ConnectionOptions): Connection {
         throw homeserverError(error);
       }
     },
-    async upload(bytes, { mimeType, name, signal }) {
+    async upload(bytes, { mimeType, name, signal, onProgress }) {
       const { http } = await client();
+      if (onProgress) uploads.set(bytes, onProgress);
       try {
         const answer = await http.authedRequest<{ content_uri: string }>(
           "POST" as never,
@@ -138,6 +144,25 @@ function endOf(timeoutMs: number | undefined, signal: AbortSignal | undefined): 
   const ends = signal ? [signal] : [];
   if (timeoutMs !== undefined) ends.push(AbortSignal.timeout(timeoutMs));
   return ends.length === 0 ? {} : { abortSignal: AbortSignal.any(ends) };
+}
+
+const CHUNK_BYTES = 64 * 1024;
+
+/** The same request with its body in pieces, each told of when it is taken. Homeservers want to know the length before. */
+function watchedUpload(init: RequestInit | undefined, onProgress: (bytes: number) => void): RequestInit {
+  const bytes = init?.body as Uint8Array;
+  let sent = 0;
+  const body = new ReadableStream<Uint8Array>({
+    pull(controller) {
+      onProgress(Math.min(sent, bytes.length));
+      if (sent >= bytes.length) return controller.close();
+      controller.enqueue(bytes.subarray(sent, sent + CHUNK_BYTES));
+      sent += CHUNK_BYTES;
+    },
+  });
+  const headers = new Headers(init?.headers);
+  headers.set("content-length", `${bytes.length}`);
+  return { ...init, body, headers, duplex: "half" } as RequestInit;
 }
 
 /** Any failure of the SDK's requests as ours. */

@@ -27,6 +27,8 @@ export interface UploadOptions {
   /** Left out where the name is a secret, as an encrypted file's is. */
   readonly name?: string;
   readonly signal?: AbortSignal;
+  /** Hears now and then how many bytes have gone out. */
+  readonly onProgress?: (bytes: number) => void;
 }
 
 export interface SyncAnswer {

@@ -192,7 +192,10 @@ export class TimelineRows {
     const built = this.#built.get(message);
     if (built) return built;
     const { sources } = this.#options;
-    const item = itemOf(eventOf(message, sources), sources, { sendState: message.state });
+    const item = itemOf(eventOf(message, sources), sources, {
+      sendState: message.state,
+      uploadPercent: message.uploadPercent,
+    });
     if (item) this.#built.set(message, item);
     return item;
   }
