@@ -3,7 +3,9 @@ import { join } from "node:path";
 import { reasonOf } from "../../shared/core-error.ts";
 import type { SendState } from "../../shared/core-port/messages.ts";
 import { Logger } from "../../shared/log.ts";
-import type { Content } from "../matrix-event.ts";
+import { type Content, record } from "../matrix-event.ts";
+import { encryptFile } from "../media/attachment-cipher.ts";
+import { smallPicture } from "../media/media-library.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { pause } from "../sync/sync-loop.ts";
@@ -233,7 +235,8 @@ export class Outbox {
       const bytes = await this.files.readEncrypted(file);
       const onProgress = this.#watchUpload(transactionId, bytes.length);
       const url = await homeserver.upload(bytes, { mimeType: "application/octet-stream", signal: closing, onProgress });
-      uploaded = { ...content, file: { ...file.key, url } };
+      const info = content.msgtype === "m.image" ? await this.#uploadSmall(file) : {};
+      uploaded = { ...content, info: { ...record(content.info), ...info }, file: { ...file.key, url } };
     } else {
       const name = content.filename as string;
       const bytes = await this.files.read(file);
@@ -253,6 +256,15 @@ export class Outbox {
       transactionId,
     );
     return uploaded;
+  }
+
+  async #uploadSmall(file: StagedFile): Promise<Content> {
+    const { homeserver, closing } = this.#context;
+    const small = await smallPicture(await this.files.read(file));
+    if (!small) return {};
+    const { bytes, key } = encryptFile(small.bytes);
+    const url = await homeserver.upload(bytes, { mimeType: "application/octet-stream", signal: closing });
+    return { thumbnail_info: small.info, thumbnail_file: { ...key, url } };
   }
 
   /** The homeserver took a message. A sync may have brought it back before the answer came. */

@@ -2,11 +2,14 @@ import { randomUUID } from "node:crypto";
 import { rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { CoreError } from "../../shared/core-error.ts";
+import { Logger } from "../../shared/log.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { decryptFile } from "./attachment-cipher.ts";
 import { MediaCache } from "./media-cache.ts";
+
+const log = new Logger("matrix-core/media/media-library");
 
 /** Where a file lies, with what opens it when it is encrypted. */
 export interface FileSource {
@@ -112,6 +115,26 @@ function smallest(source: FileSource, info: Content, width: number, height: numb
 export async function shrunk(bytes: Uint8Array, width: number, height: number): Promise<Uint8Array> {
   const isGif = Buffer.from(bytes.subarray(0, 4)).toString("latin1") === "GIF8";
   return isGif ? bytes : resized(bytes, { width, height, fit: "inside" });
+}
+
+/**
+ * The small picture that goes with a large one into an encrypted room, where no homeserver can make one. None for a
+ * picture that is small itself, that moves, or that can't be read.
+ */
+export async function smallPicture(
+  bytes: Uint8Array,
+): Promise<{ readonly bytes: Uint8Array; readonly info: Content } | undefined> {
+  try {
+    const { default: sharp } = await import("sharp");
+    const { width, height, pages = 1 } = await sharp(bytes).metadata();
+    if (pages > 1 || (width <= LARGE.width && height <= LARGE.height)) return undefined;
+    const small = await resized(bytes, { ...LARGE, fit: "inside" });
+    const { width: w, height: h } = await sharp(small).metadata();
+    return { bytes: small, info: { mimetype: "image/webp", size: small.length, w, h } };
+  } catch (error) {
+    log.debug("no small picture could be made", { error });
+    return undefined;
+  }
 }
 
 async function resized(
