@@ -1,7 +1,10 @@
 import { expect, test, vi } from "vitest";
+import { PageStores } from "../../../common/core/page-stores.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
+import type { PageState, RoomToOpen } from "../../../shared/bridge/payloads.ts";
 import type { Account } from "../../../shared/core-port/account.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
+import { MainProcessLink } from "./main-process-link.ts";
 import { PresenceLink } from "./presence-link.ts";
 import { WindowNeedLink } from "./window-need-link.ts";
 
@@ -61,5 +64,28 @@ test("the window is needed each time the reader comes to have to sign in", () =>
     return needWindow.mock.calls.length;
   });
   expect(times).toEqual([1, 1, 1, 2]);
+  link.close();
+});
+
+test("the main process hears of the open thread, and a clicked reply in a thread opens that thread", async () => {
+  const { core, host } = pair;
+  host.answers("desktopNotifications", true).answers("autoUpdates", true).starts("unreadTotal", 2);
+  host.answers("rememberedPlaces", { shown: { kind: "Home" }, spaceRooms: {} });
+  await pair.signIn("@ada:home");
+  const { chosenPlace: chosen, threadTimeline: thread, opener, threads, jumps } = new PageStores(core);
+  const reports: PageState[] = [];
+  const clicked = signal<RoomToOpen>();
+  const bridge = { reportPageState: (state: PageState) => void reports.push(state), onOpenRoom: clicked.follow };
+  const link = new MainProcessLink(bridge, core, { chosen, thread }, opener);
+  const plain = { desktopNotifications: true, autoUpdates: true, unreadTotal: 2 };
+  await vi.waitFor(() => expect(reports.at(-1)).toEqual(plain));
+  thread.open({ roomId: "!a", threadRootId: "$t" });
+  thread.close();
+  expect(reports.slice(-2)).toEqual([{ ...plain, openThreadRootId: "$t" }, plain]);
+
+  host.answers("roomPlace", { isDirect: true }).answers("rememberPlace", undefined).answers("rememberRoom", undefined);
+  clicked.tell({ roomId: "!b", eventId: "$e", threadRootId: "$r" });
+  await vi.waitFor(() => expect(threads.snapshot()).toEqual({ roomId: "!b", threadRootId: "$r" }));
+  expect([jumps.snapshot(), reports.at(-1)]).toEqual([undefined, { ...plain, chosenRoomId: "!b" }]);
   link.close();
 });
