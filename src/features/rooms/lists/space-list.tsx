@@ -17,7 +17,6 @@ import { JoinableRow } from "./joinable-row.tsx";
 import { useJoinableRows } from "./joining.ts";
 import rows from "./rows-list.module.css";
 import { headingKey, itemKeys } from "./space-items.ts";
-import styles from "./space-list.module.css";
 
 interface SpaceListProps {
   readonly core: Core;
@@ -48,7 +47,7 @@ export function SpaceList({ core, chosenPlace, spaceId, context, onCreateChannel
   };
   const listed = { context: { ...context, roving }, editable, inviting, onJoin };
   return (
-    <div ref={keptFocus} role="group" onKeyDown={roving.onKeyDown} className={styles.list}>
+    <div ref={keptFocus} role="group" onKeyDown={roving.onKeyDown}>
       {tree.rooms.length + tree.joinable.length > 0 && (
         <ListedRooms {...listed} name={tree.space.displayName} listing={tree} />
       )}
