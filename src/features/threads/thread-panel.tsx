@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
-import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
+import { PanelHeading } from "../../common/controls/panels/panel-heading.tsx";
+import styles from "./thread-panel.module.css";
 
 interface ThreadPanelProps {
   readonly title: string;
@@ -8,12 +9,11 @@ interface ThreadPanelProps {
   readonly children?: ReactNode;
 }
 
-/** Stands in for the frame of an open thread. */
+/** The frame of an open thread. */
 export function ThreadPanel({ title, onClose, children }: ThreadPanelProps) {
   return (
-    <aside aria-label="Thread">
-      <h2>{title}</h2>
-      <IconButton label="Close" icon="XRegular" onClick={onClose} />
+    <aside aria-label="Thread" className={styles.panel}>
+      <PanelHeading glyph="Spool" title={title} tooltip={title} onClose={onClose} />
       {children}
     </aside>
   );

@@ -6,6 +6,7 @@ import type { ReadableStore } from "../../../common/core/readable-store.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { RowMarkStore } from "../row/row-marks.ts";
 import type { RowActions } from "../row/use-row-actions.ts";
 import { messageMenuEntries } from "./message-menu.ts";
 import { type HostAnswers, type MessageOffers, messageOffers, type RoomOffering } from "./message-offers.ts";
@@ -65,13 +66,14 @@ export interface MessageActing extends ListOperations {
 }
 
 interface ActingSources extends ListOperations {
+  readonly marks: RowMarkStore;
   readonly actions: RowActions;
   readonly host: HostAnswers;
   readonly room: RoomOffering;
 }
 
 export function useMessageActing(sources: ActingSources): MessageActing {
-  const { actions, host, room } = sources;
+  const { actions, host, room, marks } = sources;
   const [card] = useState(() => new ValueStore<OpenCard | undefined>(undefined));
   const [offering] = useState(() => new ValueStore(room));
   const [shift] = useState(shiftHeld);
@@ -88,6 +90,10 @@ export function useMessageActing(sources: ActingSources): MessageActing {
   const confirmDelete = useLatest(sources.confirmDelete);
 
   return useMemo(() => {
+    const show = (next: OpenCard | undefined): void => {
+      card.set(next);
+      marks.move("cardOpen", next?.itemId);
+    };
     const offersOf = (item: MessageItem): MessageOffers => messageOffers(item, host, offering.snapshot());
     const toggle = (item: MessageItem, reaction: string): void => actions.react(item.itemId, reaction);
     const pick = (item: MessageItem, reaction: string): void => {
@@ -111,9 +117,9 @@ export function useMessageActing(sources: ActingSources): MessageActing {
       openCard: (kind, { itemId }, anchor, opener) => {
         const open = card.snapshot();
         const closes = opener !== undefined && open?.kind === kind && open.itemId === itemId;
-        card.set(closes ? undefined : { kind, itemId, anchor, opener });
+        show(closes ? undefined : { kind, itemId, anchor, opener });
       },
-      close: () => card.set(undefined),
+      close: () => show(undefined),
       reply,
       edit,
       createThread,
@@ -128,7 +134,7 @@ export function useMessageActing(sources: ActingSources): MessageActing {
         messageMenuEntries(offersOf(item), actions.quickReactions.snapshot(), {
           react: (reaction) => pick(item, reaction),
           // The menu has closed itself by then.
-          addReaction: () => card.set({ kind: "Picker", itemId: item.itemId, anchor }),
+          addReaction: () => show({ kind: "Picker", itemId: item.itemId, anchor }),
           reply: () => reply(item),
           edit: () => edit(item),
           createThread: () => createThread(item),
@@ -141,5 +147,5 @@ export function useMessageActing(sources: ActingSources): MessageActing {
           delete: ({ shift: isHeld }) => (isHeld ? deleteNow(item) : void confirmDelete(item)),
         }),
     };
-  }, [actions, host, card, offering, shift, reply, edit, createThread, endPoll, pin, unpin, confirmDelete]);
+  }, [actions, host, marks, card, offering, shift, reply, edit, createThread, endPoll, pin, unpin, confirmDelete]);
 }

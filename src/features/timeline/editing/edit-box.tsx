@@ -37,18 +37,20 @@ export function EditBox({ text, opened, saveFailed, core, form, avatars, complet
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are the editor's, on their way up.
     <div className={styles.edit} onKeyDown={(event) => escapeLeaves(event, onCancel)} {...{ [EDIT_BOX_ATTRIBUTE]: "" }}>
       <div className={styles.box}>
-        <RichTextEditor
-          ref={editor}
-          label="Edit message"
-          placeholder=""
-          form={form}
-          avatars={avatars}
-          complete={complete}
-          onChange={() => {}}
-          onSubmit={onSave}
-        />
+        <div className={styles.field}>
+          <RichTextEditor
+            ref={editor}
+            label="Edit message"
+            placeholder=""
+            form={form}
+            avatars={avatars}
+            complete={complete}
+            onChange={() => {}}
+            onSubmit={onSave}
+          />
+        </div>
         <div className={styles.emoji}>
-          <EmojiButton core={core} onPick={(emoji) => editor.current?.insertText(emoji)} />
+          <EmojiButton core={core} look="Plain" onPick={(emoji) => editor.current?.insertText(emoji)} />
         </div>
       </div>
       <p className={styles.hint}>

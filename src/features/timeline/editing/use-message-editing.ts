@@ -1,7 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { useEditStart } from "../../../common/controls/messages/use-edit-start.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
-import type { ReadableStore } from "../../../common/core/readable-store.ts";
 import type { EditingState, EditState, EditStore } from "../../../common/core/timeline/edit-store.ts";
 import { useStorePart } from "../../../common/core/use-store.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
@@ -23,7 +22,12 @@ interface MessageEditingOptions {
 
 interface MessageEditing {
   /** The edit that is open in this timeline. */
-  readonly open: ReadableStore<EditingState | undefined>;
+  readonly open: EditingState | undefined;
+  readonly actions: EditActions;
+}
+
+/** These stay the same while the list lives. */
+interface EditActions {
   readonly start: (item: MessageItem) => void;
   readonly save: (item: MessageItem, markdown: string) => void;
   readonly cancel: () => void;
@@ -91,16 +95,9 @@ export function useMessageEditing(options: MessageEditingOptions): MessageEditin
   });
   const startItem = useLatest(({ itemId }: MessageItem) => void start(timelineKey, itemId));
 
-  return useMemo(() => {
-    const open = (): EditingState | undefined => {
-      const state = editIn(edits.snapshot(), timelineKey);
-      return state?.kind === "Editing" ? state : undefined;
-    };
-    return {
-      open: { subscribe: edits.subscribe, snapshot: open },
-      start: startItem,
-      save: (item, markdown) => void save(item, markdown),
-      cancel,
-    };
-  }, [edits, timelineKey, startItem, save, cancel]);
+  const actions = useMemo(
+    () => ({ start: startItem, save: (item: MessageItem, markdown: string) => void save(item, markdown), cancel }),
+    [startItem, save, cancel],
+  );
+  return { open: edit?.kind === "Editing" ? edit : undefined, actions };
 }

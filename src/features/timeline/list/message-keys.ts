@@ -1,4 +1,4 @@
-import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
+import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { isShortcutPressed, type KeyPress, type ShortcutId } from "../../../shared/shortcuts/shortcut-catalogue.ts";
 
@@ -33,22 +33,22 @@ export function messageKeyOf(press: KeyPress): MessageKey | undefined {
 }
 
 /** The messages that the keyboard can hold, oldest first: those that the server has and that draw themselves. */
-export function focusableEvents(rows: readonly MessageItem[], folded: ReadonlySet<ItemId>): readonly EventId[] {
+export function focusableRows(rows: readonly MessageItem[], folded: ReadonlySet<ItemId>): readonly ItemId[] {
   return rows.flatMap(({ kind, itemId, eventId }) =>
-    isMessageKind(kind) && eventId !== undefined && !folded.has(itemId) ? [eventId] : [],
+    isMessageKind(kind) && eventId !== undefined && !folded.has(itemId) ? [itemId] : [],
   );
 }
 
 /** Whether the row is drawn as a message, not as a line of the timeline. */
-export function isMessageKind(kind: MessageItem["kind"]): boolean {
+function isMessageKind(kind: MessageItem["kind"]): boolean {
   return kind === "Message" || kind === "Redacted" || kind === "Other" || kind === "UnableToDecrypt";
 }
 
 /** The message to focus after a move; at the ends it stays. */
-export function movedFocus(events: readonly EventId[], current: EventId, move: FocusMove): EventId | undefined {
-  const index = events.indexOf(current);
-  const last = events.length - 1;
-  if (index < 0 || move === "Last") return events[last];
-  if (move === "First") return events[0];
-  return events[move === "Previous" ? Math.max(0, index - 1) : Math.min(last, index + 1)];
+export function movedFocus(rows: readonly ItemId[], current: ItemId, move: FocusMove): ItemId | undefined {
+  const index = rows.indexOf(current);
+  const last = rows.length - 1;
+  if (index < 0 || move === "Last") return rows[last];
+  if (move === "First") return rows[0];
+  return rows[move === "Previous" ? Math.max(0, index - 1) : Math.min(last, index + 1)];
 }

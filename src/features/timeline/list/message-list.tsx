@@ -29,12 +29,14 @@ import { type Mosaics, mosaicsOf, NO_MOSAICS } from "../media/mosaics.ts";
 import { usePollEnding } from "../polls/use-poll-ending.ts";
 import { OlderPlaceholder } from "../row/placeholder-rows.tsx";
 import type { RowHost } from "../row/row-host.ts";
+import { RowMarkStore } from "../row/row-marks.ts";
 import { EmptyRow, TimelineRow } from "../row/timeline-row.tsx";
 import type { RowActions } from "../row/use-row-actions.ts";
 import { JumpBar } from "./jump-bar.tsx";
 import { ListScrolling, type PositionKeeper } from "./list-scrolling.ts";
 import styles from "./message-list.module.css";
 import { NewMessagesBar } from "./new-messages-bar.tsx";
+import { PointedRow } from "./pointed-row.ts";
 import { useJumping, useRequestedJump, type WaitingJump } from "./use-jumping.ts";
 import { useMessageFocus } from "./use-message-focus.ts";
 import { useReading } from "./use-reading.ts";
@@ -105,6 +107,8 @@ export function MessageList(props: MessageListProps) {
   });
 
   const [scrolling] = useState(() => new ListScrolling());
+  const [marks] = useState(() => new RowMarkStore());
+  const [pointed] = useState(() => new PointedRow(marks));
   const waiting = useRef<WaitingJump>(undefined);
   useLayoutEffect(() => {
     if (!scroller.current || !list.current) return;
@@ -145,13 +149,14 @@ export function MessageList(props: MessageListProps) {
   const verifyDevice = useLatest(props.verifyDevice);
   const acting = useMessageActing({
     actions,
+    marks,
     host: HOST_ANSWERS,
     room: props.offering,
     reply: ({ itemId, senderName, isOwn }) => {
       stores.replies.set({ ...timelineKey, itemId, senderName, own: isOwn });
       toComposer();
     },
-    edit: editing.start,
+    edit: editing.actions.start,
     createThread: ({ eventId }) => {
       if (eventId !== undefined) openThread(eventId);
     },
@@ -159,7 +164,7 @@ export function MessageList(props: MessageListProps) {
     ...pinning,
     confirmDelete,
   });
-  const focus = useMessageFocus({ rows, folded: joined, list, acting, toComposer });
+  const focus = useMessageFocus({ rows, folded: joined, list, marks, acting, toComposer });
   useImperativeHandle(props.ref, () => ({ focusNewest: focus.focusNewest }), [focus]);
 
   const colouring = nameColouringIn(room);
@@ -174,8 +179,9 @@ export function MessageList(props: MessageListProps) {
       senders,
       actions,
       acting,
-      editing: { ...editing, emoji: core, form: fieldForm, complete },
-      focused: focus.focused,
+      editing: { ...editing.actions, emoji: core, form: fieldForm, complete },
+      marks,
+      pointed,
       jump,
       openThread,
       verifyDevice,
@@ -189,11 +195,12 @@ export function MessageList(props: MessageListProps) {
       senders,
       actions,
       acting,
-      editing,
+      editing.actions,
       core,
       fieldForm,
       complete,
-      focus,
+      marks,
+      pointed,
       jump,
       openThread,
       verifyDevice,
@@ -208,7 +215,10 @@ export function MessageList(props: MessageListProps) {
         bar="Regular"
         className={styles.scroller}
         contentClassName={kind === "Room" ? styles.atFoot : styles.atTop}
-        onScroll={scrolling.scrolled}
+        onScroll={() => {
+          pointed.scrolled();
+          scrolling.scrolled();
+        }}
       >
         {open.paging.kind === "Loading" && <OlderPlaceholder pulses={active} />}
         <ol
@@ -231,6 +241,7 @@ export function MessageList(props: MessageListProps) {
                 today={today}
                 reveals={hasSpoiler(item) ? reveals : NO_SPOILERS}
                 mosaic={mosaics.get(itemId)}
+                edit={editing.open?.itemId === itemId ? editing.open : undefined}
                 room={item.kind === "TimelineStart" && kind === "Room" ? room : undefined}
               />
             );

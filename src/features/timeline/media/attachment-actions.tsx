@@ -4,10 +4,15 @@ import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import styles from "./attachment-actions.module.css";
 
+interface AttachmentActionsProps {
+  readonly onDownload: () => void;
+  readonly className?: string | undefined;
+}
+
 /** The card at the corner of an attachment that the pointer rests on. */
-export function AttachmentActions({ onDownload }: { readonly onDownload: () => void }) {
+export function AttachmentActions({ onDownload, className }: AttachmentActionsProps) {
   return (
-    <div className={styles.card}>
+    <div className={classNames(styles.card, className)}>
       <Tooltip text="Download" placement="Above">
         <button
           type="button"

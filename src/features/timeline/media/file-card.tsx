@@ -1,4 +1,3 @@
-import { usePointed } from "../../../common/controls/cards/use-pointed.ts";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { FileDocument } from "../../../common/controls/files/file-document.tsx";
 import { fileKindOf } from "../../../common/controls/files/file-kinds.ts";
@@ -15,12 +14,11 @@ interface FileCardProps {
 
 /** A message's file: its kind, name and size. A press on the name saves it. */
 export function FileCard({ media, onDownload }: FileCardProps) {
-  const { pointed, ...pointing } = usePointed();
   const { filename, mimetype, size } = media;
   const kind = fileKindOf(filename, mimetype);
   return (
-    <div role="group" aria-label={filename} data-file={kind} className={styles.attachment} {...pointing}>
-      <div className={classNames(styles.card, pointed && styles.withActions)}>
+    <div role="group" aria-label={filename} data-file={kind} className={styles.attachment}>
+      <div className={styles.card}>
         <FileDocument kind={kind} className={styles.document} />
         <div className={styles.words}>
           <button
@@ -34,7 +32,7 @@ export function FileCard({ media, onDownload }: FileCardProps) {
           <div className={styles.size}>{size !== undefined && readableSize(size)}</div>
         </div>
       </div>
-      {pointed && <AttachmentActions onDownload={onDownload} />}
+      <AttachmentActions className={styles.actions} onDownload={onDownload} />
     </div>
   );
 }

@@ -1,5 +1,4 @@
-import { memo, type ReactNode } from "react";
-import { usePointed } from "../../../common/controls/cards/use-pointed.ts";
+import { memo, type PointerEvent, type ReactNode } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { contextMenuOf } from "../../../common/controls/menus/context-menu.ts";
@@ -13,13 +12,13 @@ import { PersonName } from "../../../common/controls/people/person-name.tsx";
 import { SenderAvatar } from "../../../common/controls/people/sender-avatar.tsx";
 import { gutterTime, headerTime } from "../../../common/controls/time-texts.ts";
 import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
-import { useStorePart } from "../../../common/core/use-store.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { offersAnything } from "../acting/message-offers.ts";
 import { MessageToolbar } from "../acting/message-toolbar.tsx";
 import { EditBox } from "../editing/edit-box.tsx";
 import styles from "./message-row.module.css";
 import type { RowHost } from "./row-host.ts";
+import { useRowMarks } from "./row-marks.ts";
 import { RowParts } from "./row-parts.tsx";
 import { SenderButton } from "./sender-button.tsx";
 
@@ -31,18 +30,18 @@ export interface MessageRowProps {
   readonly reveals: SpoilerReveals;
   /** The rows whose pictures this one draws with its own, itself first. */
   readonly mosaic: readonly MessageItem[] | undefined;
+  /** The reader edits the message. */
+  readonly edit: EditingState | undefined;
 }
 
 /** One message of a timeline. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
-  const { item, host, today } = props;
-  const { itemId, eventId } = item;
-  const { acting, editing } = host;
-  const { pointed, ...pointing } = usePointed();
-  const isFocused = useStorePart(host.focused, (focused) => focused !== undefined && focused === eventId);
-  const isCardOpen = useStorePart(acting.card, (card) => card?.itemId === itemId);
-  const edit = useStorePart(editing.open, (open) => (open?.itemId === itemId ? open : undefined));
-  const isHeld = isCardOpen || isFocused;
+  const { item, host, today, edit } = props;
+  const { itemId } = item;
+  const { acting } = host;
+  const { pointed, focused, cardOpen } = useRowMarks(host.marks, itemId);
+  const isHeld = cardOpen || focused;
+  const isLit = pointed || isHeld;
   const acts = offersAnything(acting.offersOf(item));
   const openMenu = contextMenuOf(
     acts ? (point) => acting.openCard("Menu", item, { kind: "Point", ...point }) : undefined,
@@ -52,20 +51,23 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   return (
     <li
       aria-label={rowLabel(item, today)}
-      tabIndex={isFocused ? 0 : undefined}
+      tabIndex={focused ? 0 : undefined}
       data-group={item.continuesGroup ? "Continues" : "Start"}
       data-highlighted={item.isHighlighted}
       data-held={isHeld}
-      data-focused={isFocused}
+      data-lit={isLit}
+      data-focused={focused}
       data-send-state={item.sendState}
       className={classNames(styles.row, isCompact && styles.compact, ring.ring)}
       onContextMenu={openMenu}
     >
       <MessageBoundary content={item}>
-        <div className={styles.body} {...pointing}>
-          {acts && !edit && (pointed || isHeld) && (
-            <MessageToolbar item={item} acting={acting} className={styles.toolbar} />
-          )}
+        <div
+          className={styles.body}
+          onPointerEnter={(event) => isOwnPointer(event) && host.pointed.entered(itemId)}
+          onPointerLeave={() => host.pointed.left(itemId)}
+        >
+          {acts && !edit && isLit && <MessageToolbar item={item} acting={acting} className={styles.toolbar} />}
           {item.reply && (
             <ReplyQuote
               reply={item.reply}
@@ -76,11 +78,11 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           )}
           <div className={styles.line}>
             {isCompact ? (
-              <CompactContent {...props} edit={edit} showsTime={!item.continuesGroup || pointed || isHeld || !!edit} />
+              <CompactContent {...props} showsTime={!item.continuesGroup || isLit || !!edit} />
             ) : (
-              <DefaultContent {...props} edit={edit} />
+              <DefaultContent {...props} />
             )}
-            {host.parts.readerFaces && (
+            {host.parts.readerFaces && !edit && (
               <ReaderFaces faces={item.readBy} avatars={host.avatars} className={styles.readers} />
             )}
           </div>
@@ -90,15 +92,15 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   );
 });
 
+/** The pointer on a card that was opened from within the row is reported here too. */
+const isOwnPointer = ({ currentTarget, target }: PointerEvent): boolean =>
+  target instanceof Node && currentTarget.contains(target);
+
 const jumpTo = ({ jump }: RowHost, eventId: string | undefined): (() => void) | undefined =>
   eventId === undefined ? undefined : () => jump(eventId);
 
-interface ContentProps extends MessageRowProps {
-  readonly edit: EditingState | undefined;
-}
-
 /** The sender's face and name over the first message of a group, and the times of the others beside them. */
-function DefaultContent(props: ContentProps) {
+function DefaultContent(props: MessageRowProps) {
   const { item, host, today } = props;
   const { timestampMs } = item;
   return (
@@ -127,7 +129,7 @@ function DefaultContent(props: ContentProps) {
 }
 
 /** Time and name lead into the first line of every message. */
-function CompactContent({ showsTime, ...props }: ContentProps & { readonly showsTime: boolean }) {
+function CompactContent({ showsTime, ...props }: MessageRowProps & { readonly showsTime: boolean }) {
   const { item, host, edit } = props;
   return (
     <div className={styles.content}>
@@ -167,7 +169,7 @@ function SenderName({ item, host }: Pick<MessageRowProps, "item" | "host">) {
   );
 }
 
-function RowText({ item, host, reveals, edit }: ContentProps): ReactNode {
+function RowText({ item, host, reveals, edit }: MessageRowProps): ReactNode {
   if (!edit) return <MessageText item={item} reveals={reveals} faded={isFaded(item)} />;
   const { emoji, form, complete, save, cancel } = host.editing;
   return (

@@ -5,19 +5,17 @@ import type { MessageParts } from "../../../common/controls/messages/message-par
 import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import type { NameColouring } from "../../../common/controls/room-drawing.ts";
-import type { ReadableStore } from "../../../common/core/readable-store.ts";
-import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
 import type { EventId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { MessageDisplay } from "../../../shared/core-port/settings.ts";
 import type { TimelineKind } from "../../../shared/timeline-key.ts";
 import type { MessageActing } from "../acting/use-message-acting.ts";
+import type { PointedRow } from "../list/pointed-row.ts";
+import type { RowMarkStore } from "./row-marks.ts";
 import type { RowActions } from "./use-row-actions.ts";
 
 /** What the box needs in which a message is edited. */
 export interface EditHost {
-  /** The edit that is open in this timeline. */
-  readonly open: ReadableStore<EditingState | undefined>;
   readonly save: (item: MessageItem, markdown: string) => void;
   readonly cancel: () => void;
   readonly emoji: EmojiRequests;
@@ -26,8 +24,8 @@ export interface EditHost {
 }
 
 /**
- * What all rows of a list share. Another record draws every row anew: what concerns only a few rows, such as the
- * keyboard's focus, is in the record's stores, of which each row reads its own part.
+ * What all rows of a list share. Another record draws every row anew: what concerns one row at a time, such as the
+ * keyboard's focus, is in the marks, of which each row reads its own.
  */
 export interface RowHost {
   readonly timeline: TimelineKind;
@@ -39,8 +37,8 @@ export interface RowHost {
   readonly actions: RowActions;
   readonly acting: MessageActing;
   readonly editing: EditHost;
-  /** The message that the keyboard holds. */
-  readonly focused: ReadableStore<EventId | undefined>;
+  readonly marks: RowMarkStore;
+  readonly pointed: PointedRow;
   readonly jump: (eventId: EventId) => void;
   readonly openThread: (rootEventId: EventId) => void;
   readonly verifyDevice: () => void;

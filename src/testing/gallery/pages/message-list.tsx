@@ -1,0 +1,176 @@
+import { useRef } from "react";
+import { DialogLayer } from "../../../common/controls/dialogs/dialog-layer.tsx";
+import { partsOf } from "../../../common/controls/messages/message-parts.ts";
+import { ToastHost } from "../../../common/controls/toasts/toast-host.tsx";
+import type { Core, TimelineFollower } from "../../../common/core/core.ts";
+import { PageStores } from "../../../common/core/page-stores.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import { openPortCore } from "../../../composition/core-port/port-core.ts";
+import { MessageList, type MessageListHandle } from "../../../features/timeline/list/message-list.tsx";
+import { useRowActions } from "../../../features/timeline/row/use-row-actions.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { textRun } from "../../messages.ts";
+import { message, person, reaction, room, row } from "../../records.ts";
+import { livelyAccount } from "../../stories.ts";
+import styles from "./message-list.module.css";
+
+/**
+ * A room's message list with as many rows as the address asks for (`&rows=5000`), and with mosaics where it says
+ * `&mosaics`. `window.list` counts what the list does, and lets rows arrive.
+ */
+const asked = new URLSearchParams(window.location.search);
+
+const people = ["Ada", "Grace", "Linus"].map((name) => person(name));
+const key = { roomId: room("general").roomId };
+
+const drawn = new Set<string>();
+
+/** A row that tells when it is drawn: nothing but its drawing reads whether it is highlighted. */
+function watched(item: MessageItem): MessageItem {
+  return Object.defineProperty({ ...item }, "isHighlighted", {
+    enumerable: true,
+    get: () => {
+      drawn.add(item.itemId);
+      return false;
+    },
+  });
+}
+
+/** Messages as a lively room has them: short and long, with replies, reactions, files and threads among them. */
+function mixedMessage(index: number): MessageItem {
+  const sender = people[Math.floor(index / 3) % 3] as (typeof people)[number];
+  const text = `Message ${index}. ${"The quick brown fox jumps over the lazy dog. ".repeat(index % 7 === 0 ? 6 : 1)}`;
+  return message(sender, text, {
+    continuesGroup: index % 3 !== 0,
+    ...(index % 11 === 0 && { reactions: [reaction("👍", people), reaction("🎉", people.slice(1))] }),
+    ...(index % 13 === 0 && {
+      reply: { kind: "Ready", senderName: "Ada", senderInitials: "A", firstLine: [textRun("Earlier words")] },
+    }),
+    ...(index % 17 === 0 && { media: { kind: "File", filename: `report-${index}.pdf`, size: 12_345 } }),
+    ...(index % 19 === 0 && { thread: { replyCount: 3, hasUnread: true } }),
+  });
+}
+
+const picture = (joinsMosaic: boolean): MessageItem =>
+  message(people[0] as (typeof people)[number], "", {
+    joinsMosaic,
+    continuesGroup: joinsMosaic,
+    media: { kind: "Image", filename: "roof.jpg", size: 1 },
+  });
+
+let count = 0;
+const next = (): MessageItem => watched(mixedMessage(count++));
+
+const firstRows = (): MessageItem[] => {
+  const rows = Array.from({ length: Number(asked.get("rows") ?? 30) }, next);
+  if (asked.has("mosaics")) rows.splice(rows.length / 2, 0, picture(false), picture(true), picture(true));
+  return [row("TimelineStart"), ...rows];
+};
+
+let follower: TimelineFollower | undefined;
+const { port1, port2 } = new MessageChannel();
+const host = livelyAccount();
+port1.onmessage = ({ data }) => host.receive(data);
+host.connect((sent) => port1.postMessage(sent));
+const core: Core = {
+  ...openPortCore(port2),
+  followTimeline: (_, followed) => {
+    follower = followed;
+    queueMicrotask(() => followed.rows([{ kind: "Reset", values: firstRows() }]));
+    return () => {};
+  },
+};
+const stores = new PageStores(core);
+stores.timeline.open(key);
+
+let measured = 0;
+const measure = Element.prototype.getBoundingClientRect;
+Element.prototype.getBoundingClientRect = function (this: Element) {
+  measured += 1;
+  return measure.call(this);
+};
+
+const list = {
+  /** How many rows were drawn, and elements measured, since the last call. */
+  work() {
+    const work = { drawn: drawn.size, measured };
+    drawn.clear();
+    measured = 0;
+    return work;
+  },
+  append: () => follower?.rows([{ kind: "PushBack", value: next() }]),
+  focusNewest: () => {},
+};
+declare global {
+  interface Window {
+    list: typeof list;
+  }
+}
+window.list = list;
+
+const SYSTEM = {
+  copyText: async () => {},
+  openInBrowser: async () => true,
+  saveFile: async () => ({ outcome: "Saved" as const }),
+  saveThemeFile: async () => ({ outcome: "Saved" as const }),
+  openThemeFile: async () => ({ outcome: "Cancelled" as const }),
+};
+const PARTS = partsOf({
+  linkMedia: true,
+  uploadedMedia: asked.has("mosaics"),
+  embeds: true,
+  reactions: true,
+  readReceipts: true,
+  gifsWhenFocused: true,
+});
+const SENDERS = { openCard: () => {}, openMenu: () => {} };
+const FORM = { preview: true, spellcheck: true };
+const OFFERING = { timeline: "Room", pinned: undefined, canPin: true } as const;
+const complete = async () => [];
+
+function List() {
+  const open = useStore(stores.timeline);
+  const actions = useRowActions(core, key, SYSTEM);
+  const handle = useRef<MessageListHandle>(null);
+  list.focusNewest = () => handle.current?.focusNewest();
+  if (open.kind !== "Open") return null;
+  return (
+    <MessageList
+      ref={handle}
+      core={core}
+      timelineKey={key}
+      open={open}
+      timeline={stores.timeline}
+      room={undefined}
+      stores={stores}
+      places={stores.roomPositions}
+      today={0}
+      active
+      avatars={stores.avatars}
+      system={SYSTEM}
+      actions={actions}
+      senders={SENDERS}
+      parts={PARTS}
+      display="Default"
+      fieldForm={FORM}
+      revealsSpoilers={false}
+      offering={OFFERING}
+      complete={complete}
+      verifyDevice={() => {}}
+      openThread={() => {}}
+      toComposer={() => {}}
+    />
+  );
+}
+
+export function Page() {
+  return (
+    <ToastHost>
+      <DialogLayer>
+        <div className={styles.frame}>
+          <List />
+        </div>
+      </DialogLayer>
+    </ToastHost>
+  );
+}
