@@ -34,7 +34,8 @@ export function CardToggle({ glyph, words, popup, card, mark, shortcut }: CardTo
 
   const hasShortcut = shortcut !== undefined;
   const pressed = useEffectEvent((event: KeyboardEvent) => {
-    if (!shortcut?.(event)) return;
+    // Under a dialogue the button can't be pressed, and its card would lie over the dialogue.
+    if (button.current?.closest("[inert]") || !shortcut?.(event)) return;
     event.preventDefault();
     turn();
   });

@@ -14,7 +14,8 @@ export interface SpotProps {
   readonly id: string;
   readonly ref: RefCallback<HTMLElement>;
   readonly "data-highlighted": boolean;
-  readonly onPointerEnter: () => void;
+  readonly onPointerMove: () => void;
+  readonly onPointerLeave: () => void;
   readonly onMouseDown: (event: MouseEvent) => void;
   readonly onClick: (event: MouseEvent) => void;
 }

@@ -33,18 +33,27 @@ interface MenuCardProps extends MenuProps {
 }
 
 interface OpenSubmenu {
+  /** The key of the item beside which it stands. */
   readonly key: string;
-  readonly entries: readonly MenuEntry[];
   readonly anchor: CardAnchor;
 }
 
 const SUBMENU_GAP = 2;
+
+/** What opens beside the item of a key; none when the menu has no such item, or no longer. */
+function submenuOf(entries: readonly MenuEntry[], key: string | undefined): readonly MenuEntry[] | undefined {
+  const entry = entries.find((other) => other.kind === "Item" && other.key === key);
+  return entry?.kind === "Item" && entry.action.kind === "Submenu" ? entry.action.entries : undefined;
+}
 
 function MenuCard({ entries, anchor, label, onClose, width, opener, head, level, onBack }: MenuCardProps) {
   const id = useId();
   const elements = useRef(new Map<string, HTMLElement>());
   const [highlighted, setHighlighted] = useState<string>();
   const [submenu, setSubmenu] = useState<OpenSubmenu>();
+  const submenuEntries = submenuOf(entries, submenu?.key);
+  /** The item under the pointer, once the pointer has moved on it. */
+  const pointed = useRef<string>(undefined);
   const spots = spotsOf(entries);
   const index = spots.findIndex(({ key }) => key === highlighted);
   const isLit = index >= 0;
@@ -54,15 +63,9 @@ function MenuCard({ entries, anchor, label, onClose, width, opener, head, level,
   }, [highlighted]);
 
   const openSubmenu = (key: string): void => {
-    const entry = entries.find((other) => other.kind === "Item" && other.key === key);
     const target = elements.current.get(key)?.getBoundingClientRect();
-    if (entry?.kind !== "Item" || entry.action.kind !== "Submenu" || !target) return;
-    if (submenu?.key === key) return;
-    setSubmenu({
-      key,
-      entries: entry.action.entries,
-      anchor: { kind: "Beside", side: "Right", gap: SUBMENU_GAP, target },
-    });
+    if (!submenuOf(entries, key) || !target || submenu?.key === key) return;
+    setSubmenu({ key, anchor: { kind: "Beside", side: "Right", gap: SUBMENU_GAP, target } });
   };
   const closeSubmenu = (): void => setSubmenu(undefined);
   const run = (spot: MenuSpot, modifiers: MenuModifiers): void => {
@@ -78,7 +81,7 @@ function MenuCard({ entries, anchor, label, onClose, width, opener, head, level,
   const keyPressed = (event: KeyboardEvent): void => {
     // While a submenu is open the keys are its own; they pass here on their way up.
     const isOwn = event.target instanceof Node && event.currentTarget.contains(event.target);
-    if (event.defaultPrevented || submenu || !isOwn || event.nativeEvent.isComposing) return;
+    if (event.defaultPrevented || submenuEntries || !isOwn || event.nativeEvent.isComposing) return;
     const kinds = spots.map(({ kind }) => kind);
     const action = menuKeyAction(event.key, isLit ? index : undefined, kinds, level);
     if (action.kind === "None") return;
@@ -104,10 +107,16 @@ function MenuCard({ entries, anchor, label, onClose, width, opener, head, level,
         };
       },
       "data-highlighted": spot !== undefined && key === highlighted,
-      onPointerEnter: () => {
+      // Not on entering: an item that the arrow keys scroll under a resting pointer does not take the highlight.
+      onPointerMove: () => {
+        if (pointed.current === key) return;
+        pointed.current = key;
         setHighlighted(spot?.key);
         if (spot?.kind === "Parent") openSubmenu(key);
         else closeSubmenu();
+      },
+      onPointerLeave: () => {
+        pointed.current = undefined;
       },
       // The press must not take the focus from the card, which names the highlighted item.
       onMouseDown: (event) => event.preventDefault(),
@@ -131,10 +140,10 @@ function MenuCard({ entries, anchor, label, onClose, width, opener, head, level,
       opener={opener}
     >
       <MenuItems entries={entries} spotProps={spotProps} runTrailing={runTrailing} head={head} />
-      {submenu && (
+      {submenu && submenuEntries && (
         <MenuCard
           key={submenu.key}
-          entries={submenu.entries}
+          entries={submenuEntries}
           anchor={submenu.anchor}
           label={label}
           width="Menu"

@@ -50,6 +50,24 @@ it("runs an item's trailing button in place of the item, and opens a submenu und
   expect(await page.getByRole("menu").count(), "the opener's own press closes it").toBe(0);
 });
 
+it("shows in an open submenu what its owner learns meanwhile", async () => {
+  const page = await open("menus");
+  await page.getByRole("button", { name: "Message menu" }).click();
+  await page.getByRole("menuitem", { name: "Mute" }).hover();
+  await page.getByRole("menuitem", { name: "For 1 Hour" }).getByText("Until 15:05").waitFor();
+});
+
+it("keeps the highlight of the arrow keys when the menu scrolls under a resting pointer", async () => {
+  const page = await open("menus", { height: 260 });
+  await page.getByRole("button", { name: "Message menu" }).click();
+  await page.getByRole("menuitem", { name: "Edit Message" }).hover();
+  await press(page, "ArrowUp");
+  expect(await page.getByRole("menu").evaluate((menu) => menu.scrollTop)).toBeGreaterThan(0);
+  // The engine tells what has come under the pointer a few frames after the scroll.
+  await page.waitForTimeout(300);
+  expect(await active(page)).toBe("Delete Message");
+});
+
 it("opens a right-click menu at the pointer, and by key at the corner of what has the focus", async () => {
   const page = await open("menus");
   const row = page.getByRole("button", { name: "Right-click here" });
@@ -70,4 +88,8 @@ it("hangs a header button's card from the bar, turned by press and shortcut", as
   expect((menu?.x ?? 0) + (menu?.width ?? 0)).toBe((button?.x ?? 0) + (button?.width ?? 0));
   await press(page, "Alt+b");
   expect(await bell.getAttribute("aria-expanded")).toBe("false");
+
+  await page.getByRole("banner").evaluate((bar) => bar.setAttribute("inert", ""));
+  await press(page, "Alt+b");
+  expect(await page.getByRole("menu").count(), "while a dialogue covers the bar").toBe(0);
 });

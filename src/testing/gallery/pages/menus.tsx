@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { CardToggle } from "../../../common/controls/cards/card-toggle.tsx";
 import type { CardAnchor } from "../../../common/controls/cards/placing.ts";
@@ -10,7 +10,8 @@ import styles from "./menus.module.css";
 
 type Note = (words: string) => void;
 
-function entriesWith(note: Note): readonly MenuEntry[] {
+/** `until` comes while the menu is open, as an answer of the core does. */
+function entriesWith(note: Note, until: string | undefined): readonly MenuEntry[] {
   const run = (words: string): MenuAction => ({
     kind: "Run",
     run: ({ shift }: MenuModifiers) => note(shift ? `${words} with shift` : words),
@@ -38,7 +39,7 @@ function entriesWith(note: Note): readonly MenuEntry[] {
         kind: "Submenu",
         entries: [
           { kind: "Item", key: "15", label: "For 15 Minutes", action: run("15") },
-          { kind: "Item", key: "60", label: "For 1 Hour", action: run("60") },
+          { kind: "Item", key: "60", label: "For 1 Hour", note: until, action: run("60") },
         ],
       },
     },
@@ -83,6 +84,11 @@ export function Page() {
   const [notes, setNotes] = useState<readonly string[]>([]);
   const note = (words: string): void => setNotes((before) => [...before, words]);
   const close = (): void => setAnchor(undefined);
+  const [until, setUntil] = useState<string>();
+  useEffect(() => {
+    const answer = anchor && setTimeout(() => setUntil("Until 15:05"), 500);
+    return () => clearTimeout(answer);
+  }, [anchor]);
   return (
     <>
       <header className={styles.header}>
@@ -131,7 +137,7 @@ export function Page() {
       </Stand>
       {anchor && (
         <Menu
-          entries={entriesWith(note)}
+          entries={entriesWith(note, until)}
           anchor={anchor}
           label="Message"
           width="Message"
