@@ -52,6 +52,20 @@ it("adds no listener to the document for tooltips that nobody points at", async 
   expect(await listeners("cards")).toBe(await listeners("buttons"));
 });
 
+it("tells where the pointer rests, also when it comes back from a card that was opened from there", async () => {
+  const page = await open("cards");
+  const place = page.locator("[data-pointed]");
+  const pointed = () => place.getAttribute("data-pointed");
+  await place.getByRole("button").click();
+  expect(await pointed()).toBe("true");
+  await page.getByRole("dialog", { name: "Card from there" }).hover();
+  expect(await pointed()).toBe("false");
+  await place.hover({ position: { x: 4, y: 4 } });
+  expect(await pointed()).toBe("true");
+  await page.mouse.move(900, 600);
+  expect(await pointed()).toBe("false");
+});
+
 it("leaves a card's own field the focus, and gives it back to the opener", async () => {
   const page = await open("cards");
   const opener = page.getByRole("button", { name: "Open card" });

@@ -9,6 +9,7 @@ const at = (left: number) => ({ ...target, left });
 describe("placeCard", () => {
   const cases: readonly [string, CardAnchor, { left: number; top: number }][] = [
     ["from a point to the right and down", { kind: "Point", x: 50, y: 70 }, { left: 50, top: 70 }],
+    ["from a point in the window's corner", { kind: "Point", x: 4, y: 2 }, { left: 4, top: 2 }],
     ["back from a point near the edges", { kind: "Point", x: 950, y: 760 }, { left: 850, top: 700 }],
     ["beside, on the right", { kind: "Beside", target, gap: 2 }, { left: 452, top: 300 }],
     ["beside, on the asked left", { kind: "Beside", target, gap: 2, side: "Left" }, { left: 298, top: 300 }],

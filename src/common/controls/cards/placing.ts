@@ -97,13 +97,11 @@ function startBeside(anchor: CardAnchor & { readonly kind: "Beside" }, card: Siz
   return goesLeft ? atLeft : atRight;
 }
 
-function startOf(anchor: CardAnchor, card: Size, client: Size): { readonly left: number; readonly top: number } {
-  if (anchor.kind === "Point") {
-    return {
-      left: aroundPoint(anchor.x, card.width, client.width),
-      top: aroundPoint(anchor.y, card.height, client.height),
-    };
-  }
+function startOf(
+  anchor: Exclude<CardAnchor, { readonly kind: "Point" }>,
+  card: Size,
+  client: Size,
+): { readonly left: number; readonly top: number } {
   const { target } = anchor;
   const bottom = target.top + target.height;
   const atRightEdge = target.left + target.width - card.width;
@@ -127,12 +125,21 @@ function startOf(anchor: CardAnchor, card: Size, client: Size): { readonly left:
   }
 }
 
-/** The card's left and top for its anchor, kept inside the window; a card too large for it keeps the near margin. */
+/**
+ * The card's left and top for its anchor, kept inside the window; a card too large for it keeps the near margin. From a
+ * point near the window's left or top edge the card still starts at the point.
+ */
 export function placeCard(
   anchor: CardAnchor,
   card: Size,
   client: Size,
 ): { readonly left: number; readonly top: number } {
+  if (anchor.kind === "Point") {
+    return {
+      left: aroundPoint(anchor.x, card.width, client.width),
+      top: aroundPoint(anchor.y, card.height, client.height),
+    };
+  }
   const { left, top } = startOf(anchor, card, client);
   return { left: inside(left, card.width, client.width), top: inside(top, card.height, client.height) };
 }

@@ -11,22 +11,26 @@ interface Pointed {
  * under a still pointer, a layer drawn over it, or a card opened from it.
  */
 export function usePointed(): Pointed {
-  const [element, setElement] = useState<Element>();
+  // Kept until React tells of the leaving: on the way back from a card opened from the element it tells of no entering.
+  const [entered, setEntered] = useState<Element>();
+  const [pointed, setPointed] = useState(false);
 
   useEffect(() => {
-    if (!element) return;
-    const moved = ({ target }: Event): void => {
-      if (!(target instanceof Node && element.contains(target))) setElement(undefined);
-    };
+    if (!entered) return;
+    const moved = ({ target }: Event): void => setPointed(target instanceof Node && entered.contains(target));
     document.addEventListener("pointerover", moved, true);
     return () => document.removeEventListener("pointerover", moved, true);
-  }, [element]);
+  }, [entered]);
 
   return {
-    pointed: element !== undefined,
+    pointed,
     onPointerEnter: ({ currentTarget, target }) => {
-      if (target instanceof Node && currentTarget.contains(target)) setElement(currentTarget);
+      setEntered(currentTarget);
+      setPointed(target instanceof Node && currentTarget.contains(target));
     },
-    onPointerLeave: () => setElement(undefined),
+    onPointerLeave: () => {
+      setEntered(undefined);
+      setPointed(false);
+    },
   };
 }

@@ -9,6 +9,7 @@ import styles from "./cards.module.css";
 
 export function Page() {
   const [anchor, setAnchor] = useState<CardAnchor>();
+  const [inner, setInner] = useState<CardAnchor>();
   const [shut, setShut] = useState(false);
   const { pointed, ...pointing } = usePointed();
   return (
@@ -46,6 +47,19 @@ export function Page() {
       <Stand title="Pointed">
         <div {...pointing} data-pointed={pointed} className={styles.pointed}>
           {pointed ? "The pointer rests here" : "Point here"}
+          <button
+            type="button"
+            onClick={({ currentTarget }) =>
+              setInner({ kind: "UnderLeftEdge", target: currentTarget.getBoundingClientRect() })
+            }
+          >
+            Open a card from here
+          </button>
+          {inner && (
+            <FloatingCard anchor={inner} role="dialog" label="Card from there" onClose={() => setInner(undefined)}>
+              <div className={styles.content}>Not a part of what was pointed at</div>
+            </FloatingCard>
+          )}
         </div>
       </Stand>
       {anchor && (
