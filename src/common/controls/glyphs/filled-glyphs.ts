@@ -77,8 +77,8 @@ export const FILLED_GLYPHS = {
   ),
   ChatCircle: glyph(fill(BUBBLE)),
   CheckCircle: glyph(
-    `<path data-tone="tick" fill="none" stroke="none" stroke-width="24" stroke-linecap="round" stroke-linejoin="round" d="M84 132l30 30 58-62"/>`,
     cut("check-circle-cut", line(24, "M84 132l30 30 58-62"), fill(disc(128, 128, 104))),
+    `<path data-tone="tick" fill="none" stroke="none" stroke-width="24" stroke-linecap="round" stroke-linejoin="round" d="M84 132l30 30 58-62"/>`,
   ),
   Compass: glyph(
     cut(
