@@ -3,7 +3,6 @@ import type { Toast } from "../../../common/controls/toasts/use-toast.ts";
 import { PageStores } from "../../../common/core/page-stores.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
 import { gardenTree, rail, rooms, spaces } from "../../../testing/stories.ts";
-import { Landing } from "./landing.ts";
 import { openReport } from "./report-opening.ts";
 import { subjectOfRoom, subjectOfSpace } from "./subject-reading.ts";
 
@@ -20,34 +19,6 @@ beforeEach(async () => {
   stores = new PageStores(core);
   stores.chosenPlace.subscribe(() => {});
   await vi.waitFor(() => expect(stores.chosenPlace.snapshot()).toEqual({ place: HOME }));
-});
-
-const landing = () => new Landing(pair.core, stores.chosenPlace, stores.opener);
-
-test("a joined space opens on its first channel once its rooms are known", async () => {
-  const { host } = pair;
-  await landing().land({ roomId: spaceId, isSpace: true });
-  expect(stores.chosenPlace.snapshot()).toEqual({ place: { kind: "Space", spaceId } });
-  await host.followed("spaceTree", spaceId);
-  host.feeds("spaceTree", gardenTree, spaceId);
-  await vi.waitFor(() => expect(stores.chosenPlace.snapshot()?.roomId).toBe(rooms.welcome.roomId));
-});
-
-test("a landing that is overtaken, or whose space the reader has left, chooses no channel", async () => {
-  const { host } = pair;
-  const first = landing();
-  await first.land({ roomId: spaceId, isSpace: true });
-  await host.followed("spaceTree", spaceId);
-  await stores.chosenPlace.choosePlace(HOME);
-  host.feeds("spaceTree", gardenTree, spaceId);
-  await vi.waitFor(() => expect(host.follows("spaceTree")).toEqual([]));
-  expect(stores.chosenPlace.snapshot()).toEqual({ place: HOME });
-
-  await first.land({ roomId: "!other", isSpace: true });
-  host.answers("roomPlace", { isDirect: false });
-  await first.land({ roomId: "!room", isSpace: false });
-  expect(host.follows("spaceTree")).toEqual([]);
-  expect(stores.chosenPlace.snapshot()?.roomId).toBe("!room");
 });
 
 test("a problem report opens its conversation with the debug text in the box, and sends nothing", async () => {

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
@@ -9,7 +9,7 @@ import type { JoinedRoom } from "../../../shared/core-port/rooms.ts";
 import { EditGroupHost, type EditGroupRequest, useEditGroupRequest } from "../../room-settings/edit-group.tsx";
 import { InviteHost, type InviteRequest, useInviteRequest } from "./invite-host.tsx";
 import { JoiningHost, type JoiningRequest, useJoiningRequest } from "./joining-host.tsx";
-import { Landing } from "./landing.ts";
+import { land } from "./landing.ts";
 import { MessageHost, type MessageRequest, useMessageRequest } from "./message-host.tsx";
 import { RoomSettingsHost, type RoomSettingsRequest, useRoomSettingsRequest } from "./room-settings-host.tsx";
 
@@ -24,16 +24,14 @@ export interface RoomDialogRequests {
 }
 
 export function useRoomDialogs(core: Core, chosenPlace: ChosenPlaceStore, opener: RoomOpener): RoomDialogRequests {
-  const [landing] = useState(() => new Landing(core, chosenPlace, opener));
-  useEffect(() => () => landing.close(), [landing]);
-  const [land] = useState(() => (joined: JoinedRoom) => void landing.land(joined));
+  const [landHere] = useState(() => (joined: JoinedRoom) => void land(joined, chosenPlace, opener));
   return {
     settings: useRoomSettingsRequest(chosenPlace),
     joining: useJoiningRequest(core),
     inviting: useInviteRequest(core, chosenPlace),
     messaging: useMessageRequest(core),
     editing: useEditGroupRequest(),
-    land,
+    land: landHere,
   };
 }
 

@@ -7,7 +7,6 @@ import type { PageStores } from "../../../common/core/page-stores.ts";
 import type { MemberListStore } from "../../../common/core/people/member-list-store.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
-import { listTitleOf } from "../../../common/core/places/places.ts";
 import type { System } from "../../../common/core/system.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
@@ -57,7 +56,6 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   const { core, chosenPlace, columns, explore, requests, people, profileHost, avatars, notices } = props;
   const exploreShown = useStore(explore);
   const chosen = useStore(chosenPlace);
-  const rail = useStore(core.rail);
   const toast = useToast();
   // The search outlives a change of the room.
   const field = useSearchFieldState();
@@ -114,7 +112,7 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   return (
     <div className={styles.noRoom}>
       <div>{notices}</div>
-      {chosen && <EmptyPlace name={listTitleOf(chosen.place, rail)} />}
+      {chosen && <EmptyPlace core={core} chosenPlace={chosenPlace} place={chosen.place} />}
     </div>
   );
 });

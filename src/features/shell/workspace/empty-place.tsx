@@ -1,10 +1,25 @@
+import type { Core } from "../../../common/core/core.ts";
+import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import { listTitleOf } from "../../../common/core/places/places.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { Place } from "../../../shared/core-port/rooms.ts";
 import styles from "./empty-place.module.css";
+import { useFirstChannel } from "./use-first-channel.ts";
 
-/** A place without a room to show. */
-export function EmptyPlace({ name }: { readonly name: string }) {
+interface EmptyPlaceProps {
+  readonly core: Core;
+  readonly chosenPlace: ChosenPlaceStore;
+  readonly place: Place;
+}
+
+/** A place without an open room: it opens its first channel, or says that it has none. */
+export function EmptyPlace({ core, chosenPlace, place }: EmptyPlaceProps) {
+  const hasNone = useFirstChannel(core, chosenPlace, place);
+  const rail = useStore(core.rail);
+  if (!hasNone) return null;
   return (
     <div className={styles.place}>
-      <h2 className={styles.name}>{name}</h2>
+      <h2 className={styles.name}>{listTitleOf(place, rail)}</h2>
       <p className={styles.line}>There are no channels here you can open yet.</p>
     </div>
   );

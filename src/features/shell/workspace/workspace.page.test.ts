@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { startGallery } from "../../../testing/gallery-page.ts";
-import { conversations, livelyAccount, people, rooms } from "../../../testing/stories.ts";
+import { conversations, gardenTree, livelyAccount, people, rooms, spaces } from "../../../testing/stories.ts";
 import { StubBridge } from "../../../testing/stub-bridge.ts";
 
 const openPage = builtPages();
@@ -46,6 +47,23 @@ test("a thread that fills the room leaves the conversation standing under it", a
   expect(await box.innerText()).toBe("half a sentence");
   expect(roomsFollowed()).toEqual(before);
   expect(core.sent("unreadStart").length).toBeLessThanOrEqual(1);
+});
+
+test("a place without an open room opens its first channel, and says so only when it has none", async () => {
+  const empty = { ...gardenTree, space: spaces.books, rooms: [], categories: [] };
+  const core = livelyAccount({ shown: { kind: "Home" } }).starts("spaceTree", (spaceId) =>
+    spaceId === spaces.books.spaceId ? empty : gardenTree,
+  );
+  const page = await openPage(core);
+  const opened = (room: RoomSummary) => page.getByRole("heading", { level: 1, name: room.displayName }).waitFor();
+  await page.getByRole("button", { name: "Rooftop Garden" }).click();
+  await opened(rooms.welcome);
+  await page.getByRole("button", { name: "Rooms", exact: true }).click();
+  await opened(rooms.lostAndFound);
+  await page.getByRole("button", { name: "Slow Readers" }).click();
+  await page.getByText("There are no channels here you can open yet.").waitFor();
+  core.feeds("spaceTree", { ...empty, rooms: [rooms.choir] }, spaces.books.spaceId);
+  await opened(rooms.choir);
 });
 
 test("the notices keep their focus while the content under them changes", async () => {

@@ -1,0 +1,30 @@
+import { useEffect } from "react";
+import type { Core } from "../../../common/core/core.ts";
+import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import { isSamePlace, placeRoomIds } from "../../../common/core/places/places.ts";
+import type { ReadableStore } from "../../../common/core/readable-store.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { Place } from "../../../shared/core-port/rooms.ts";
+import { Logger } from "../../../shared/log.ts";
+
+const logger = new Logger("features/shell/workspace/first-channel");
+
+/**
+ * Opens the first channel of a place that shows no room, as soon as the place's rooms are known. Says whether the place
+ * turned out to have none.
+ */
+export function useFirstChannel(core: Core, chosenPlace: ChosenPlaceStore, place: Place): boolean {
+  const list: ReadableStore<unknown> = place.kind === "Space" ? core.spaceTree(place.spaceId) : core.roomsByName;
+  const known = useStore(list);
+  const rail = useStore(core.rail);
+  const [first] = placeRoomIds(core, place);
+  useEffect(() => {
+    const chosen = chosenPlace.snapshot();
+    if (first === undefined || chosen?.roomId !== undefined || !chosen || !isSamePlace(chosen.place, place)) return;
+    chosenPlace
+      .chooseRoom(first)
+      .catch((error) => logger.warn("the first channel could not be kept as chosen", { roomId: first, error }));
+  }, [chosenPlace, place, first]);
+  const isListed = place.kind === "Space" ? known !== undefined : rail?.rooms.roomCount === 0;
+  return isListed && first === undefined;
+}
