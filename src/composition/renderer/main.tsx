@@ -24,6 +24,11 @@ const stopSystemTheme = followSystemTheme(document.documentElement, window.match
 document.addEventListener("securitypolicyviolation", ({ effectiveDirective, blockedURI }) => {
   logger.error("the content security policy refused a load", { directive: effectiveDirective, blocked: blockedURI });
 });
+// A failure that no view took. Some of the engine's own notes come the same way, without an error.
+window.addEventListener("error", ({ error }) => error && logger.error("a failure reached nobody", { error }));
+window.addEventListener("unhandledrejection", ({ reason }) => {
+  logger.error("a failure reached nobody", { error: reason });
+});
 const portArrival = corePortArrival(window);
 void start();
 

@@ -28,9 +28,6 @@ beforeEach(() => {
     .answers("rememberedPlaces", { shown: { kind: "Home" }, homeRoomId: "!h", spaceRooms: {} });
 });
 
-/** Waits until the check holds; a busy machine takes its time. */
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 15_000 });
-
 /** Waits until the page has its first account. */
 const drawn = async (page: Awaited<ReturnType<typeof openPage>>): Promise<void> => {
   await page.getByRole("main").waitFor();
@@ -48,7 +45,7 @@ const rootOf = (page: Awaited<ReturnType<typeof openPage>>) =>
 test("the page starts in the reader's look and tells the main process what it must know", async () => {
   const page = await openPage(core, { bridge });
   await drawn(page);
-  await soon(async () => expect((await rootOf(page)).radius).toBe("16px 16px 16px 16px"));
+  await vi.waitFor(async () => expect((await rootOf(page)).radius).toBe("16px 16px 16px 16px"));
   expect((await rootOf(page)).marks).toEqual({ theme: "light", underlineLinks: "on" });
   expect(
     ["setThemeSource", "setZoom", "setAppIcon", "needWindow"].map((name) => bridge.called(name as "setZoom")),
@@ -66,7 +63,7 @@ test("a colour theme is drawn once its sheet is there, never without", async () 
   const asked = await held;
   expect((await rootOf(page)).marks).not.toHaveProperty("colourTheme");
   asked.answer(lookSheet(asked.args[0]));
-  await soon(async () => expect((await rootOf(page)).marks.colourTheme).toBe("ROSE_QUARTZ"));
+  await vi.waitFor(async () => expect((await rootOf(page)).marks.colourTheme).toBe("ROSE_QUARTZ"));
   expect((await rootOf(page)).background).toContain("linear-gradient(180.14deg");
   expect(core.sent("lookSheet")).toHaveLength(1);
 });
@@ -74,7 +71,7 @@ test("a colour theme is drawn once its sheet is there, never without", async () 
 test("a reader who follows the system gets its light theme, and their own for its dark one", async () => {
   core.answers("theme", "System");
   const page = await openPage(core, { bridge, dark: true });
-  const themeIs = (theme: string) => soon(async () => expect((await rootOf(page)).marks.theme).toBe(theme));
+  const themeIs = (theme: string) => vi.waitFor(async () => expect((await rootOf(page)).marks.theme).toBe(theme));
   await themeIs("onyx");
   await page.emulateMedia({ colorScheme: "light" });
   await themeIs("light");
@@ -85,19 +82,19 @@ test("the main process hears of the room, the unread messages and the reader's s
   const page = await openPage(core, { bridge });
   await drawn(page);
   const switches = { desktopNotifications: true, autoUpdates: false };
-  await soon(() =>
+  await vi.waitFor(() =>
     expect(bridge.called("reportPageState").at(-1)).toEqual([{ ...switches, unreadTotal: 3, chosenRoomId: "!h" }]),
   );
 
   core.answers("roomPlace", { isDirect: false, place: { spaceId: "!s", spaceName: "S" } });
   core.answers("rememberPlace", undefined).answers("rememberRoom", undefined);
   await bridge.tells("onOpenRoom", { roomId: "!b", eventId: "$e" });
-  await soon(() => expect(bridge.called("reportPageState").at(-1)?.[0].chosenRoomId).toBe("!b"));
+  await vi.waitFor(() => expect(bridge.called("reportPageState").at(-1)?.[0].chosenRoomId).toBe("!b"));
   expect(await core.asked("rememberRoom")).toEqual([{ kind: "Space", spaceId: "!s" }, "!b"]);
 
   core.starts("account", { kind: "SignedOut" });
-  await soon(() => expect(bridge.called("reportPageState").at(-1)).toEqual([{ ...switches, unreadTotal: 0 }]));
-  await soon(() => expect(core.follows("unreadTotal")).toEqual([]));
+  await vi.waitFor(() => expect(bridge.called("reportPageState").at(-1)).toEqual([{ ...switches, unreadTotal: 0 }]));
+  await vi.waitFor(() => expect(core.follows("unreadTotal")).toEqual([]));
 });
 
 test("the content policy lets in pictures of the page's own and the player's frames, and nothing else", async () => {
@@ -115,10 +112,23 @@ test("the content policy lets in pictures of the page's own and the player's fra
     await load(URL.createObjectURL(new Blob(["<svg xmlns='http://www.w3.org/2000/svg'/>"], { type: "image/svg+xml" })));
     await load("https://elsewhere.invalid/picture.png");
   });
-  await soon(() =>
+  await vi.waitFor(() =>
     expect(bridge.called("log").at(-1)?.[0]).toContain(
       "the content security policy refused a load directive=img-src blocked=https://elsewhere.invalid/picture.png",
     ),
   );
   expect(bridge.called("log").filter(([line]) => line.includes("refused a load"))).toHaveLength(1);
+});
+
+test("a failure that no view took is in the log", async () => {
+  const page = await openPage(core, { bridge });
+  await drawn(page);
+  await page.evaluate(() => {
+    window.dispatchEvent(new ErrorEvent("error", { error: new TypeError("thrown") }));
+    window.dispatchEvent(new ErrorEvent("error", { message: "a note of the engine's" }));
+    const promise = Promise.resolve();
+    window.dispatchEvent(new PromiseRejectionEvent("unhandledrejection", { promise, reason: new Error("dropped") }));
+  });
+  const lost = () => bridge.called("log").flatMap(([line]) => line.split("a failure reached nobody error=")[1] ?? []);
+  await vi.waitFor(() => expect(lost()).toEqual(["TypeError: thrown", "Error: dropped"]));
 });
