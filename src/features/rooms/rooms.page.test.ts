@@ -21,6 +21,9 @@ const press = async (page: Page, ...keys: readonly string[]) => {
   for (const key of keys) await page.keyboard.press(key);
   return focused(page);
 };
+/** Waits until the page has drawn what has come to it. */
+const settled = (page: Page) =>
+  page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
 const menuItems = (page: Page) => page.getByRole("menu").first().getByRole("menuitem").allTextContents();
 
 test("a space's list is one stop of the Tab order, without the rows of folded categories", async () => {
@@ -45,7 +48,9 @@ test("a channel joins once however often it is pressed, and opens only where the
   await row(page, "compost").click();
   await row(page, "compost").click();
   await page.getByRole("button", { name: "Slow Readers" }).click();
+  await row(page, "off-topic").waitFor();
   (await joining).answer(undefined);
+  await settled(page);
   await page.getByRole("button", { name: "Rooftop Garden" }).first().click();
   await row(page, "welcome").waitFor();
   expect(core.sent("joinSpaceRoom")).toEqual([[compost, ["talvero.test"]]]);
@@ -196,7 +201,7 @@ test("a reader without rights in a space is not offered what they may not do", a
   expect(await page.getByRole("button", { name: "Create Channel" }).count()).toBe(0);
   await row(page, "Growing").click({ button: "right" });
   await core.asked("landingChannel", 3);
-  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  await settled(page);
   expect(await page.getByRole("menu").count()).toBe(0);
 });
 
