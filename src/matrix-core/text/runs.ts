@@ -25,14 +25,6 @@ export interface TextContext {
 const linkify = new LinkifyIt({ fuzzyEmail: false });
 const ROOM_WORD = /(?<![\p{L}\p{N}_@/])@(?:room|here)(?![\p{L}\p{N}_-]|:\S)/gu;
 
-/**
- * Finds a link, so that the expressions for that are built. They take some 20 ms, which the first room to be opened
- * should not wait for.
- */
-export function prepareLinks(): void {
-  for (let time = 0; time < 3; time += 1) linkify.match("https://example.org/path, example.org");
-}
-
 export function run(text: string, styles: Styles = PLAIN): TextRun {
   return { ...styles, text, roomMention: false, command: false };
 }
@@ -85,7 +77,7 @@ export function isSafeLink(address: string): boolean {
 export function personOfLink(address: string): string | undefined {
   const [, id] =
     (address.startsWith(PERMALINK_PREFIX) && /^(@[^/?]+)/.exec(decoded(address.slice(PERMALINK_PREFIX.length)))) ||
-    /^matrix:u\/([^/?]+)/.exec(decoded(address)) ||
+    (address.startsWith("matrix:u/") && /^([^/?]+)/.exec(decoded(address.slice("matrix:u/".length)))) ||
     [];
   if (id === undefined) return undefined;
   const person = id.startsWith("@") ? id : `@${id}`;

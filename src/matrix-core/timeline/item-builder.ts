@@ -2,7 +2,6 @@ import type { MessageItem, MessageItemKind, Reaction, Reply, Undecryptable } fro
 import { present } from "../../shared/core-port/present.ts";
 import { mentionsPerson } from "../inbox/push-rules.ts";
 import { type Content, record, text } from "../matrix-event.ts";
-import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { mentionsOf } from "../text/message-text.ts";
 import { firstLineOf } from "../text/runs.ts";
@@ -11,6 +10,7 @@ import type { ItemIds } from "./item-ids.ts";
 import { mediaOf } from "./media-info.ts";
 import { type CurrentContent, currentContent, senderOf, textOf } from "./message-content.ts";
 import { pollCardOf } from "./polls.ts";
+import type { ItemContext } from "./relation-lookup.ts";
 import type { RoomView } from "./room-view.ts";
 import { type RoomMaking, systemChangeOf } from "./system-change.ts";
 import { threadOf } from "./thread-summary.ts";
@@ -28,7 +28,9 @@ export interface Underway {
 }
 
 export interface ItemSources {
-  readonly context: SessionContext;
+  readonly context: ItemContext;
+  /** Whether the reader's rules found a mention of them in a message. */
+  readonly isMention: (eventId: string) => boolean;
   readonly view: RoomView;
   readonly ids: ItemIds;
   /** The text of an edit that the homeserver has not given back yet. */
@@ -159,11 +161,11 @@ function systemItem(stored: StoredEvent, { view, ids, making }: ItemSources): Ow
   });
 }
 
-function isHighlighted({ event }: StoredEvent, content: Content, { context, view }: ItemSources): boolean {
+function isHighlighted({ event }: StoredEvent, content: Content, { context, view, isMention }: ItemSources): boolean {
   return (
     mentionsPerson(content, context.userId) ||
     (mentionsOf(content)?.room === true && view.may("MentionRoom", event.sender)) ||
-    context.database.get("SELECT 1 FROM mention WHERE event_id = ?", event.event_id) !== undefined
+    isMention(event.event_id)
   );
 }
 

@@ -19,7 +19,7 @@ import { MediaLibrary } from "../media/media-library.ts";
 import { roomLink } from "../rooms/links.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { prepareLinks } from "../text/runs.ts";
+import { prepareTexts } from "../text/message-text.ts";
 import { Acting } from "./acting.ts";
 import { threadRootOf } from "./event-kinds.ts";
 import { EventSource } from "./event-source.ts";
@@ -49,7 +49,7 @@ export interface MessagesOptions {
 export function startMessages(options: MessagesOptions) {
   const { context, app, book, openDirectMessage } = options;
   const { rooms, events, serverName, homeserver } = context;
-  const preparing = setImmediate(prepareLinks);
+  const preparing = setImmediate(prepareTexts);
   const ids = new ItemIds();
   const source = new EventSource(context);
   const outbox = new Outbox(context, ids);

@@ -16,6 +16,7 @@ import { rowsOf } from "./layout.ts";
 import { OpenTimeline } from "./open-timeline.ts";
 import type { OwnPolls } from "./own-polls.ts";
 import { ReadTracker } from "./reading.ts";
+import { RelationLookup } from "./relation-lookup.ts";
 import type { RoomView } from "./room-view.ts";
 import { fullyRead, TimelineRows } from "./timeline-rows.ts";
 
@@ -65,13 +66,15 @@ export function openTimelines(options: OpenTimelinesOptions) {
 
   const sourcesOf = (
     room: RoomView,
+    lookup: RelationLookup,
     editOf: ItemSources["editOf"],
     onLoaded: (eventId: string) => void,
   ): ItemSources => {
     const unavailable = new Set<string>();
     const created = rooms.state(room.room, "m.room.create");
     return {
-      context,
+      context: lookup,
+      isMention: (eventId) => lookup.isMention(eventId),
       view: room,
       ids,
       editOf,
@@ -106,9 +109,11 @@ export function openTimelines(options: OpenTimelinesOptions) {
       );
     };
     const acting = new Acting(context, room, touch);
+    const lookup = new RelationLookup(context);
     const rows: TimelineRows = new TimelineRows({
       context,
-      sources: sourcesOf(room, (eventId) => acting.editUnderWay(eventId), touch),
+      lookup,
+      sources: sourcesOf(room, lookup, (eventId) => acting.editUnderWay(eventId), touch),
       history,
       outbox,
       threadRootId,
@@ -186,7 +191,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       const stored = events.byId(eventId);
       if (stored?.room !== room.room) return undefined;
       const nothing = (): undefined => undefined;
-      const item = itemOf(stored, sourcesOf(room, nothing, nothing));
+      const item = itemOf(stored, sourcesOf(room, new RelationLookup(context), nothing, nothing));
       const entries = [{ eventId, time: stored.event.origin_server_ts, item }];
       return rowsOf({ entries, startId: undefined, marker: undefined, readers: new Map() }, new Map()).at(-1);
     },

@@ -1,17 +1,17 @@
 import type { ThreadSummary } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { type MatrixEvent, number, record } from "../matrix-event.ts";
-import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { isMessage, isRedacted } from "./event-kinds.ts";
 import { messageLineOf } from "./message-content.ts";
+import type { ItemContext } from "./relation-lookup.ts";
 import type { RoomView } from "./room-view.ts";
 
 /**
  * The thread that hangs on a message, if any does. The homeserver counts the replies when it gives the message; those
  * that came since are in the store, as are all of them once the thread was open.
  */
-export function threadOf(root: StoredEvent, context: SessionContext, view: RoomView): ThreadSummary | undefined {
+export function threadOf(root: StoredEvent, context: ItemContext, view: RoomView): ThreadSummary | undefined {
   const { event } = root;
   const known = context.events
     .related(event.event_id, "m.thread")
@@ -32,7 +32,7 @@ export function threadOf(root: StoredEvent, context: SessionContext, view: RoomV
 }
 
 /** Whether a reply is newer than what the reader has read: in the thread itself, or anywhere if they never opened it. */
-function isUnread(reply: StoredEvent, rootId: string, { database, userId }: SessionContext): boolean {
+function isUnread(reply: StoredEvent, rootId: string, { database, userId }: ItemContext): boolean {
   const receipts = database.all<{ thread: string; time: number }>(
     `SELECT thread, coalesce(event.time, receipt.time) AS time FROM receipt
      LEFT JOIN event ON event.event_id = receipt.event_id WHERE receipt.room = ? AND user_id = ?`,

@@ -11,6 +11,7 @@ import type { History } from "./history.ts";
 import { type ItemSources, itemOf, type OwnItem } from "./item-builder.ts";
 import { type Entry, rowsOf } from "./layout.ts";
 import { pollEndOf } from "./polls.ts";
+import type { RelationLookup } from "./relation-lookup.ts";
 import { rowChanges } from "./row-changes.ts";
 
 interface RowsFollower {
@@ -22,6 +23,7 @@ interface RowsFollower {
 export interface TimelineRowsOptions {
   readonly context: SessionContext;
   readonly sources: ItemSources;
+  readonly lookup: RelationLookup;
   readonly history: History;
   readonly outbox: Outbox;
   /** The root of the thread that the timeline shows. */
@@ -113,9 +115,10 @@ export class TimelineRows {
 
   /** Brings the rows up to date and tells the followers what changed. */
   refresh(): void {
-    const { history, sources, threadRootId } = this.#options;
+    const { history, sources, threadRootId, lookup } = this.#options;
     const ids = history.ids();
-    const entries = ids.map((id) => this.#entry(id));
+    const missing = ids.filter((id) => !this.#entries.has(id));
+    const entries = lookup.during(missing, () => ids.map((id) => this.#entry(id)));
     if (history.isLive) entries.push(...this.#outgoing(new Set(ids)));
     this.#placeMarker(entries);
     this.#rows = rowsOf(
