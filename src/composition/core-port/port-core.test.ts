@@ -76,8 +76,9 @@ test("a store of an id is the same at every ask; a session that ends with an err
 
 test("the live timeline is followed with an absent event, and its end is told once, unless it was cancelled", async () => {
   const follower = { rows: vi.fn(), ended: vi.fn() };
+  const received = vi.spyOn(pair.host, "receive");
   const cancel = pair.core.followTimeline({ roomId: "!a" }, follower);
-  pair.core.followTimeline({ roomId: "!b" }, follower, "$event");
+  const cancelEnded = pair.core.followTimeline({ roomId: "!b" }, follower, "$event");
   await pair.host.followed("timeline", { roomId: "!b" });
   expect(pair.host.follows("timeline")).toEqual([
     [{ roomId: "!a" }, undefined],
@@ -89,6 +90,9 @@ test("the live timeline is followed with an absent event, and its end is told on
   pair.host.ends("timeline", { kind: "Failed", message: "gone" });
   await vi.waitFor(() => expect(follower.ended).toHaveBeenCalledTimes(1));
   expect(follower.ended.mock.calls[0]?.[0]).toMatchObject({ name: "CoreError", message: "gone" });
+  cancelEnded();
+  await pair.core.rememberedPlaces().catch(() => {});
+  expect(received.mock.calls.filter(([{ type }]) => type === "cancel")).toHaveLength(1);
 });
 
 test("the channel list's width is read, set, and set back to the default", async () => {

@@ -1,4 +1,3 @@
-import { setImmediate } from "node:timers/promises";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { SettingFlag } from "../../../shared/core-port/settings.ts";
 import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
@@ -67,7 +66,7 @@ test("a sheet is asked only when what it depends on changed, and only the newest
   void core.setLook({ ...look, roundness: 0.5, zoom: 110 });
   (await late).answer("late");
   applier.close();
-  await setImmediate();
+  await core.lookMarks().catch(() => {}); // The late sheet has arrived by then.
   expect([installed, told.at(-1)]).toEqual([["newer"], ["zoom", 110]]);
 });
 
