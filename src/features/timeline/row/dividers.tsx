@@ -19,7 +19,7 @@ export function DateDivider({ dayMs }: { readonly dayMs: number }) {
 /** Stands over the first message that the reader had not seen when the room was opened. */
 export function NewDivider() {
   return (
-    <li className={styles.item}>
+    <li className={styles.newItem}>
       <div role="separator" aria-label="New messages" data-new-divider="" className={styles.unread}>
         <NewTag className={styles.tag} />
       </div>

@@ -1,0 +1,218 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { builtPages } from "../../testing/built-page.ts";
+import { message, reaction } from "../../testing/records.ts";
+import type { ScriptedCore } from "../../testing/scripted-core.ts";
+import { livelyAccount, people, rooms } from "../../testing/stories.ts";
+
+const open = builtPages();
+const { priya, jonas, mara } = people;
+const KEY = { roomId: rooms.seedlings.roomId };
+
+const mine = { isOwn: true, canEdit: true, canDelete: true };
+const rows = {
+  first: message(priya, "The peppers are sulking"),
+  liked: message(jonas, "Heating mat is on", { reactions: [reaction("👍", [mara], true), reaction("🌶️", [priya])] }),
+  own: message(mara, "It is at 24", mine),
+  last: message(priya, "Good night"),
+};
+
+const account = (): ScriptedCore =>
+  livelyAccount()
+    .starts("timeline", [{ kind: "Reset", values: Object.values(rows) }])
+    .starts("roomPins", { pinned: [rows.last.eventId as string], unseen: false })
+    .answers("emojiSections", [])
+    .answers("editTextOf", "It is at 24")
+    .answers("editMessage", undefined)
+    .answers("deleteMessage", undefined)
+    .answers("pinMessage", undefined)
+    .answers("react", true);
+
+const rowOf = (page: Page, text: string) => page.getByRole("listitem", { name: new RegExp(text) });
+const focusedRow = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? "");
+const writes = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? "");
+/** Puts the keyboard on the newest message, as from an empty box. */
+async function focusNewest(page: Page): Promise<void> {
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  await page.keyboard.press("Shift+Tab");
+  expect(await focusedRow(page)).toContain("Good night");
+}
+
+test("the keyboard goes from message to message and acts on the one that it holds", async () => {
+  const core = account();
+  const page = await open(core);
+  await rowOf(page, "Good night").waitFor();
+  await focusNewest(page);
+  await page.keyboard.press("ArrowDown");
+  expect(await focusedRow(page)).toContain("Good night");
+  await page.keyboard.press("Home");
+  expect(await focusedRow(page)).toContain("sulking");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("ArrowDown");
+  expect(await focusedRow(page)).toContain("It is at 24");
+
+  // The question takes the focus and gives it back to the same message, which never ceased to be the held one.
+  await page.keyboard.press("Backspace");
+  const question = page.getByRole("dialog", { name: "Delete Message" });
+  await question.getByText("It is at 24").waitFor();
+  expect(await rowOf(page, "It is at 24").getAttribute("data-focused")).toBe("true");
+  await page.keyboard.press("Escape");
+  await question.waitFor({ state: "detached" });
+  expect(await focusedRow(page)).toContain("It is at 24");
+  expect(core.sent("deleteMessage")).toEqual([]);
+
+  await page.keyboard.press("p");
+  await page
+    .getByRole("dialog", { name: "Pin It. Pin It Good." })
+    .getByRole("button", { name: "Oh yeah. Pin it" })
+    .click();
+  expect(await core.asked("pinMessage")).toEqual([KEY.roomId, rows.own.eventId]);
+
+  await page.keyboard.press("Shift++");
+  const picker = page.getByRole("dialog", { name: "Add Reaction" });
+  await picker.waitFor();
+  await page.keyboard.press("Escape");
+  await picker.waitFor({ state: "detached" });
+  expect(await focusedRow(page)).toContain("It is at 24");
+
+  await page.keyboard.press("r");
+  await page.getByText("Replying to").waitFor();
+  expect(await writes(page)).toBe("Message #seedlings");
+  expect(await page.locator("[data-focused=true]").count()).toBe(0);
+});
+
+test("Escape on a message leads to the box, and marks nothing read", async () => {
+  const core = account().answers("unreadStart", {
+    eventId: "$before",
+    timestampMs: Date.now(),
+    count: 3,
+  });
+  const page = await open(core);
+  await page.getByRole("region", { name: "New messages" }).waitFor();
+  await focusNewest(page);
+  await page.keyboard.press("Escape");
+  expect(await writes(page)).toBe("Message #seedlings");
+  expect(core.sent("markRead")).toEqual([]);
+});
+
+test("a reaction that the reader has made is picked no second time, and its chip takes it away", async () => {
+  const core = account();
+  const page = await open(core);
+  const row = rowOf(page, "Heating mat");
+  await row.hover();
+  const toolbar = row.getByRole("toolbar", { name: "Message actions" });
+  await toolbar.getByRole("button", { name: "React with 👍" }).click();
+  await toolbar.getByRole("button", { name: "React with ❤️" }).click();
+  await row.getByRole("button", { name: "👍 1, reacted by Mara Lind" }).click();
+  await core.asked("react", 2);
+  expect(core.sent("react").map(([, itemId, key]) => [itemId, key])).toEqual([
+    [rows.liked.itemId, "❤️"],
+    [rows.liked.itemId, "👍"],
+  ]);
+
+  core.refuses("react", "Network");
+  await row.getByRole("button", { name: "🌶️ 1, reacted by Priya Nair" }).click();
+  await page.getByText("The reaction could not be changed.").waitFor();
+});
+
+test("Add Reaction pressed by keyboard opens its picker beside the button", async () => {
+  const page = await open(account());
+  await rowOf(page, "Good night").hover();
+  const add = rowOf(page, "Good night").getByRole("button", { name: "Add Reaction" });
+  await add.focus();
+  await page.keyboard.press("Enter");
+  const picker = await page.getByRole("dialog", { name: "Add Reaction" }).boundingBox();
+  const button = await add.boundingBox();
+  expect(Math.round((button?.x ?? 0) - (picker?.x ?? 0) - (picker?.width ?? 0))).toBe(8);
+});
+
+test("the menu asks before it deletes; with Shift, the menu and the toolbar don't", async () => {
+  const core = account();
+  const page = await open(core);
+  const row = rowOf(page, "It is at 24");
+  const menuEntry = page.getByRole("menuitem", { name: "Delete Message" });
+  await row.click({ button: "right" });
+  await menuEntry.click();
+  await page.getByRole("dialog", { name: "Delete Message" }).getByRole("button", { name: "Delete" }).click();
+  await core.asked("deleteMessage");
+
+  await row.click({ button: "right" });
+  await menuEntry.click({ modifiers: ["Shift"] });
+  await core.asked("deleteMessage", 2);
+
+  await row.hover();
+  await page.keyboard.down("Shift");
+  await row.getByRole("toolbar").getByRole("button", { name: "Delete" }).click();
+  await page.keyboard.up("Shift");
+  expect(await core.asked("deleteMessage", 3)).toEqual([KEY, rows.own.itemId]);
+  expect(await page.getByRole("dialog").count()).toBe(0);
+});
+
+test("an edit is saved as typed, closes without a change, and comes back with its text when it is refused", async () => {
+  const core = account();
+  const page = await open(core);
+  await rowOf(page, "Good night").waitFor();
+  const box = page.getByRole("textbox", { name: "Edit message" });
+  const edit = async (): Promise<void> => {
+    await rowOf(page, "It is at 24").hover();
+    await page.getByRole("button", { name: "Edit", exact: true }).click();
+    await box.waitFor();
+  };
+  await edit();
+  await page.keyboard.type("  ");
+  await page.keyboard.press("Enter");
+  await box.waitFor({ state: "detached" });
+  expect(await writes(page)).toBe("Message #seedlings");
+  expect(core.sent("editMessage")).toEqual([]);
+
+  await edit();
+  await page.keyboard.type(" now ");
+  await page.keyboard.press("Enter");
+  expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24 now "]);
+
+  core.refuses("editMessage", "Forbidden");
+  await edit();
+  await page.keyboard.type(", or 25");
+  await page.getByRole("button", { name: "save" }).click();
+  await page.getByRole("alert").getByText("The edit could not be saved.").waitFor();
+  expect((await box.innerText()).trim()).toBe("It is at 24, or 25");
+
+  await page.keyboard.press("Control+A");
+  await page.keyboard.press("Backspace");
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog", { name: "Delete Message" }).getByRole("button", { name: "Delete" }).click();
+  expect(await core.asked("deleteMessage")).toEqual([KEY, rows.own.itemId]);
+  await box.waitFor({ state: "detached" });
+  await expect.poll(() => writes(page)).toBe("Message #seedlings");
+});
+
+test("an edit ends when its message is deleted by somebody else, and keeps the list where it is", async () => {
+  const core = account();
+  const page = await open(core);
+  await rowOf(page, "It is at 24").hover();
+  await page.getByRole("button", { name: "Edit", exact: true }).click();
+  const box = page.getByRole("textbox", { name: "Edit message" });
+  await box.waitFor();
+  core.feeds("timeline", [{ kind: "Set", index: 2, value: { ...rows.own, kind: "Redacted", canEdit: false } }]);
+  await page.getByText("Message deleted.").waitFor();
+  await box.waitFor({ state: "detached" });
+});
+
+test("a message heads a thread, which opens beside the room under its text", async () => {
+  const core = account().answers("threadRoot", {
+    senderId: jonas.userId,
+    senderName: "Jonas Weber",
+    senderAvatarIndex: 0,
+    senderInitials: "JW",
+    timestampMs: 0,
+    preview: "Heating mat is on",
+    isEmote: false,
+  });
+  const page = await open(core);
+  await rowOf(page, "Heating mat").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Create Thread" }).click();
+  const panel = page.getByRole("complementary", { name: "Thread" });
+  await panel.getByRole("heading", { name: "Heating mat is on" }).waitFor();
+  await panel.getByRole("list", { name: "Messages in the thread" }).waitFor();
+  await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();
+});

@@ -1,0 +1,57 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { startGallery } from "../../../testing/gallery-page.ts";
+
+const open = startGallery();
+
+const work = (page: Page) => page.evaluate(() => window.list.work());
+/** What the list has done once it has come to rest. */
+async function workOf(page: Page, act: () => Promise<unknown>) {
+  await page.waitForTimeout(300);
+  await work(page);
+  await act();
+  await page.waitForTimeout(300);
+  return work(page);
+}
+
+test("a new message, a step of the focus and a press of Shift draw only the rows that they change", async () => {
+  const page = await open("message-list&rows=1000");
+  await page.getByText("Message 999.").waitFor();
+  expect((await workOf(page, () => page.evaluate(() => window.list.append()))).drawn).toBeLessThanOrEqual(5);
+  await page.evaluate(() => window.list.focusNewest());
+  expect((await workOf(page, () => page.keyboard.press("ArrowUp"))).drawn).toBeLessThanOrEqual(2);
+  await page
+    .getByRole("listitem", { name: /Message 999\./ })
+    .and(page.locator("[data-focused=true]"))
+    .waitFor();
+  expect((await workOf(page, () => page.keyboard.down("Shift"))).drawn).toBeLessThanOrEqual(1);
+});
+
+test("scrolling measures no more rows in a longer list", async () => {
+  const measuredIn = async (rows: number): Promise<number> => {
+    const page = await open(`message-list&rows=${rows}`);
+    await page.getByText(`Message ${rows - 1}.`).waitFor();
+    await page.mouse.move(500, 300);
+    const { measured } = await workOf(page, () => page.mouse.wheel(0, -600));
+    expect(measured).toBeGreaterThan(0);
+    return measured;
+  };
+  expect(await measuredIn(1500)).toBeLessThanOrEqual(1.2 * (await measuredIn(150)));
+});
+
+test("a picture that another row draws keeps its place in the list and is measured by that row", async () => {
+  const page = await open("message-list&rows=60&mosaics");
+  await page.getByText("Message 59.").waitFor();
+  const pictures = page.getByRole("group", { name: "roof.jpg" });
+  expect(await pictures.count()).toBe(3);
+  const items = await page.evaluate(() => document.querySelector("ol")?.children.length);
+  expect(items, "one item for every row").toBe(1 + 60 + 3);
+  const head = page.locator("li", { has: pictures.first() });
+  expect(await head.locator("~ li[hidden]").count()).toBe(2);
+  // The last of the folded rows is jumped to: its head is shown and lit.
+  await page.evaluate(() => window.list.jump("roof.jpg"));
+  await page.locator("li[data-jump=Held]", { has: pictures.first() }).waitFor();
+  const { y = 0 } = (await head.boundingBox()) ?? {};
+  expect(y).toBeGreaterThan(100);
+  expect(y).toBeLessThan(500);
+});

@@ -1,0 +1,182 @@
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { MessageItem } from "../../shared/core-port/messages.ts";
+import type { ListDiff } from "../../shared/list-diff.ts";
+import { builtPages } from "../../testing/built-page.ts";
+import { message, row } from "../../testing/records.ts";
+import type { ScriptedCore } from "../../testing/scripted-core.ts";
+import { livelyAccount, people, rooms } from "../../testing/stories.ts";
+
+const open = builtPages();
+const { priya, mara } = people;
+
+const reset = (values: readonly MessageItem[]): ListDiff<MessageItem>[] => [{ kind: "Reset", values }];
+const messages = (count: number, name = "Message"): MessageItem[] =>
+  Array.from({ length: count }, (_, index) => message(priya, `${name} ${index + 1} of ${count}`));
+
+/** The account with one room open on these rows. */
+const roomOf = (rows: readonly MessageItem[]): ScriptedCore => livelyAccount().starts("timeline", reset(rows));
+
+const list = (page: Page): Locator => page.getByRole("list", { name: "Messages in seedlings" });
+const scroller = (page: Page): Locator => page.locator("[data-bar]", { has: list(page) });
+const fromEnd = (page: Page): Promise<number> =>
+  scroller(page).evaluate((area) => area.scrollHeight - area.clientHeight - area.scrollTop);
+/** How far below the list's top edge a text stands. */
+async function topOf(page: Page, text: string | Locator): Promise<number> {
+  const item = typeof text === "string" ? page.getByText(text, { exact: true }) : text;
+  const [area, found] = await Promise.all([scroller(page).boundingBox(), item.boundingBox()]);
+  return Math.round((found?.y ?? Number.NaN) - (area?.y ?? Number.NaN));
+}
+const scrollBy = async (page: Page, pixels: number): Promise<void> => {
+  await scroller(page).hover();
+  await page.mouse.wheel(0, pixels);
+  await page.waitForTimeout(300);
+};
+
+test("a room opens at its first unread message, under the bar that counts them, and marks what was read", async () => {
+  const rows = [...messages(40, "Old"), row("ReadMarker"), ...messages(40, "New")];
+  const first = rows[41] as MessageItem;
+  const core = roomOf(rows)
+    .answers("unreadStart", { eventId: first.eventId as string, timestampMs: Date.now(), count: 40 })
+    .refuses("markRead", "Network");
+  const page = await open(core);
+  const marker = page.getByRole("separator", { name: "New messages" });
+  await marker.waitFor();
+  expect(await topOf(page, marker)).toBe(24);
+
+  const bar = page.getByRole("region", { name: "New messages" });
+  await bar.getByRole("button", { name: /^40 new messages since \d\d:\d\d$/ }).waitFor();
+  expect(core.sent("newestSeen")).toEqual([]);
+
+  await bar.getByRole("button", { name: "Mark As Read" }).click();
+  await core.asked("markRead");
+  await bar.waitFor();
+
+  core.answers("markRead", undefined);
+  await page.keyboard.press("Escape");
+  await core.asked("markRead", 2);
+  await bar.waitFor({ state: "detached" });
+
+  await scrollBy(page, 10_000);
+  expect(await core.asked("newestSeen")).toEqual([{ roomId: rooms.seedlings.roomId }]);
+});
+
+test("older messages come in above without moving those on screen, and a failed page waits for the next scroll", async () => {
+  const core = roomOf(messages(60));
+  core.refuses("paginateBackwards", "Network");
+  const page = await open(core);
+  await page.getByText("Message 60 of 60").waitFor();
+  await scrollBy(page, -100_000);
+  await core.asked("paginateBackwards");
+  await page.waitForTimeout(300);
+  expect(core.sent("paginateBackwards").length).toBe(1);
+
+  const paging = core.holds("paginateBackwards");
+  await scrollBy(page, 200);
+  const { answer } = await paging;
+  const before = await topOf(page, "Message 8 of 60");
+  await page.getByRole("status", { name: "Loading older messages" }).waitFor();
+  expect(await topOf(page, "Message 8 of 60")).toBe(before);
+  const older = messages(20, "Older");
+  core.feeds(
+    "timeline",
+    [...older].reverse().map((value) => ({ kind: "PushFront", value })),
+  );
+  answer(true);
+  await page.getByText("Older 20 of 20").waitFor();
+  await page.getByRole("status", { name: "Loading older messages" }).waitFor({ state: "detached" });
+  expect(await topOf(page, "Message 8 of 60")).toBe(before);
+});
+
+test("the list follows its end, and leaves a reader above it in their place, whatever changes round it", async () => {
+  const rows = messages(60);
+  const core = roomOf(rows);
+  const page = await open(core);
+  await page.getByText("Message 60 of 60").waitFor();
+  await scrollBy(page, -20);
+  core.feeds("timeline", [{ kind: "PushBack", value: message(priya, "Just now") }]);
+  await page.getByText("Just now").waitFor();
+  await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
+
+  await scrollBy(page, -900);
+  const before = await topOf(page, "Message 40 of 60");
+  core.feeds("timeline", [
+    { kind: "PushBack", value: message(priya, "Below the view") },
+    { kind: "Set", index: 3, value: { ...(rows[3] as MessageItem), body: "Much\nlonger\nthan\nit\nwas", rich: [] } },
+  ]);
+  await page.getByText("Below the view").waitFor();
+  expect(await topOf(page, "Message 40 of 60")).toBe(before);
+
+  // Something above grows by itself, as a picture does once it has loaded.
+  await list(page)
+    .locator("li")
+    .nth(2)
+    .evaluate((item) => {
+      item.style.paddingBottom = "300px";
+    });
+  await page.waitForTimeout(300);
+  expect(await topOf(page, "Message 40 of 60")).toBe(before);
+
+  core.feeds("timeline", [{ kind: "PushBack", value: message(mara, "Mine", { isOwn: true, isLocalEcho: true }) }]);
+  await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
+});
+
+test("a room that was left in its middle opens there again, once", async () => {
+  const core = roomOf(messages(80));
+  const page = await open(core);
+  await page.getByText("Message 80 of 80").waitFor();
+  await scrollBy(page, -1200);
+  const before = await topOf(page, "Message 50 of 80");
+  const room = (name: string) => page.getByRole("button", { name }).first();
+  await room("welcome").click();
+  await page.getByRole("list", { name: "Messages in welcome" }).waitFor();
+  await room("seedlings").click();
+  await list(page).waitFor();
+  expect(await topOf(page, "Message 50 of 80")).toBe(before);
+});
+
+test("a quoted message that is not loaded is shown with those round it, and the way back leads to the present", async () => {
+  const reply = message(priya, "As I said", {
+    replyEventId: "$far",
+    reply: { kind: "Ready", senderName: "Jonas Weber", firstLine: [] },
+  });
+  const live = [...messages(30), reply];
+  const past = [...messages(30, "Past"), message(priya, "Far away", { eventId: "$far" }), ...messages(30, "Later")];
+  const core = livelyAccount().starts("timeline", (_, around) => reset(around === "$far" ? past : live));
+  core.answers("paginateForwards", false);
+  const page = await open(core);
+  await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).click();
+  const item = page.getByRole("listitem", { name: /Far away/ });
+  await item.waitFor();
+  expect(await item.getAttribute("data-jump")).toBe("Held");
+  const { height = 0 } = (await scroller(page).boundingBox()) ?? {};
+  expect(Math.abs((await topOf(page, item)) - height / 2)).toBeLessThan(60);
+
+  await page.getByRole("region", { name: "Older messages" }).getByRole("button", { name: "Jump to Present" }).click();
+  await page.getByText("As I said").waitFor();
+  await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
+  await page.getByRole("region", { name: "Older messages" }).waitFor({ state: "detached" });
+});
+
+test("a jump whose rows lack the message says so, and leaves nobody in the past", async () => {
+  const reply = message(priya, "As I said", {
+    replyEventId: "$gone",
+    reply: { kind: "Ready", senderName: "Jonas Weber", firstLine: [] },
+  });
+  const core = livelyAccount().starts("timeline", (_, around) => reset(around ? messages(30, "Past") : [reply]));
+  const page = await open(core);
+  await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).click();
+  await page.getByText("The message could not be loaded.").waitFor();
+  await page.getByText("As I said").waitFor();
+  expect(core.follows("timeline").at(-1)?.[1], "the live timeline").toBeUndefined();
+});
+
+test("a timeline that fails says which kind it was, and opens again on request", async () => {
+  const core = roomOf(messages(3));
+  const page = await open(core);
+  await page.getByText("Message 3 of 3").waitFor();
+  core.ends("timeline", { kind: "Failed", message: "gone" });
+  await page.getByText("This channel could not be opened.").waitFor();
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByText("Message 3 of 3").waitFor();
+});
