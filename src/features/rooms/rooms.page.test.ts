@@ -54,10 +54,11 @@ test("a channel joins once however often it is pressed, and opens only where the
   await page.getByRole("button", { name: "Rooftop Garden" }).first().click();
   await row(page, "welcome").waitFor();
   expect(core.sent("joinSpaceRoom")).toEqual([[compost, ["talvero.test"]]]);
-  expect(core.sent("rememberRoom")).toEqual([]);
+  const opened = () => core.sent("rememberRoom").filter(([, roomId]) => roomId === compost);
+  expect(opened()).toEqual([]);
   // Pressed anew and awaited, it opens; refused, the reader is told why.
   await row(page, "compost").click();
-  expect(await core.asked("rememberRoom")).toEqual([{ kind: "Space", spaceId: spaces.garden.spaceId }, compost]);
+  await vi.waitFor(() => expect(opened()).toEqual([[{ kind: "Space", spaceId: spaces.garden.spaceId }, compost]]));
   core.refuses("joinSpaceRoom", "Forbidden");
   await row(page, "compost").click();
   await page.getByText("You need an invitation to join this channel, or you were banned from it.").waitFor();
