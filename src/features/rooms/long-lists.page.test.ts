@@ -32,7 +32,8 @@ test("in long lists a change draws only what shows it, and only the open room's 
   const shown = { kind: "Space", spaceId: home.spaceId } as const;
   const core = livelyAccount({ shown, room: open }).starts("rail", rail).starts("spaceTree", tree);
   const page = await openPage(core, { prepare: notesDrawings });
-  const row = (name: string) => page.getByRole("button", { name, exact: true });
+  // Roles and names of a thousand rows take long to work out.
+  const row = (name: string) => page.locator(`button[aria-label="${name}"]`);
   await row("room-999").waitFor({ state: "attached" });
   await vi.waitFor(async () => expect(await drawn(page)).toEqual({ rows: [], entries: [] }), { timeout: 5000 });
   const asked = new Set(core.sent("roomCapabilities").map(([roomId]) => roomId));
@@ -51,7 +52,7 @@ test("in long lists a change draws only what shows it, and only the open room's 
   expect((await drawn(page)).rows).toEqual([]);
 
   core.feeds("rail", structuredClone({ ...rail, spaces: spaces.with(5, space("space-5", { unreadMentions: 4 })) }));
-  await page.getByRole("navigation", { name: "Servers" }).getByText("4", { exact: true }).waitFor();
+  await page.locator('button[aria-label="space-5"][aria-description="4"]').waitFor({ state: "attached" });
   expect(await drawn(page)).toEqual({ rows: [], entries: ["space-5"] });
 
   await row("room-9").dispatchEvent("click");
