@@ -32,7 +32,7 @@ it("runs as a process of its own: opens the core, serves a page and leaves a who
   timeout: 60_000,
 }, async () => {
   const relay = new PortRelay();
-  const child = startChildProgram(from("./main.ts"), relay, (error) => expect.unreachable(error.message));
+  const child = startChildProgram(from("./main.ts"), relay);
   const link = new CoreHostProcess(child, () => relay.newPorts(), {
     root: folder,
     logFolder: join(folder, "logs"),
