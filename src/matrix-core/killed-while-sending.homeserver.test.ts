@@ -42,7 +42,7 @@ function writer(account: TestAccount, name: string, roomId: string, folder = som
 }
 
 test("two people killed again and again while they write lose, double and mix up nothing", {
-  timeout: 180_000,
+  timeout: 300_000,
 }, async () => {
   const [kim, ada] = await Promise.all([
     newAccount(inject("homeserver"), "kim"),
@@ -51,6 +51,8 @@ test("two people killed again and again while they write lose, double and mix up
   const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
   await ada.join(roomId);
   const writers = [writer(kim, "kim", roomId), writer(ada, "ada", roomId)];
+  // What is written before a device is there, it can't read.
+  await Promise.all([signIn(kim, writers[0]?.folder), signIn(ada, writers[1]?.folder)]);
 
   for (let round = 0; round < KILLS; round += 1) {
     const running = writers.map((one) => one.start(true));
@@ -88,6 +90,20 @@ test("two people killed again and again while they write lose, double and mix up
     expect(written).toEqual(written.map((_, place) => `${name} ${place + 1}`));
   }
 });
+
+/** Signs in, and waits until others know the new device's keys. */
+async function signIn(account: TestAccount, folder: CoreFolder | undefined): Promise<void> {
+  const app = await folder?.open();
+  await app?.loginWithPassword(account.homeserver, account.userName, account.password);
+  const { userId } = account;
+  for (let devices = 0; devices === 0; await sleep(50)) {
+    const known = await account.call<{ device_keys: Record<string, object> }>("POST", "/keys/query", {
+      device_keys: { [userId]: [] },
+    });
+    devices = Object.keys(known.device_keys[userId] ?? {}).length;
+  }
+  await app?.close();
+}
 
 interface Ciphertext {
   readonly session_id: string;
