@@ -166,6 +166,8 @@ test("an edit is saved as typed, closes without a change, and comes back with it
   expect(core.sent("editMessage")).toEqual([]);
 
   await edit();
+  // The Escape that ends a word being composed is none of the box.
+  await box.dispatchEvent("keydown", { key: "Escape", bubbles: true, cancelable: true, isComposing: true });
   await page.keyboard.type(" now ");
   await page.keyboard.press("Enter");
   expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24 now "]);

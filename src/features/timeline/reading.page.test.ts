@@ -158,6 +158,23 @@ test("a quoted message that is not loaded is shown with those round it, and the 
   await page.getByRole("region", { name: "Older messages" }).waitFor({ state: "detached" });
 });
 
+test("a jump waits for rows that come after an empty first batch", async () => {
+  const reply = message(priya, "As I said", {
+    replyEventId: "$far",
+    reply: { kind: "Ready", senderName: "Jonas Weber", firstLine: [] },
+  });
+  const core = livelyAccount().starts("timeline", (_, around) => reset(around ? [] : [reply]));
+  core.answers("paginateForwards", false);
+  const page = await open(core);
+  await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).click();
+  await page.getByText("As I said").waitFor({ state: "detached" });
+  core.feeds("timeline", reset([...messages(30), message(priya, "Far away", { eventId: "$far" })]));
+  await page
+    .getByRole("listitem", { name: /Far away/ })
+    .and(page.locator("[data-jump=Held]"))
+    .waitFor();
+});
+
 test("a jump whose rows lack the message says so, and leaves nobody in the past", async () => {
   const reply = message(priya, "As I said", {
     replyEventId: "$gone",
@@ -169,6 +186,21 @@ test("a jump whose rows lack the message says so, and leaves nobody in the past"
   await page.getByText("The message could not be loaded.").waitFor();
   await page.getByText("As I said").waitFor();
   expect(core.follows("timeline").at(-1)?.[1], "the live timeline").toBeUndefined();
+});
+
+test("placeholders stand in for messages at once, but show only when those are long in coming", async () => {
+  const core = livelyAccount().starts("timeline", () => undefined);
+  const page = await open(core);
+  const time = await page.context().newCDPSession(page);
+  await time.send("Animation.enable");
+  await time.send("Animation.setPlaybackRate", { playbackRate: 0 });
+  await page.getByRole("button", { name: "welcome" }).first().click();
+  await core.followed("timeline", { roomId: rooms.welcome.roomId });
+  const placeholder = page.locator("[data-pulse]").first();
+  await placeholder.waitFor({ state: "attached" });
+  expect(await placeholder.isVisible()).toBe(false);
+  await time.send("Animation.setPlaybackRate", { playbackRate: 1 });
+  await placeholder.waitFor();
 });
 
 test("a timeline that fails says which kind it was, and opens again on request", async () => {

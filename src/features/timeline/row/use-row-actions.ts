@@ -36,7 +36,7 @@ export function useRowActions(core: Core, key: TimelineKey, system: System): Row
   return actions;
 }
 
-function rowActions(core: Core, key: TimelineKey, system: System, toast: ShowToast): RowActions {
+export function rowActions(core: Core, key: TimelineKey, system: System, toast: ShowToast): RowActions {
   const { roomId } = key;
   const quickReactions = new QuickReactions(core, roomId);
 
