@@ -1,10 +1,10 @@
-import type { MegolmDecryptionError, RoomKeyInfo } from "@matrix-org/matrix-sdk-crypto-wasm";
+import type { RoomKeyInfo } from "@matrix-org/matrix-sdk-crypto-wasm";
 import type { MatrixClient } from "matrix-js-sdk";
 import { Logger } from "../../shared/log.ts";
 import { type MatrixEvent, text } from "../matrix-event.ts";
 import type { Connection } from "../session/connection.ts";
 import { sdk } from "../session/sdk.ts";
-import type { Encryption } from "../session/session-context.ts";
+import type { Encryption, Lock } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore } from "../storage/event-store.ts";
 import { IDBFactory, installIndexedDb } from "../storage/indexed-db/factory.ts";
@@ -22,6 +22,9 @@ const log = new Logger("matrix-core/crypto/crypto-link");
 const SENT_IN_THE_CLEAR = new Set(["m.reaction"]);
 
 const DECRYPTED_AT_ONCE = 16;
+
+/** The library tells the sender's reason in these words only. */
+const WITHHELD_FROM_UNVERIFIED = "The sender has disabled encrypting to unverified devices.";
 
 interface CryptoLinkOptions {
   readonly userId: string;
@@ -106,18 +109,23 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       const { type, content } = JSON.parse(opened) as Pick<MatrixEvent, "type" | "content">;
       return { type, content };
     } catch (error) {
-      if (!(await mayComeLater(error))) return { locked: "broken" };
+      const locked = await lockOf(error);
       const session = text(event.content.session_id);
-      if (session !== undefined) perSessionBackupDownloader.onDecryptionKeyMissingError(roomId, session);
-      return { locked: "keys" };
+      if (locked !== "broken" && session !== undefined) {
+        perSessionBackupDownloader.onDecryptionKeyMissingError(roomId, session);
+      }
+      return { locked };
     }
   };
 
-  const mayComeLater = async (error: unknown): Promise<boolean> => {
-    const { DecryptionErrorCode, MegolmDecryptionError: Refusal } = await wasm();
-    if (!(error instanceof Refusal)) return true;
-    const { code } = error as MegolmDecryptionError;
-    return code === DecryptionErrorCode.MissingRoomKey || code === DecryptionErrorCode.UnknownMessageIndex;
+  const lockOf = async (error: unknown): Promise<Lock> => {
+    const { DecryptionErrorCode, MegolmDecryptionError } = await wasm();
+    if (!(error instanceof MegolmDecryptionError)) return "keys";
+    const { code, maybe_withheld: withheld } = error;
+    if (code !== DecryptionErrorCode.MissingRoomKey && code !== DecryptionErrorCode.UnknownMessageIndex)
+      return "broken";
+    if (withheld === undefined) return "keys";
+    return withheld === WITHHELD_FROM_UNVERIFIED ? "unverified" : "withheld";
   };
 
   const learnKeys = async (person: string): Promise<void> => {

@@ -54,10 +54,14 @@ export interface Family<Operations extends object> {
   readonly close: () => void | Promise<void>;
 }
 
-export type Decrypted =
-  | { readonly type: string; readonly content: Content }
-  /** Why not: "keys" when they may still come (then the event is reported as changed), "broken" when nothing helps. */
-  | { readonly locked: "keys" | "broken" };
+/**
+ * Why an event can't be read: its key has not come ("keys"), its sender keeps it from devices that are not verified
+ * ("unverified") or from this one ("withheld"), or no key helps ("broken"). When a key comes after all, the event is
+ * reported as changed.
+ */
+export type Lock = "keys" | "unverified" | "withheld" | "broken";
+
+export type Decrypted = { readonly type: string; readonly content: Content } | { readonly locked: Lock };
 
 /** The encryption as the other families see it. */
 export interface Encryption {

@@ -1,5 +1,6 @@
 import { type Content, type MatrixEvent, type Relation, record, relationOf, text } from "../matrix-event.ts";
 import type { Vault } from "../secrets/vault.ts";
+import type { Lock } from "../session/session-context.ts";
 import type { Database, Value } from "./database.ts";
 import { redactedContent } from "./redaction.ts";
 
@@ -7,7 +8,7 @@ import { redactedContent } from "./redaction.ts";
 export interface IncomingEvent {
   readonly event: MatrixEvent;
   /** An encrypted event's clear type and content, or why it is still locked. */
-  readonly clear?: { readonly type: string; readonly content: Content } | { readonly locked: "keys" | "broken" };
+  readonly clear?: { readonly type: string; readonly content: Content } | { readonly locked: Lock };
 }
 
 export interface StoredEvent {
@@ -18,7 +19,7 @@ export interface StoredEvent {
   readonly event: MatrixEvent;
   /** Whether it came encrypted. */
   readonly encrypted: boolean;
-  readonly locked: "keys" | "broken" | undefined;
+  readonly locked: Lock | undefined;
   /** The transaction id of an event that this device sent. */
   readonly transactionId: string | undefined;
   /** What it relates to, also when it was redacted since. An answered message relates as "m.in_reply_to". */
@@ -40,7 +41,7 @@ interface EventRow {
   position: number;
   event: string;
   clear: Uint8Array | null;
-  undecrypted: "keys" | "broken" | null;
+  undecrypted: Lock | null;
   transaction_id: string | null;
   relation: string | null;
   relation_type: string | null;
@@ -194,12 +195,12 @@ export class EventStore {
     const rows =
       sessionId === undefined
         ? this.#database.all<EventRow>(
-            `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted = 'keys' ORDER BY time DESC LIMIT ?`,
+            `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted <> 'broken' ORDER BY time DESC LIMIT ?`,
             room,
             limit,
           )
         : this.#database.all<EventRow>(
-            `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted = 'keys'
+            `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted <> 'broken'
              AND event ->> '$.content.session_id' = ? ORDER BY time DESC LIMIT ?`,
             room,
             sessionId,
@@ -357,7 +358,7 @@ export class EventStore {
       open ? this.#vault.sealJson(PURPOSE, { type: open.type, content: open.content }) : null,
       clear && "locked" in clear ? clear.locked : null,
     ];
-    if (clear && "locked" in clear && clear.locked === "keys") {
+    if (clear && "locked" in clear && clear.locked !== "broken") {
       this.#onLocked(room, text(event.content.session_id) ?? "");
     }
     return (

@@ -172,7 +172,8 @@ function isHighlighted({ event }: StoredEvent, content: Content, { context, view
 function reasonOf({ event, locked }: StoredEvent, { view, device }: ItemSources): Undecryptable {
   const { origin_server_ts: time } = event;
   if (time < view.joinedAt) return "SentBeforeJoining";
-  if (locked === "broken") return "WithheldBySender";
+  if (locked === "unverified") return "WithheldForUnverified";
+  if (locked === "withheld" || locked === "broken") return "WithheldBySender";
   if (time > device.signedInAt) return "WaitingForKey";
   return device.hasBackup() ? "HistoryUnavailable" : "HistoryNeedsVerification";
 }
