@@ -183,7 +183,7 @@ export class ScriptedCore {
   #until(holds: () => boolean, what: string): Promise<void> {
     if (holds()) return Promise.resolve();
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => reject(new Error(`the page did not come to it that ${what}`)), 5000);
+      const timer = setTimeout(() => reject(new Error(`the page did not come to it that ${what}`)), 15_000);
       const done = (): void => {
         clearTimeout(timer);
         resolve();

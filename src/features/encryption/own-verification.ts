@@ -39,11 +39,13 @@ export function endedLine(stage: FinalStage): VerificationLook | undefined {
   return stage.kind === "Failed" ? FAILED : undefined;
 }
 
-/** What this device's own verification shows, wherever the core says that the device stands. */
+/**
+ * What this device's own verification shows, wherever the core says that the device stands. A person's is shown by its
+ * dialogue, and only there.
+ */
 export function ownLine(state: VerificationState): VerificationLook | undefined {
+  if (state.kind === "Idle" || state.subject.kind === "Person") return undefined;
   switch (state.kind) {
-    case "Idle":
-      return undefined;
     case "Starting":
       return state.start.kind === "Accept" ? ACCEPTED : REQUEST_SENT;
     case "Running":
@@ -55,16 +57,14 @@ export function ownLine(state: VerificationState): VerificationLook | undefined 
   }
 }
 
-/** What the notices say of this device. A person's verification is shown by its dialogue, and only there. */
+/** What the notices say of this device. */
 export function stateLineOf(
   line: VerificationLine | undefined,
   state: VerificationState,
 ): VerificationLook | undefined {
-  const isUnderWay = state.kind === "Starting" || state.kind === "Running";
-  const isPersons = state.kind !== "Idle" && state.subject.kind === "Person";
-  if (isUnderWay) return isPersons ? undefined : ownLine(state);
+  if (state.kind === "Starting" || state.kind === "Running") return ownLine(state);
   if (!line || line.kind === "Request") return undefined;
-  return (isPersons ? undefined : ownLine(state)) ?? NOT_VERIFIED;
+  return ownLine(state) ?? NOT_VERIFIED;
 }
 
 export function requestTextOf({ isOwnDevice, displayName, userId }: IncomingRequest): string {

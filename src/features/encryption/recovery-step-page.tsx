@@ -8,6 +8,7 @@ import type { VerificationStore } from "../../common/core/encryption/verificatio
 import { useStore } from "../../common/core/use-store.ts";
 import type { RecoveryRefusal } from "../../shared/core-port/encryption.ts";
 import { ownLine } from "./own-verification.ts";
+import { PersonVerificationDialog } from "./person-verification-dialog.tsx";
 import styles from "./recovery-pages.module.css";
 import { refusalSentenceOf } from "./recovery-refusal.ts";
 import { useRecoveryFlow } from "./use-recovery-flow.tsx";
@@ -90,6 +91,7 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
           verification={verification}
         />
       </div>
+      <PersonVerificationDialog verification={verification} />
       {flow.dialogs}
     </PageCard>
   );

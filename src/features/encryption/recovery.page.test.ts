@@ -64,7 +64,7 @@ it("keeps a new recovery key on the screen until the reader has it, whatever hap
   await page.getByRole("region", { name: "Notices" }).waitFor({ state: "attached" });
   expect(await newKey(page).inputValue()).toBe("EsTc 5678");
   core.starts("account", { kind: "SignedOut" });
-  await vi.waitFor(async () => expect(await newKey(page).count()).toBe(0), 5000);
+  await vi.waitFor(async () => expect(await newKey(page).count()).toBe(0));
 });
 
 it("offers what fits when recovery can't simply be set up", async () => {
@@ -73,10 +73,7 @@ it("offers what fits when recovery can't simply be set up", async () => {
   await button(page, "Set up recovery").click();
   await core.asked("setUpRecovery");
   const sentence = page.getByRole("alert");
-  await vi.waitFor(
-    async () => expect(await sentence.textContent()).toMatch(/^This account already has a key backup/),
-    5000,
-  );
+  await vi.waitFor(async () => expect(await sentence.textContent()).toMatch(/^This account already has a key backup/));
 
   core.refuses("recover", "WrongRecoveryKey");
   await button(page, "Enter recovery key").click();
@@ -90,7 +87,7 @@ it("offers what fits when recovery can't simply be set up", async () => {
   core.answers("recover", undefined);
   await page.keyboard.type("EsTb");
   await page.keyboard.press("Enter");
-  await vi.waitFor(async () => expect(await page.getByRole("dialog").count()).toBe(0), 5000);
+  await vi.waitFor(async () => expect(await page.getByRole("dialog").count()).toBe(0));
 });
 
 it("resets an identity with the account's password", async () => {

@@ -13,6 +13,13 @@ import { VERIFY_WITH_DEVICE } from "./verification-look.ts";
 
 const logger = new Logger("features/encryption/verification-notice");
 
+/** Leaves out the second half of a double click: it would call off what the first began, or ask for it again. */
+const once =
+  (press: () => void) =>
+  ({ detail }: MouseEvent): void => {
+    if (detail < 2) press();
+  };
+
 interface VerificationNoticeProps {
   /** What the core says of this device. */
   readonly line: VerificationLine | undefined;
@@ -32,18 +39,14 @@ export function VerificationNotice({ line, core, verification }: VerificationNot
   }
   if (!look) return null;
   const verifies = look.button === "Verify";
-  const press = ({ detail }: MouseEvent): void => {
-    if (verifies) verification.start({ kind: "Request" });
-    // The second half of a double click on the button that stood here before is meant for that one.
-    else if (detail < 2) verification.cancel();
-  };
+  const press = (): void => (verifies ? verification.start({ kind: "Request" }) : verification.cancel());
   return (
     <NoticeStrip>
       <NoticeLine
         icon="Warning"
         tone="Warning"
         actions={
-          <Button kind={verifies ? "Primary" : "Row"} type="button" onClick={press}>
+          <Button kind={verifies ? "Primary" : "Row"} type="button" onClick={once(press)}>
             {verifies ? VERIFY_WITH_DEVICE : look.button}
           </Button>
         }
@@ -64,6 +67,7 @@ interface RequestLineProps {
 function RequestLine({ request, core, verification }: RequestLineProps) {
   const toast = useToast();
   const { flowId } = request;
+  const accept = (): void => verification.start({ kind: "Accept", flowId }, requestSubjectOf(request));
   const decline = async (): Promise<void> => {
     try {
       await core.declineRequest(flowId);
@@ -78,14 +82,10 @@ function RequestLine({ request, core, verification }: RequestLineProps) {
       tone="Accent"
       actions={
         <>
-          <Button kind="Row" type="button" onClick={decline}>
+          <Button kind="Row" type="button" onClick={once(() => void decline())}>
             Decline
           </Button>
-          <Button
-            kind="Primary"
-            type="button"
-            onClick={() => verification.start({ kind: "Accept", flowId }, requestSubjectOf(request))}
-          >
+          <Button kind="Primary" type="button" onClick={once(accept)}>
             Accept
           </Button>
         </>

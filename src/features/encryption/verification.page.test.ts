@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeEach, expect, it, vi } from "vitest";
-import type { IncomingRequest } from "../../shared/core-port/encryption.ts";
+import type { IncomingRequest, VerificationStart } from "../../shared/core-port/encryption.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people } from "../../testing/stories.ts";
@@ -52,7 +52,7 @@ it("verifies this device with another one, in the notices", async () => {
   await core.followed("verification");
   await button(page, "Cancel").click();
   await page.getByText("This device is not verified.").waitFor();
-  await vi.waitFor(() => expect(core.follows("verification")).toEqual([]), 5000);
+  await vi.waitFor(() => expect(core.follows("verification")).toEqual([]));
 });
 
 it("shows a person's verification in its dialogue, and only there", async () => {
@@ -64,10 +64,12 @@ it("shows a person's verification in its dialogue, and only there", async () => 
   await button(page, "Decline").click();
   await page.getByText("The verification request could not be declined.").waitFor();
 
-  await button(page, "Accept").click();
+  const opened: VerificationStart[] = [];
+  core.starts("verification", (start) => void opened.push(start));
+  await button(page, "Accept").dblclick();
   const dialog = page.getByRole("dialog", { name: `Verify ${request.userId}` });
   await dialog.getByText("Accepted. Waiting for the emoji.").waitFor();
-  expect(core.follows("verification")).toEqual([[{ kind: "Accept", flowId: "flow" }]]);
+  expect(opened, "the second press does nothing").toEqual([{ kind: "Accept", flowId: "flow" }]);
   core.starts("encryptionNotice", { verification: { kind: "Unverified" } });
   core.feeds("verification", { kind: "Comparing", emojis });
   await compared(page).waitFor();
@@ -75,7 +77,7 @@ it("shows a person's verification in its dialogue, and only there", async () => 
   await page.keyboard.press("Escape");
   await page.getByText("This device is not verified.").waitFor();
   expect(await dialog.count()).toBe(0);
-  await vi.waitFor(() => expect(core.follows("verification"), "Escape cancels").toEqual([]), 5000);
+  await vi.waitFor(() => expect(core.follows("verification"), "Escape cancels").toEqual([]));
 });
 
 it("leads from a person to this device when that must be verified first", async () => {
@@ -91,4 +93,19 @@ it("leads from a person to this device when that must be verified first", async 
   await dialog.getByRole("button", { name: "Verify with another device" }).click();
   await page.getByText("Request sent. Accept it on your other device.").waitFor();
   expect(await dialog.count()).toBe(0);
+});
+
+it("shows a person's verification also while recovery is still to be set up", async () => {
+  const request: IncomingRequest = { flowId: "flow", ...people.jonas, isOwnDevice: false };
+  core
+    .starts("recoveryStep", { kind: "SetUp" })
+    .starts("encryptionNotice", { verification: { kind: "Request", request } });
+  const page = await openPage(core);
+  await button(page, "Accept").click();
+  await core.followed("verification");
+  core.starts("encryptionNotice", { verification: { kind: "Unverified" } });
+  core.feeds("verification", { kind: "Cancelled", reason: "by them" });
+  const dialog = page.getByRole("dialog", { name: "Verify Jonas Weber" });
+  await dialog.getByText("Verification cancelled.").waitFor();
+  expect(await page.getByText("This device is not verified.").count()).toBe(0);
 });

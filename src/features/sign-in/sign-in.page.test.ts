@@ -33,7 +33,7 @@ const told = (page: Page) =>
     ["status", "alert"].map((role) => document.querySelector(`form [role="${role}"]`)?.textContent ?? ""),
   );
 const tells = (page: Page, stage: string, problem = "") =>
-  vi.waitFor(async () => expect(await told(page)).toEqual([stage, problem]), 5000);
+  vi.waitFor(async () => expect(await told(page)).toEqual([stage, problem]));
 
 it("signs in with a password, which only a homeserver that was asked ever gets", async () => {
   const page = await openWith({ kind: "SignedOut" });
@@ -59,7 +59,7 @@ it("signs in with a password, which only a homeserver that was asked ever gets",
   await field(page, "Password").fill(" secret ");
   await page.keyboard.press("Enter");
   await tells(page, "Sign-in failed:", "The user name or the password is wrong.");
-  await vi.waitFor(async () => expect(await isInWindow(page.getByRole("alert")), "scrolled to").toBe(true), 5000);
+  await vi.waitFor(async () => expect(await isInWindow(page.getByRole("alert")), "scrolled to").toBe(true));
   expect(core.sent("signInWithPassword")).toEqual([["second.example", "mara", " secret "]]);
   expect(await field(page, "Password").inputValue()).toBe(" secret ");
 
@@ -85,10 +85,7 @@ it("waits for the browser, and lets an impatient reader cancel and begin again",
   await page.keyboard.press("Enter");
   const second = await again;
   first.refuse("LoginCancelled");
-  await vi.waitFor(
-    () => expect(bridge.called("log").at(-1)?.[0]).toContain("the sign-in failed kind=LoginCancelled"),
-    5000,
-  );
+  await vi.waitFor(() => expect(bridge.called("log").at(-1)?.[0]).toContain("the sign-in failed kind=LoginCancelled"));
   await tells(page, "Waiting for the browser. Finish the sign-in there.");
   second.refuse("Network");
   await tells(page, "Sign-in failed:", "The homeserver could not be reached.");

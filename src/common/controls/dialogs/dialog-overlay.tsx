@@ -89,7 +89,8 @@ export function DialogOverlay({
   if (!host) return null;
 
   const press = (event: MouseEvent): void => {
-    pressedBackdrop.current = isPrimaryOnItself(event);
+    // The second half of a double click on what opened the dialogue is no press beside it.
+    pressedBackdrop.current = isPrimaryOnItself(event) && event.detail < 2;
   };
   const release = (event: MouseEvent): void => {
     const pressed = pressedBackdrop.current;
