@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { BridgeObject } from "../shared/bridge/bridge-object.ts";
@@ -60,13 +60,6 @@ const PAGE = testPage(
   "body { margin: 0 } header { height: 32px; app-region: drag }",
 );
 
-const ECHO = `
-import { openParentChannel } from ${JSON.stringify(resolve(import.meta.dirname, "child/parent-channel.ts"))};
-const channel = openParentChannel((message, [port]) => {
-  port?.listen((got) => port.post(got), () => channel.post({ closed: message }));
-});
-`;
-
 let run: ShellRun;
 let window: AppWindow;
 let child: ChildProgram;
@@ -92,9 +85,7 @@ function givePort(): void {
 
 beforeAll(async () => {
   run = await startShellRun(PAGE);
-  const script = join(run.folder, "echo.mjs");
-  writeFileSync(script, ECHO);
-  child = startChildProgram(script, run.relay);
+  child = startChildProgram(resolve(import.meta.dirname, "../testing/echo-child.ts"), run.relay);
   child.onMessage((message) => fromChild.push(message));
   const opening = openLoaded(run.shell, { page: { bridge: BRIDGE, caughtKeys: [], portMessage: "test:port" } });
   const [opened] = run.shell.windows;

@@ -1,10 +1,9 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import type { MessageBus } from "dbus-native";
 import { Logger } from "../shared/log.ts";
 import { ExtensionLink } from "./engine/extension-link.ts";
-import { type Engine, type EngineOptions, launchEngine } from "./engine/launch-engine.ts";
+import { type Engine, launchEngine } from "./engine/launch-engine.ts";
 import type { ProtocolLink } from "./engine/protocol-link.ts";
 import type {
   AppWindow,
@@ -63,6 +62,9 @@ export interface ShellOptions {
 /** How long an engine may take to answer at all. */
 const ANSWER_MS = 20_000;
 
+/** How long an engine that is asked to end may take. */
+const ENDS_WITHIN_MS = 3000;
+
 /** Opens the engine with a window of its own, for an engine that lets nobody else open one. */
 const ONE_WINDOW = "--app=data:text/html,<title>Talvero</title>";
 
@@ -86,35 +88,48 @@ const CREATE_WINDOW = `async (address, size, shown) => {
  */
 export async function startDesktopShell(options: ShellOptions): Promise<DesktopShell> {
   const bus = process.platform === "linux" ? openSessionBus() : Promise.resolve(undefined);
-  const display = openDisplay();
-  const engineOptions = { ...options, reachableHosts: options.playerHosts };
-  let { engine, version } = await launch({ ...engineOptions, switches: ["--no-startup-window"] });
-  let extension: ExtensionLink | undefined;
+  const desktop = { display: await openDisplay(), bus };
   try {
-    extension = await ExtensionLink.load(engine.link, join(options.scriptFolder, "window-extension"));
+    return await startShell(options, desktop, ["--no-startup-window"], (link) =>
+      ExtensionLink.load(link, join(options.scriptFolder, "window-extension")),
+    );
   } catch (error) {
-    log.warn("the engine takes no extension: one window, without zoom, is all there is", { error });
-    engine.link.browser.post("Browser.close");
-    await engine.ended;
-    ({ engine, version } = await launch({ ...engineOptions, switches: [ONE_WINDOW] }));
+    if (!(error instanceof RefusedExtensionError)) throw error;
+    log.warn("the engine takes no extension: one window, without zoom, is all there is", { error: error.cause });
+    return await startShell(options, desktop, [ONE_WINDOW], async () => undefined);
   }
-  const shell = new Shell(engine, version, extension, options, await display, await bus);
-  await shell.prepare();
-  return shell;
 }
 
-async function launch(options: EngineOptions): Promise<{ readonly engine: Engine; readonly version: string }> {
-  const engine = await launchEngine(options);
+class RefusedExtensionError extends Error {}
+
+/** What the desktop offers beside the engine. */
+interface Desktop {
+  readonly display: X11Display | undefined;
+  readonly bus: Promise<MessageBus | undefined>;
+}
+
+/** Starts the engine with these switches. Everything is asked of it at once, and done as it comes up. */
+async function startShell(
+  options: ShellOptions,
+  desktop: Desktop,
+  switches: readonly string[],
+  loadExtension: (link: ProtocolLink) => Promise<ExtensionLink | undefined>,
+): Promise<DesktopShell> {
+  const engine = await launchEngine({ ...options, reachableHosts: options.playerHosts, switches });
   const timer = setTimeout(() => {
     log.error("the engine gives no answer; an administrator may have forbidden its remote debugging");
     engine.kill();
   }, ANSWER_MS);
+  const shell = new Shell(engine, options, desktop);
   try {
-    const { product } = await engine.link.browser.call("Browser.getVersion");
-    return { engine, version: product };
-  } catch {
-    // What the engine said at its end stands in the log.
-    await engine.ended;
+    const extension = loadExtension(engine.link).catch((cause) => {
+      throw new RefusedExtensionError("the engine takes no extension", { cause });
+    });
+    [shell.extension] = await Promise.all([extension, shell.prepare()]);
+    return shell;
+  } catch (error) {
+    // An engine that ended by itself has said why, which stands in the log.
+    if ((await shell.endEngine()) === 0) throw error;
     const hasDisplay = process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
     throw new Error(`the browser that draws the windows ended at once${hasDisplay ? "" : ": there is no display"}`);
   } finally {
@@ -137,22 +152,22 @@ async function openDisplay(): Promise<X11Display | undefined> {
 }
 
 class Shell implements DesktopShell {
-  readonly engineVersion: string;
+  engineVersion = "";
+  /** None where the engine takes no extension; it then opened one page at its start, which waits for its window. */
+  extension: ExtensionLink | undefined;
   readonly #engine: Engine;
   readonly #link: ProtocolLink;
   readonly #display: X11Display | undefined;
-  readonly #bus: MessageBus | undefined;
+  readonly #bus: Promise<MessageBus | undefined>;
   readonly #relay: PortRelay;
   readonly #server: PageServer;
   readonly #natives: NativeWindows;
-  readonly #notifications: BusNotifications | undefined;
+  readonly #notifications: Promise<BusNotifications | undefined>;
   readonly #scripts: PageScripts;
   readonly #windows: ShellWindow[] = [];
   readonly #processEnds = new Listeners<[end: ProcessEnd]>();
   readonly #lastClosed = new Listeners<[]>();
   readonly #lost = new Listeners<[]>();
-  /** None where the engine takes no extension; it then opened one page at its start, which waits for its window. */
-  readonly #extension: ExtensionLink | undefined;
   #themeSource: ThemeSource = "system";
   /** Windows open one after another, so that the engine's targets and the desktop's windows can be told apart. */
   #opening: Promise<void> = Promise.resolve();
@@ -160,24 +175,15 @@ class Shell implements DesktopShell {
   #waitingPage: { readonly sessionId: string; readonly targetId: string } | undefined;
   #closing = false;
 
-  constructor(
-    engine: Engine,
-    engineVersion: string,
-    extension: ExtensionLink | undefined,
-    options: ShellOptions,
-    display: X11Display | undefined,
-    bus: MessageBus | undefined,
-  ) {
+  constructor(engine: Engine, options: ShellOptions, { display, bus }: Desktop) {
     this.#engine = engine;
     this.#link = engine.link;
-    this.engineVersion = engineVersion;
-    this.#extension = extension;
     this.#display = display;
     this.#bus = bus;
+    this.#notifications = bus.then((open) => open && new BusNotifications(open));
     this.#relay = options.relay;
     this.#server = new PageServer(engine.link, options.relay, options);
     this.#natives = display === undefined ? new EngineFrameWindows() : new X11Windows(display, engine.processId);
-    this.#notifications = bus && new BusNotifications(bus);
     const script = (name: string): string => readFileSync(join(options.scriptFolder, `${name}.js`), "utf8");
     this.#scripts = { object: script("page-object"), relay: script("page-relay") };
   }
@@ -194,7 +200,8 @@ class Shell implements DesktopShell {
       if (at >= 0) this.#windowGone(at);
     });
     this.#engine.ended.then((exitCode) => this.#engineEnded(exitCode));
-    await Promise.all([
+    const [{ product }] = await Promise.all([
+      browser.call("Browser.getVersion"),
       this.#server.start(),
       browser.call("Target.setAutoAttach", {
         autoAttach: true,
@@ -204,6 +211,7 @@ class Shell implements DesktopShell {
       }),
       browser.call("Browser.setDownloadBehavior", { behavior: "deny" }),
     ]);
+    this.engineVersion = product;
   }
 
   get windows(): readonly AppWindow[] {
@@ -217,7 +225,7 @@ class Shell implements DesktopShell {
       relay: this.#relay,
       scripts: this.#scripts,
       frameless: this.#natives.frameless,
-      extension: this.#extension,
+      extension: this.extension,
     });
     window.page.onCrashed((end) => this.#processEnds.tell(end));
     this.#windows.push(window);
@@ -230,22 +238,25 @@ class Shell implements DesktopShell {
     return window;
   }
 
-  chooseSavePath(_: AppWindow, defaultPath: string, filters: readonly FileFilter[]) {
-    return askForFile(this.#bus, { kind: "Save", offered: defaultPath, filters });
+  async chooseSavePath(_: AppWindow, defaultPath: string, filters: readonly FileFilter[]) {
+    return askForFile(await this.#bus, { kind: "Save", offered: defaultPath, filters });
   }
 
-  chooseFile(_: AppWindow, filters: readonly FileFilter[]) {
-    return askForFile(this.#bus, { kind: "Open", filters });
+  async chooseFile(_: AppWindow, filters: readonly FileFilter[]) {
+    return askForFile(await this.#bus, { kind: "Open", filters });
   }
 
   notify(content: NotificationContent, events: NotificationEvents): ShownNotification {
-    if (this.#notifications !== undefined) return this.#notifications.show(content, events);
-    queueMicrotask(() => events.failed(new Error("this desktop has no notification service")));
-    return { close: () => undefined };
+    const shown = this.#notifications.then((notifications) => notifications?.show(content, events));
+    void shown.then((notification) => {
+      if (notification === undefined) events.failed(new Error("this desktop has no notification service"));
+    });
+    return { close: () => void shown.then((notification) => notification?.close()) };
   }
 
   async openTray(picture: Picture): Promise<TrayIcon | undefined> {
-    return this.#bus && openTray(this.#bus, picture);
+    const bus = await this.#bus;
+    return bus && openTray(bus, picture);
   }
 
   async writeClipboard(text: string): Promise<void> {
@@ -264,18 +275,18 @@ class Shell implements DesktopShell {
   }
 
   setBadgeCount(count: number): void {
-    if (this.#bus !== undefined) showLauncherBadge(this.#bus, count);
+    void this.#bus.then((bus) => bus && showLauncherBadge(bus, count));
   }
 
   async idleSeconds(): Promise<number> {
     const idleTime = await this.#display?.idleTime().catch(() => undefined);
     if (idleTime !== undefined) return Math.floor(idleTime / 1000);
-    const state = await this.#extension?.call("(after) => chrome.idle.queryState(after)", ENGINE_IDLE_S);
+    const state = await this.extension?.call("(after) => chrome.idle.queryState(after)", ENGINE_IDLE_S);
     return state === undefined || state === "active" ? 0 : ENGINE_IDLE_S;
   }
 
   async workAreaOf(bounds: Bounds): Promise<Bounds> {
-    const displays = await this.#extension?.call("() => chrome.system.display.getInfo()");
+    const displays = await this.extension?.call("() => chrome.system.display.getInfo()");
     const areas: readonly Bounds[] = (displays ?? []).map((display: { readonly workArea: Bounds }) => display.workArea);
     const sharedWith = (area: Bounds): number =>
       Math.max(0, Math.min(area.left + area.width, bounds.left + bounds.width) - Math.max(area.left, bounds.left)) *
@@ -296,14 +307,20 @@ class Shell implements DesktopShell {
   }
 
   async close(): Promise<void> {
+    await this.endEngine();
+    this.#display?.close();
+    await (await this.#bus)?.close();
+  }
+
+  /** Ends the engine and answers its exit code; one that doesn't end by itself is made to. */
+  async endEngine(): Promise<number> {
     this.#closing = true;
     this.#link.browser.post("Browser.close");
-    const isLate = await Promise.race([this.#engine.ended, sleep(3000, "Late", { ref: false })]);
-    if (isLate === "Late") this.#engine.kill();
-    await this.#engine.ended;
+    const timer = setTimeout(() => this.#engine.kill(), ENDS_WITHIN_MS);
+    const exitCode = await this.#engine.ended;
+    clearTimeout(timer);
     this.#natives.close();
-    this.#display?.close();
-    await this.#bus?.close();
+    return exitCode;
   }
 
   async #open(window: ShellWindow): Promise<void> {
@@ -317,9 +334,9 @@ class Shell implements DesktopShell {
         permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
       });
       const opened =
-        this.#extension === undefined
+        this.extension === undefined
           ? await this.#takeWaitingPage(window, address)
-          : await this.#extension.call(CREATE_WINDOW, address, size, shown);
+          : await this.extension.call(CREATE_WINDOW, address, size, shown);
       window.open({ windowId: opened.window, tab: opened.tab, native: await native });
     } finally {
       this.#openingWindow = undefined;
@@ -351,7 +368,7 @@ class Shell implements DesktopShell {
         .catch((error) => log.error("a window's page could not be set up", { error }));
       return;
     }
-    if (this.#extension === undefined && this.#windows.length === 0) {
+    if (this.extension === undefined && this.#windows.length === 0) {
       this.#waitingPage = { sessionId, targetId: target };
       this.#link.session(sessionId).post("Runtime.runIfWaitingForDebugger");
       return;

@@ -49,14 +49,14 @@ export async function openAppRun(): Promise<AppRun> {
     TALVERO_E2E: "1",
     TALVERO_E2E_USER_DATA: dataFolder,
   };
+  const testPort = join(dataFolder, "engine/DevToolsActivePort");
   const browsers: Browser[] = [];
   const running = new Set<ReturnType<typeof spawn>>();
 
   const page = async (): Promise<Page> => {
-    const file = join(dataFolder, "engine/DevToolsActivePort");
     let port = "";
     await until("the test port", () => {
-      port = existsSync(file) ? readFileSync(file, "utf8") : "";
+      port = existsSync(testPort) ? readFileSync(testPort, "utf8") : "";
       return port.includes("\n");
     });
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port.split("\n")[0]}`, { noDefaults: true });
@@ -78,11 +78,14 @@ export async function openAppRun(): Promise<AppRun> {
     configFolder,
     appImage,
     start: (...args) => {
+      // A run before this one left the port that it was driven over.
+      if (running.size === 0) rmSync(testPort, { force: true });
       const app = spawn(process.execPath, [resolve(import.meta.dirname, "packed-talvero.ts"), packing, ...args], {
         stdio: ["ignore", "ignore", "inherit"],
         env: environment,
       });
       running.add(app);
+      app.on("exit", () => running.delete(app));
       const exitCode = new Promise<number | null>((ended) => app.on("exit", ended));
       const log = (): string =>
         readdirSync(join(dataFolder, "logs"))

@@ -13,8 +13,8 @@ export interface ShellRun {
   readonly shell: DesktopShell;
   readonly desktop: TestDesktop;
   readonly relay: PortRelay;
-  /** A folder for the test's own files, gone with the run. */
-  readonly folder: string;
+  /** When the shell began to start, the desktop being there. */
+  readonly startedAt: number;
   close(): Promise<void>;
 }
 
@@ -45,6 +45,7 @@ export async function startShellRun(files: PageFiles, windowManager?: string): P
   const desktop = await openTestDesktop(windowManager);
   Object.assign(process.env, desktop.environment);
   const relay = new PortRelay();
+  const startedAt = Date.now();
   const shell = await startDesktopShell({
     program: findEngine(process.env),
     relay,
@@ -62,7 +63,7 @@ export async function startShellRun(files: PageFiles, windowManager?: string): P
     shell,
     desktop,
     relay,
-    folder,
+    startedAt,
     close: async () => {
       await shell.close();
       desktop.close();

@@ -72,7 +72,7 @@ function offerBridge(bridge: BridgeObject): MessagePort {
   return port;
 }
 
-if (window === window.top) {
+if (window === window.top && location.protocol === "https:") {
   const port = offerBridge(SHELL_PAGE.bridge);
   guardPage((url) => port.postMessage({ channel: ADDRESS_CHANNEL, payload: url } satisfies ChannelMessage));
 } else {

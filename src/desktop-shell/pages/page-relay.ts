@@ -72,6 +72,6 @@ function startRelay(up: (text: string) => void): void {
   tell({ kind: "Started", pixelRatio: devicePixelRatio });
 }
 
-// Frames inside the page, and documents that the engine makes in passing, have no binding or aren't the top.
+// Frames inside the page, and documents that the engine makes in passing, have no binding, aren't the top or aren't ours.
 const binding = world[BINDING];
-if (binding !== undefined && window === window.top) startRelay(binding);
+if (binding !== undefined && window === window.top && location.protocol === "https:") startRelay(binding);

@@ -12,7 +12,9 @@ const log = new Logger("desktop-shell/processes/child-program");
  * with it.
  */
 export function startChildProgram(script: string, relay: PortRelay): ChildProgram {
-  const child = fork(script, [], { serialization: "advanced", stdio: ["ignore", "inherit", "inherit", "ipc"] });
+  const stdio = ["ignore", "inherit", "inherit", "ipc"] as const;
+  // The switches that Node runs this process with are not the child's.
+  const child = fork(script, [], { execArgv: [], serialization: "advanced", stdio: [...stdio] });
   const messages = new Listeners<[message: unknown]>();
   const exits = new Listeners<[code: number]>();
   const ports = new Set<number>();

@@ -70,11 +70,13 @@ export class X11Windows implements NativeWindows {
   }
 
   async #claim(id: number): Promise<void> {
-    const [classes, [owner]] = await Promise.all([
+    // The engine's real windows have a role; it keeps others that never show.
+    const [classes, role, [owner]] = await Promise.all([
       this.#display.property(id, "WM_CLASS"),
+      this.#display.property(id, "WM_WINDOW_ROLE"),
       this.#display.numbers(id, "_NET_WM_PID"),
     ]);
-    if (classes.length === 0 || owner === undefined || !this.#unknown.delete(id)) return;
+    if (classes.length === 0 || role.length === 0 || owner === undefined || !this.#unknown.delete(id)) return;
     if (owner !== this.#engineId || !classes.toString("latin1").includes(WINDOW_CLASS)) return;
     const expected = this.#expected.shift();
     if (expected === undefined) this.#early.push(id);

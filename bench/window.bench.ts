@@ -1,0 +1,125 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { findEngine } from "../src/desktop-shell/engine/find-engine.ts";
+import { launchEngine } from "../src/desktop-shell/engine/launch-engine.ts";
+import type { ShellPage } from "../src/desktop-shell/pages/app-page.ts";
+import { pageFilesIn } from "../src/desktop-shell/pages/page-files.ts";
+import { startChildProgram } from "../src/desktop-shell/processes/child-program.ts";
+import { pageBridgeOn } from "../src/shared/bridge/page-bridge.ts";
+import { openTestDesktop } from "../src/testing/desktop.ts";
+import { openLoaded, type ShellRun, startShellRun, until } from "../src/testing/shell-run.ts";
+import { atMost, type Figure } from "./figure.ts";
+
+const MESSAGES = 400;
+const LARGE = 10_000_000;
+
+/** When the page first painted, by the machine's clock; 0 before that. */
+const FIRST_PAINT =
+  "(() => { const [first] = performance.getEntriesByType('paint'); return first ? performance.timeOrigin + first.startTime : 0; })";
+
+const median = (values: readonly number[]): number =>
+  values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
+
+/** How long the engine alone takes to paint an empty window. */
+async function emptyWindow(): Promise<number> {
+  const desktop = await openTestDesktop();
+  Object.assign(process.env, desktop.environment);
+  const folder = mkdtempSync(join(tmpdir(), "talvero-bench-"));
+  const start = Date.now();
+  const engine = await launchEngine({
+    program: findEngine(process.env),
+    profile: folder,
+    crashFolder: join(folder, "crashes"),
+    hardwareAcceleration: false,
+    reachableHosts: [],
+    spelling: false,
+    testPort: false,
+    switches: ["--app=data:text/html,<title>Empty</title>empty"],
+  });
+  const { browser } = engine.link;
+  let page: string | undefined;
+  await until("the empty page", async () => {
+    const { targetInfos } = await browser.call("Target.getTargets");
+    page = targetInfos.find((target: { type: string }) => target.type === "page")?.targetId;
+    return page !== undefined;
+  });
+  const { sessionId } = await browser.call("Target.attachToTarget", { targetId: page, flatten: true });
+  let painted = 0;
+  await until("its first paint", async () => {
+    const expression = `${FIRST_PAINT}()`;
+    painted = (await engine.link.session(sessionId).call("Runtime.evaluate", { expression })).result.value;
+    return painted > 0;
+  });
+  browser.post("Browser.close");
+  await engine.ended;
+  desktop.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  return painted - start;
+}
+
+/** The product's own page in the shell's window, with a child that echoes at the other end of its port. */
+async function ownWindow(): Promise<{ readonly paint: number; readonly run: ShellRun; readonly page: ShellPage }> {
+  const run = await startShellRun(pageFilesIn(resolve(import.meta.dirname, "../dist/renderer")));
+  const options = { bridge: pageBridgeOn("Linux"), caughtKeys: [], portMessage: "bench:port" };
+  const page = (await openLoaded(run.shell, { page: options })).page as ShellPage;
+  let painted = 0;
+  await until("its first paint", async () => {
+    painted = await page.call(FIRST_PAINT);
+    return painted > 0;
+  });
+  return { paint: painted - run.startedAt, run, page };
+}
+
+/** Posts on the port that the page is given and waits for the echo, from within the page. */
+const LISTEN = `() => new Promise((done) => addEventListener("message", ({ data, ports }) => {
+  if (data.type !== "bench:port") return;
+  globalThis.port = ports[0];
+  globalThis.echo = (value) => new Promise((back) => { port.onmessage = (event) => back(event.data); port.postMessage(value); });
+  echo("ready").then(done);
+}))`;
+const ROUND_TRIP = `async () => { const start = performance.now(); await echo({ id: 1, method: "roomSummary" }); return performance.now() - start; }`;
+
+/** The most bytes that the main process held at once while the page fetched a large answer, in the answer's length. */
+async function copiesHeld(page: ShellPage): Promise<number> {
+  const held = (): number => process.memoryUsage().arrayBuffers;
+  await page.call(`() => { globalThis.large = new Uint8Array(${LARGE}); }`);
+  globalThis.gc?.();
+  const before = held();
+  let most = before;
+  const timer = setInterval(() => {
+    globalThis.gc?.();
+    most = Math.max(most, held());
+  }, 2);
+  await page.call("() => echo(large).then((back) => back.length)");
+  clearInterval(timer);
+  return (most - before) / LARGE;
+}
+
+export async function run(): Promise<Figure[]> {
+  const empty = await emptyWindow();
+  const { paint, run, page } = await ownWindow();
+  const child = startChildProgram(resolve(import.meta.dirname, "../src/testing/echo-child.ts"), run.relay);
+  const ports = run.relay.newPorts();
+  child.post("port", [ports.child]);
+  const ready = page.call(LISTEN);
+  page.givePort(ports.page);
+  await ready;
+
+  const trips: number[] = [];
+  const calls: number[] = [];
+  for (let message = 0; message < MESSAGES; message += 1) {
+    trips.push(await page.call(ROUND_TRIP));
+    const start = performance.now();
+    await page.call("() => 0");
+    calls.push(performance.now() - start);
+  }
+  const copies = await copiesHeld(page);
+  child.kill();
+  await run.close();
+  return [
+    atMost("first paint, in first paints of an empty window", paint / empty, 1.5),
+    atMost("small message to the core host and back, in protocol calls", median(trips) / median(calls), 3),
+    atMost("10 MB to the page, in copies that the main process holds", copies, 2),
+  ];
+}
