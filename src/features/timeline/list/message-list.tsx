@@ -220,7 +220,7 @@ export function MessageList(props: MessageListProps) {
           scrolling.scrolled();
         }}
       >
-        {open.paging.kind === "Loading" && <OlderPlaceholder pulses={active} />}
+        {open.paging.kind === "Loading" && rows[0]?.kind !== "TimelineStart" && <OlderPlaceholder pulses={active} />}
         <ol
           ref={list}
           aria-label={listLabel(kind, room)}
