@@ -200,14 +200,15 @@ it("loads a crashed page again, with a new port", async () => {
   const before = loads;
   const crashes: string[] = [];
   window.page.onCrashed(({ reason }) => crashes.push(reason));
-  const processes = execFileSync("ps", ["-eo", "pid=,args="], { encoding: "utf8", maxBuffer: 10_000_000 }).split("\n");
-  const profile = processes
-    .find((line) => line.includes("--remote-debugging-pipe"))
-    ?.match(/--user-data-dir=(\S+)/)?.[1];
+  const processes = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8", maxBuffer: 10_000_000 })
+    .split("\n")
+    .map((line) => line.trim().split(/\s+/));
+  const engine = processes.find((words) => Number(words[1]) === process.pid && words.includes("--no-startup-window"));
+  const profile = engine?.find((word) => word.startsWith("--user-data-dir=")) ?? "none";
   const page = processes.find(
-    (line) => line.includes("--type=renderer") && line.includes(`${profile}`) && !line.includes("--extension-process"),
+    (words) => words.includes(profile) && words.includes("--type=renderer") && !words.includes("--extension-process"),
   );
-  process.kill(Number(page?.trim().split(" ")[0]), "SIGKILL");
+  process.kill(Number(page?.[0]), "SIGKILL");
   await until("the page is back", () => loads === before + 1);
   expect(crashes).toEqual(["crashed"]);
   expect(await inPage("echo")).toMatchObject({ sizes: [true, true, true] });
