@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { MatrixEvent } from "../src/matrix-core/matrix-event.ts";
 import { changesOf, roomChange } from "../src/matrix-core/sync/changes.ts";
 import { takeOwnStep } from "../src/matrix-core/sync/own-step.ts";
@@ -30,8 +31,8 @@ export async function run(): Promise<Figure[]> {
     ...Array.from({ length: 50 }, (_, index) => message(`$${index}`, `**message** ${index} of https://example.org`)),
   );
 
-  // Nobody opens a room in the very turn in which the core starts.
-  await new Promise(setImmediate);
+  // Nobody opens a room before there is a window.
+  await sleep(100);
   const started = performance.now();
   const timeline = await follow(ROOM);
   const opened = performance.now() - started;

@@ -22,20 +22,6 @@ export function mentionsOf(content: Content): Mentions | undefined {
   return mentions && { people: texts(mentions.user_ids), room: mentions.room === true };
 }
 
-const SAMPLE = {
-  body: "see https://example.org/path",
-  format: "org.matrix.custom.html",
-  formatted_body: "<p>see <b>https://example.org/path</b><br>or <a href='https://example.org'>here</a></p>",
-};
-
-/**
- * Reads a sample a few times. The first messages of a run take some 20 ms more than later ones, and the first room to be
- * opened should not have to wait for that.
- */
-export function prepareTexts(): void {
-  for (let time = 0; time < 30; time += 1) messageText(SAMPLE, () => undefined);
-}
-
 /** Reads the text of a message's content; `body` stands in for the content's own when that is no text but a name. */
 export function messageText(
   content: Content,

@@ -19,7 +19,6 @@ import { MediaLibrary } from "../media/media-library.ts";
 import { roomLink } from "../rooms/links.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { prepareTexts } from "../text/message-text.ts";
 import { Acting } from "./acting.ts";
 import { threadRootOf } from "./event-kinds.ts";
 import { EventSource } from "./event-source.ts";
@@ -29,6 +28,7 @@ import { openTimelines } from "./open-timelines.ts";
 import { keepOwnPolls } from "./own-polls.ts";
 import { pinsOf } from "./pins.ts";
 import { markRead, unreadStartOf } from "./reading.ts";
+import { rehearseRows } from "./rehearsal.ts";
 import { openRoomFiles } from "./room-files.ts";
 import { type RoomView, viewRoom } from "./room-view.ts";
 import { openThreadList } from "./thread-list.ts";
@@ -49,7 +49,7 @@ export interface MessagesOptions {
 export function startMessages(options: MessagesOptions) {
   const { context, app, book, openDirectMessage } = options;
   const { rooms, events, serverName, homeserver } = context;
-  const preparing = setImmediate(prepareTexts);
+  const endRehearsal = rehearseRows(context);
   const ids = new ItemIds();
   const source = new EventSource(context);
   const outbox = new Outbox(context, ids);
@@ -162,7 +162,7 @@ export function startMessages(options: MessagesOptions) {
     sendToRoom,
     source,
     close(): void {
-      clearImmediate(preparing);
+      endRehearsal();
       timelines.close();
       ownPolls.close();
       pins.close();

@@ -3,6 +3,7 @@ import { text } from "../matrix-event.ts";
 import { personFace } from "../people/face.ts";
 import { actionLevel, eventLevel, levelOf, type Powers, powersOf } from "../rooms/power-levels.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import type { Member } from "../storage/room-store.ts";
 import type { RoomChange } from "../sync/changes.ts";
 
 const POWER_LEVELS = "m.room.power_levels";
@@ -32,6 +33,7 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
   const faces = new Map<string, PersonFace>();
   const names = new Map<string, string | undefined>();
   let powers: Powers | undefined;
+  let own: { readonly member: Member | undefined } | undefined;
 
   const look = (person: string): PersonFace => {
     const content = rooms.member(room, person)?.event.content;
@@ -44,6 +46,10 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
     powers ??= powersOf(rooms.stateContent(room, POWER_LEVELS), rooms.state(room, "m.room.create"));
     return powers;
   };
+  const ownMember = (): Member | undefined => {
+    own ??= { member: rooms.member(room, userId) };
+    return own.member;
+  };
 
   return {
     room,
@@ -55,13 +61,15 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
       return names.get(person);
     },
     get maySend() {
-      const isMember = rooms.member(room, userId)?.membership === "join";
-      return isMember && levelOf(powersNow(), userId) >= eventLevel(powersNow().levels, "m.room.message", false);
+      return (
+        ownMember()?.membership === "join" &&
+        levelOf(powersNow(), userId) >= eventLevel(powersNow().levels, "m.room.message", false)
+      );
     },
     may: (action, person = userId) => levelOf(powersNow(), person) >= actionLevel(powersNow().levels, action),
     outranks: (person) => levelOf(powersNow(), userId) > levelOf(powersNow(), person),
     get joinedAt() {
-      return rooms.member(room, userId)?.event.origin_server_ts ?? 0;
+      return ownMember()?.event.origin_server_ts ?? 0;
     },
     take(change) {
       const people = new Set<string>();
@@ -72,7 +80,10 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
           rightsChanged = true;
         } else if (type === MEMBER) {
           const before = faces.get(state_key);
-          if (state_key === userId) rightsChanged ||= change.summary;
+          if (state_key === userId) {
+            own = undefined;
+            rightsChanged ||= change.summary;
+          }
           if (!before) {
             names.delete(state_key);
             continue;

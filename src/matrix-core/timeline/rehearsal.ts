@@ -1,0 +1,61 @@
+import type { SessionContext } from "../session/session-context.ts";
+import type { StoredEvent } from "../storage/event-store.ts";
+import { type ItemSources, itemOf } from "./item-builder.ts";
+import { ItemIds } from "./item-ids.ts";
+import { rowsOf } from "./layout.ts";
+import { viewRoom } from "./room-view.ts";
+
+const SAMPLE: StoredEvent = {
+  room: 0,
+  segment: 0,
+  position: 0,
+  event: {
+    event_id: "$sample",
+    type: "m.room.message",
+    sender: "@sample:example.org",
+    origin_server_ts: 0,
+    content: {
+      msgtype: "m.text",
+      body: "see https://example.org/path",
+      format: "org.matrix.custom.html",
+      formatted_body: "<p>see <b>https://example.org/path</b><br>or <a href='https://example.org'>here</a></p>",
+    },
+  },
+  encrypted: false,
+  locked: undefined,
+  transactionId: undefined,
+  relation: undefined,
+};
+const TURNS = 10;
+const ROWS_A_TURN = 15;
+
+/**
+ * Builds the rows of some made-up messages, a few in each turn. The first rows of a run take three times as long as later
+ * ones, and the first room to be opened should not have to wait for that. Gives what ends it.
+ */
+export function rehearseRows(context: SessionContext): () => void {
+  const sources: ItemSources = {
+    context,
+    isMention: () => false,
+    view: viewRoom(context, 0, ""),
+    ids: new ItemIds(),
+    editOf: () => undefined,
+    missing: () => "Unavailable",
+    making: undefined,
+    isIgnored: () => false,
+    device: { signedInAt: 0, hasBackup: () => false },
+  };
+  let turns = 0;
+  const turn = (): void => {
+    const entries = Array.from({ length: ROWS_A_TURN }, (_, time) => ({
+      eventId: `$${time}`,
+      time,
+      item: itemOf(SAMPLE, sources),
+    }));
+    rowsOf({ entries, startId: undefined, marker: undefined, readers: new Map() }, new Map());
+    turns += 1;
+    if (turns < TURNS) next = setImmediate(turn);
+  };
+  let next = setImmediate(turn);
+  return () => clearImmediate(next);
+}
