@@ -206,6 +206,13 @@ test("a reader without rights in a space is not offered what they may not do", a
   expect(await page.getByRole("menu").count()).toBe(0);
 });
 
+test("the open channel stands out under the system's forced colours too", async () => {
+  const page = await openPage(livelyAccount().answers("settingFlag", (flag) => flag === "SyncContrast"));
+  await page.emulateMedia({ forcedColors: "active" });
+  const fill = (name: string) => row(page, name).evaluate((button) => getComputedStyle(button).backgroundColor);
+  await vi.waitFor(async () => expect(await fill("seedlings")).not.toBe(await fill("harvest-party")));
+});
+
 const treeWithout = (tree: SpaceTree, roomId: string): SpaceTree => ({
   ...tree,
   categories: tree.categories.map((category) => ({
