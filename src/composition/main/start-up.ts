@@ -15,12 +15,12 @@ export interface StartSteps<Settings> {
 
 /** Runs a start. A second start on the same data folder ends before it has touched anything. */
 export async function startUp<Settings>(steps: StartSteps<Settings>): Promise<void> {
-  if (!(await steps.claimDataFolder())) {
-    await steps.endSecondStart();
-    return;
-  }
-  steps.followQuits();
   try {
+    if (!(await steps.claimDataFolder())) {
+      await steps.endSecondStart();
+      return;
+    }
+    steps.followQuits();
     const settings = steps.loadStartSettings();
     steps.applyBeforeReady(settings);
     await steps.whenReady();

@@ -169,6 +169,7 @@ export class Talvero {
     host.onExit((code) => {
       if (this.#quitting !== undefined) return;
       logger.error("the core host ended on its own", { code });
+      process.stderr.write(`Talvero's core has ended; the log files in ${this.#logFolder} say why.\n`);
       void this.#exitAfterLog(1);
     });
     return host;
