@@ -4,7 +4,7 @@ import type { FieldForm } from "../../../common/controls/editor/use-field-editor
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import type { MessageParts } from "../../../common/controls/messages/message-parts.ts";
 import { previewsOf } from "../../../common/controls/messages/message-preview.tsx";
-import { type SpoilerReveals, useSpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
+import { useSpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
 import { usePinQuestions } from "../../../common/controls/messages/use-pin-questions.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import { nameColouringIn } from "../../../common/controls/room-drawing.ts";
@@ -16,8 +16,7 @@ import type { AvatarImages } from "../../../common/core/pictures/avatar-images.t
 import type { System } from "../../../common/core/system.ts";
 import type { OpenTimeline } from "../../../common/core/timeline/timeline-state.ts";
 import type { TimelineStore } from "../../../common/core/timeline/timeline-store.ts";
-import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
-import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { EventId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageDisplay } from "../../../shared/core-port/settings.ts";
 import { type TimelineKey, type TimelineKind, timelineKindOf } from "../../../shared/timeline-key.ts";
 import { MessageActingLayer } from "../acting/message-acting-layer.tsx";
@@ -25,16 +24,15 @@ import type { RoomOffering } from "../acting/message-offers.ts";
 import { useDeleteQuestion } from "../acting/use-delete-question.ts";
 import { useMessageActing } from "../acting/use-message-acting.ts";
 import { useMessageEditing } from "../editing/use-message-editing.ts";
-import { type Mosaics, mosaicsOf, NO_MOSAICS } from "../media/mosaics.ts";
 import { usePollEnding } from "../polls/use-poll-ending.ts";
 import { OlderPlaceholder } from "../row/placeholder-rows.tsx";
 import type { RowHost } from "../row/row-host.ts";
 import { RowMarkStore } from "../row/row-marks.ts";
-import { EmptyRow, TimelineRow } from "../row/timeline-row.tsx";
 import type { RowActions } from "../row/use-row-actions.ts";
 import { JumpBar } from "./jump-bar.tsx";
 import { ListScrolling, type PositionKeeper } from "./list-scrolling.ts";
 import styles from "./message-list.module.css";
+import { MessageRows, useMosaics, useOpeningMarkers } from "./message-rows.tsx";
 import { NewMessagesBar } from "./new-messages-bar.tsx";
 import { PointedRow } from "./pointed-row.ts";
 import { useJumping, useRequestedJump, type WaitingJump } from "./use-jumping.ts";
@@ -91,7 +89,7 @@ export function MessageList(props: MessageListProps) {
 
   const reveals = useSpoilerReveals(props.revealsSpoilers);
   const markers = useOpeningMarkers(rows);
-  const { mosaics, joined } = useMosaics(rows, parts.formsMosaics);
+  const mosaics = useMosaics(rows, parts.formsMosaics);
 
   const markerShown = rows.some(({ itemId }) => markers.has(itemId));
   const reading = useReading({
@@ -164,7 +162,7 @@ export function MessageList(props: MessageListProps) {
     ...pinning,
     confirmDelete,
   });
-  const focus = useMessageFocus({ rows, folded: joined, list, marks, acting, toComposer });
+  const focus = useMessageFocus({ rows, folded: mosaics.joined, list, marks, acting, toComposer });
   useImperativeHandle(props.ref, () => ({ focusNewest: focus.focusNewest }), [focus]);
 
   const colouring = nameColouringIn(room);
@@ -229,23 +227,16 @@ export function MessageList(props: MessageListProps) {
           onKeyDown={focus.keyDown}
           onBlur={focus.blurred}
         >
-          {rows.map((item) => {
-            const { itemId } = item;
-            if (joined.has(itemId)) return <EmptyRow key={itemId} folded />;
-            if (item.kind === "ReadMarker" && !markers.has(itemId)) return <EmptyRow key={itemId} />;
-            return (
-              <TimelineRow
-                key={itemId}
-                item={item}
-                host={host}
-                today={today}
-                reveals={hasSpoiler(item) ? reveals : NO_SPOILERS}
-                mosaic={mosaics.get(itemId)}
-                edit={editing.open?.itemId === itemId ? editing.open : undefined}
-                room={item.kind === "TimelineStart" && kind === "Room" ? room : undefined}
-              />
-            );
-          })}
+          <MessageRows
+            rows={rows}
+            markers={markers}
+            mosaics={mosaics}
+            host={host}
+            today={today}
+            reveals={reveals}
+            edit={editing.open}
+            room={kind === "Room" ? room : undefined}
+          />
         </ol>
       </ScrollArea>
       {kind === "Room" && (
@@ -260,25 +251,3 @@ function listLabel(kind: TimelineKind, room: RoomSummary | undefined): string {
   if (kind === "Thread") return "Messages in the thread";
   return room ? `Messages in ${room.displayName}` : "Messages";
 }
-
-/** The read markers that were there when the list opened: only they draw the divider of the new messages. */
-function useOpeningMarkers(rows: readonly MessageItem[]): ReadonlySet<ItemId> {
-  const [markers] = useState(
-    () => new Set(rows.filter(({ kind }) => kind === "ReadMarker").map(({ itemId }) => itemId)),
-  );
-  return markers;
-}
-
-function useMosaics(rows: readonly MessageItem[], formsMosaics: boolean): Mosaics {
-  const last = useRef(NO_MOSAICS);
-  const mosaics = useMemo(() => (formsMosaics ? mosaicsOf(rows, last.current) : NO_MOSAICS), [rows, formsMosaics]);
-  useLayoutEffect(() => {
-    last.current = mosaics;
-  }, [mosaics]);
-  return mosaics;
-}
-
-/** Given to rows that have nothing to reveal, so that a revealed spoiler draws none of them anew. */
-const NO_SPOILERS: SpoilerReveals = { isRevealed: () => false, reveal: () => {} };
-
-const hasSpoiler = ({ rich }: MessageItem): boolean => rich.some(({ runs }) => runs.some(({ spoiler }) => spoiler));

@@ -1,0 +1,67 @@
+import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
+import type { SpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
+import type { RoomSummary } from "../../../common/core/page-records.ts";
+import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
+import type { ItemId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { type Mosaics, mosaicsOf, NO_MOSAICS } from "../media/mosaics.ts";
+import type { RowHost } from "../row/row-host.ts";
+import { EmptyRow, TimelineRow } from "../row/timeline-row.tsx";
+
+interface MessageRowsProps {
+  readonly rows: readonly MessageItem[];
+  /** The read markers that draw the divider of the new messages. */
+  readonly markers: ReadonlySet<ItemId>;
+  readonly mosaics: Mosaics;
+  readonly host: RowHost;
+  readonly today: number;
+  readonly reveals: SpoilerReveals;
+  /** The edit that is open in this list. */
+  readonly edit: EditingState | undefined;
+  /** Given to a room's list, for its beginning. */
+  readonly room: RoomSummary | undefined;
+}
+
+/** One list item for every row, in their order. */
+export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
+  const { rows, markers, mosaics, host, today, reveals, edit, room } = props;
+  return rows.map((item) => {
+    const { itemId, kind } = item;
+    if (mosaics.joined.has(itemId)) return <EmptyRow key={itemId} folded />;
+    if (kind === "ReadMarker" && !markers.has(itemId)) return <EmptyRow key={itemId} />;
+    return (
+      <TimelineRow
+        key={itemId}
+        item={item}
+        host={host}
+        today={today}
+        reveals={hasSpoiler(item) ? reveals : NO_SPOILERS}
+        mosaic={mosaics.mosaics.get(itemId)}
+        edit={edit?.itemId === itemId ? edit : undefined}
+        room={kind === "TimelineStart" ? room : undefined}
+      />
+    );
+  });
+});
+
+/** Given to rows that have nothing to reveal, so that a revealed spoiler draws none of them anew. */
+const NO_SPOILERS: SpoilerReveals = { isRevealed: () => false, reveal: () => {} };
+
+const hasSpoiler = ({ rich }: MessageItem): boolean => rich.some(({ runs }) => runs.some(({ spoiler }) => spoiler));
+
+/** The read markers that were there when the list opened: only they draw the divider of the new messages. */
+export function useOpeningMarkers(rows: readonly MessageItem[]): ReadonlySet<ItemId> {
+  const [markers] = useState(
+    () => new Set(rows.filter(({ kind }) => kind === "ReadMarker").map(({ itemId }) => itemId)),
+  );
+  return markers;
+}
+
+export function useMosaics(rows: readonly MessageItem[], formsMosaics: boolean): Mosaics {
+  const last = useRef(NO_MOSAICS);
+  const mosaics = useMemo(() => (formsMosaics ? mosaicsOf(rows, last.current) : NO_MOSAICS), [rows, formsMosaics]);
+  useLayoutEffect(() => {
+    last.current = mosaics;
+  }, [mosaics]);
+  return mosaics;
+}
