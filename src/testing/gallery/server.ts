@@ -1,6 +1,7 @@
 import { resolve } from "node:path";
 import react from "@vitejs/plugin-react";
-import { build, createServer, type InlineConfig, preview } from "vite";
+import { createServer, type InlineConfig, preview } from "vite";
+import { buildAsShipped } from "../../../scripts/build-pages.ts";
 
 const folder = import.meta.dirname;
 
@@ -24,7 +25,7 @@ export async function serveGallery(port: number): Promise<string> {
 
 /** Builds the gallery into a folder and serves it on a free port until it is closed. */
 export async function serveBuiltGallery(outDir: string) {
-  await build({
+  await buildAsShipped({
     ...shared,
     build: { outDir, emptyOutDir: true, minify: false, target: "esnext", chunkSizeWarningLimit: 1e5 },
   });
