@@ -11,7 +11,8 @@ const focusedName = (page: Page) =>
 it("shows a tooltip after a rest of 400 ms, and at once to the keyboard", async () => {
   const page = await open("cards");
   await page.clock.install({ time: 0 });
-  await page.clock.pauseAt(1000);
+  // Far ahead: a busy machine may take seconds until here, and the clock never goes back.
+  await page.clock.pauseAt(3_600_000);
   const reply = page.getByRole("button", { name: "Reply" });
   await reply.hover();
   await page.clock.runFor(399);

@@ -41,9 +41,11 @@ test("the arrow keys move the selection while the search field keeps the focus, 
 test("a late answer of an older search never wins, and a failed search says so", async () => {
   const page = await openGallery("emoji");
   await openButton(page, 0).click();
+  await page.clock.install();
   await search(page).fill("slow");
   await search(page).fill("waffle");
-  await page.waitForTimeout(700);
+  await page.getByRole("option", { name: "waffle" }).waitFor();
+  await page.clock.runFor(1000);
   expect(await page.getByRole("option").count()).toBe(1);
   await search(page).fill("fail");
   await page.getByText("The emoji could not be searched.").waitFor();
@@ -110,7 +112,7 @@ test("a button that has shown a face under the pointer keeps its silhouette", as
   const button = openButton(page, 0);
   expect(await button.locator("svg").count()).toBe(1);
   await button.hover();
-  await button.getByText(/\p{Emoji_Presentation}/u).waitFor();
+  await button.getByText(/\p{Extended_Pictographic}/u).waitFor();
   await page.mouse.move(700, 20);
   await button.locator("[style*=mask-image]").waitFor();
 });

@@ -17,8 +17,9 @@ test("a covered spoiler keeps its words from the clipboard and the accessibility
   expect(await covered.count()).toBe(3);
   expect(await message.ariaSnapshot()).not.toContain("butler");
   expect(await copiedText(page, "spoilers")).not.toContain("butler");
+  await page.clock.install();
   await covered.last().hover();
-  await page.waitForTimeout(500);
+  await page.clock.runFor(1000);
   expect(await page.getByRole("tooltip").count(), "a covered link tells its address").toBe(0);
 
   const scrolled = () => page.evaluate(() => window.scrollY);
@@ -56,6 +57,24 @@ test("styles nest, the mark of an edited message follows its last words, and cod
   const told = await page.getByLabel("Told").textContent();
   expect(told).toBe(await code.locator("pre code").textContent());
   expect(told).toContain('\n  const words = ["Hello"');
+});
+
+test("code is read once, however often its message is drawn", async () => {
+  const page = await openGallery("messages");
+  // A spoiler that is revealed draws all messages of its view. Reading code tries hundreds of patterns on it.
+  const tries = await page.evaluate(async () => {
+    const { exec } = RegExp.prototype;
+    let count = 0;
+    RegExp.prototype.exec = function counted(text) {
+      count += 1;
+      return exec.call(this, text);
+    };
+    document.querySelector<HTMLElement>("[data-testid=spoilers] [role=button]")?.click();
+    await new Promise(requestAnimationFrame);
+    return count;
+  });
+  expect(await page.getByTestId("spoilers").locator("[data-spoiler=Revealed]").count()).toBe(1);
+  expect(tries).toBeLessThan(100);
 });
 
 test("a row that can't be drawn takes no other with it, and is tried again with other content", async () => {

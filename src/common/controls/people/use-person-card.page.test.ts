@@ -8,10 +8,12 @@ test("a person's card is never shown for another person, however late it comes",
   const card = page.getByRole("status", { name: "Card" });
   const press = (name: string) => page.getByRole("button", { name }).click();
   await card.getByText("GRACE").waitFor();
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(3_600_000);
   await press("ada");
   expect(await card.textContent()).toBe("none");
   await press("grace");
-  await page.waitForTimeout(600);
+  await page.clock.runFor(1000);
   expect(await card.textContent()).toBe("GRACE");
   await press("katherine");
   expect(await card.textContent()).toBe("none");

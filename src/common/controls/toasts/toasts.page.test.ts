@@ -6,7 +6,8 @@ const open = startGallery();
 it("shows one toast for 4 s from its own showing, and lets presses through", async () => {
   const page = await open("notices");
   await page.clock.install({ time: 0 });
-  await page.clock.pauseAt(1000);
+  // Far ahead: a busy machine may take seconds until here, and the clock never goes back.
+  await page.clock.pauseAt(3_600_000);
   const toasts = () => page.locator("[aria-live] [role=status]").allTextContents();
   await page.getByRole("button", { name: "Failure" }).click();
   await page.clock.runFor(1000);
