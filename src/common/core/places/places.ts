@@ -62,7 +62,7 @@ export function placeRoomIds(core: Core, place: Place): readonly RoomId[] {
   return lists.flatMap((list) => core[list].snapshot().map(({ roomId }) => roomId));
 }
 
-export function roomAfterLeaving(roomIds: readonly RoomId[], left: RoomId): RoomId | undefined {
+export function roomAfterLeaving(roomIds: readonly RoomId[], left: RoomId | undefined): RoomId | undefined {
   return roomIds.find((roomId) => roomId !== left);
 }
 

@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useCallback, useEffect, useMemo } from "react";
+import { memo, type ReactNode, useCallback, useEffect, useMemo, useState } from "react";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
@@ -6,7 +6,8 @@ import type { Core } from "../../../common/core/core.ts";
 import type { PageStores } from "../../../common/core/page-stores.ts";
 import type { MemberListStore } from "../../../common/core/people/member-list-store.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
-import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import type { ChosenPlace, ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import { isSamePlace } from "../../../common/core/places/places.ts";
 import type { System } from "../../../common/core/system.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
@@ -56,6 +57,8 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   const { core, chosenPlace, columns, explore, requests, people, profileHost, avatars, notices } = props;
   const exploreShown = useStore(explore);
   const chosen = useStore(chosenPlace);
+  const [lastOpen, setLastOpen] = useState<ChosenPlace>();
+  if (chosen?.roomId !== undefined && chosen !== lastOpen) setLastOpen(chosen);
   const toast = useToast();
   // The search outlives a change of the room.
   const field = useSearchFieldState();
@@ -109,10 +112,11 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
       />
     );
   }
+  const left = chosen && lastOpen && isSamePlace(chosen.place, lastOpen.place) ? lastOpen.roomId : undefined;
   return (
     <div className={styles.noRoom}>
       <div>{notices}</div>
-      {chosen && <EmptyPlace core={core} chosenPlace={chosenPlace} place={chosen.place} />}
+      {chosen && <EmptyPlace core={core} chosenPlace={chosenPlace} place={chosen.place} left={left} />}
     </div>
   );
 });

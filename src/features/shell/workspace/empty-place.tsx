@@ -2,6 +2,7 @@ import type { Core } from "../../../common/core/core.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { listTitleOf } from "../../../common/core/places/places.ts";
 import { useStore } from "../../../common/core/use-store.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { Place } from "../../../shared/core-port/rooms.ts";
 import styles from "./empty-place.module.css";
 import { useFirstChannel } from "./use-first-channel.ts";
@@ -10,11 +11,13 @@ interface EmptyPlaceProps {
   readonly core: Core;
   readonly chosenPlace: ChosenPlaceStore;
   readonly place: Place;
+  /** The room that the reader has left there. */
+  readonly left: RoomId | undefined;
 }
 
 /** A place without an open room: it opens its first channel, or says that it has none. */
-export function EmptyPlace({ core, chosenPlace, place }: EmptyPlaceProps) {
-  const hasNone = useFirstChannel(core, chosenPlace, place);
+export function EmptyPlace({ core, chosenPlace, place, left }: EmptyPlaceProps) {
+  const hasNone = useFirstChannel(core, chosenPlace, place, left);
   const rail = useStore(core.rail);
   if (!hasNone) return null;
   return (

@@ -1,9 +1,10 @@
 import { useEffect } from "react";
 import type { Core } from "../../../common/core/core.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
-import { isSamePlace, placeRoomIds } from "../../../common/core/places/places.ts";
+import { isSamePlace, placeRoomIds, roomAfterLeaving } from "../../../common/core/places/places.ts";
 import type { ReadableStore } from "../../../common/core/readable-store.ts";
 import { useStore } from "../../../common/core/use-store.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { Place } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 
@@ -11,13 +12,18 @@ const logger = new Logger("features/shell/workspace/first-channel");
 
 /**
  * Opens the first channel of a place that shows no room, as soon as the place's rooms are known. Says whether the place
- * turned out to have none.
+ * turned out to have none. The room that the reader has just left may still stand in the lists and does not count.
  */
-export function useFirstChannel(core: Core, chosenPlace: ChosenPlaceStore, place: Place): boolean {
+export function useFirstChannel(
+  core: Core,
+  chosenPlace: ChosenPlaceStore,
+  place: Place,
+  left: RoomId | undefined,
+): boolean {
   const list: ReadableStore<unknown> = place.kind === "Space" ? core.spaceTree(place.spaceId) : core.roomsByName;
   const known = useStore(list);
   const rail = useStore(core.rail);
-  const [first] = placeRoomIds(core, place);
+  const first = roomAfterLeaving(placeRoomIds(core, place), left);
   useEffect(() => {
     const chosen = chosenPlace.snapshot();
     if (first === undefined || chosen?.roomId !== undefined || !chosen || !isSamePlace(chosen.place, place)) return;

@@ -66,6 +66,17 @@ test("a place without an open room opens its first channel, and says so only whe
   await opened(rooms.choir);
 });
 
+test("leaving a space's only channel leaves it without one, though the lists still hold it for a moment", async () => {
+  const alone = { ...gardenTree, rooms: [rooms.welcome], categories: [] };
+  const core = livelyAccount({ room: rooms.welcome }).starts("spaceTree", alone).answers("leaveRoom", undefined);
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "welcome" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Leave" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Leave" }).click();
+  await page.getByText("There are no channels here you can open yet.").waitFor();
+  expect(core.sent("rememberRoom")).toEqual([]);
+});
+
 test("the notices keep their focus while the content under them changes", async () => {
   const bridge = new StubBridge();
   const core = livelyAccount({ shown: { kind: "Home" } }).starts("encryptionNotice", { recovery: "EnterKey" });
