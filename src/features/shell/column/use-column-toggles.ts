@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import type { RoomOpener, ThreadToOpen } from "../../../common/core/places/room-opener.ts";
@@ -8,11 +8,11 @@ import type { SearchQuery } from "../../../shared/core-port/reading.ts";
 import type { TimelineKey } from "../../../shared/timeline-key.ts";
 import type { ModViewTarget } from "../../moderation/mod-view-column.tsx";
 import type { SearchOrigin } from "../../search/search-origin.ts";
+import { ColumnFollowing } from "./column-following.ts";
 import {
   COLUMN_AT_START,
   type ColumnState,
   type ColumnToggle,
-  inRoom,
   type TakenPanel,
   turnedFiles,
   turnedToggle,
@@ -46,26 +46,8 @@ export function useColumnToggles(
   opener: Pick<RoomOpener, "open">,
 ): ColumnToggles {
   const [column, setColumn] = useState(COLUMN_AT_START);
-  /** The jump into a result of another room that is under way. */
-  const resultJump = useRef<{ readonly roomId: RoomId } | undefined>(undefined);
-
-  useEffect(() => {
-    let shown = chosenPlace.snapshot()?.roomId;
-    const follow = (): void => {
-      const roomId = chosenPlace.snapshot()?.roomId;
-      const isJump = roomId !== undefined && roomId !== shown && resultJump.current?.roomId === roomId;
-      if (roomId !== shown) resultJump.current = undefined;
-      shown = roomId;
-      setColumn((state) => inRoom(state, roomId, isJump ? "ResultJump" : "Other"));
-      const thread = roomId === undefined ? undefined : threads.take(roomId);
-      if (thread) setColumn((state) => withThread(state, thread));
-    };
-    const ends = [chosenPlace.subscribe(follow), threads.subscribe(follow)];
-    follow();
-    return () => {
-      for (const end of ends) end();
-    };
-  }, [chosenPlace, threads]);
+  const [following] = useState(() => new ColumnFollowing(chosenPlace, threads, opener, setColumn));
+  useEffect(() => following.start(), [following]);
 
   const operations = useMemo<ColumnOperations>(
     () => ({
@@ -75,14 +57,9 @@ export function useColumnToggles(
       openSearch: (origin, query) => setColumn((state) => withSearch(state, origin, query)),
       openModView: (target) => setColumn((state) => withModView(state, target)),
       closePanel: (kind) => setColumn((state) => withoutPanel(state, kind)),
-      jumpToResult: async (roomId, eventId) => {
-        const jump = { roomId };
-        if (chosenPlace.snapshot()?.roomId !== roomId) resultJump.current = jump;
-        const opened = await opener.open(roomId, eventId);
-        if (!opened && resultJump.current === jump) resultJump.current = undefined;
-      },
+      jumpToResult: (roomId, eventId) => void following.jumpToResult(roomId, eventId),
     }),
-    [chosenPlace, opener],
+    [following],
   );
   return useMemo(() => ({ column, operations }), [column, operations]);
 }
