@@ -117,6 +117,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       history,
       outbox,
       threadRootId,
+      aroundEventId,
       onPoll: (eventId) => loadRelated(eventId, "m.reference"),
       readUpTo: () => (threadRootId === undefined ? fullyRead(context, room.room) : undefined),
     });

@@ -3,6 +3,7 @@ import type { StoredEvent } from "../storage/event-store.ts";
 import { type ItemSources, itemOf } from "./item-builder.ts";
 import { ItemIds } from "./item-ids.ts";
 import { rowsOf } from "./layout.ts";
+import { RelationLookup } from "./relation-lookup.ts";
 import { viewRoom } from "./room-view.ts";
 
 const SAMPLE: StoredEvent = {
@@ -34,8 +35,9 @@ const ROWS_A_TURN = 15;
  * ones, and the first room to be opened should not have to wait for that. Gives what ends it.
  */
 export function rehearseRows(context: SessionContext): () => void {
+  const lookup = new RelationLookup(context);
   const sources: ItemSources = {
-    context,
+    context: lookup,
     isMention: () => false,
     view: viewRoom(context, 0, ""),
     ids: new ItemIds(),
@@ -46,12 +48,11 @@ export function rehearseRows(context: SessionContext): () => void {
     device: { signedInAt: 0, hasBackup: () => false },
   };
   let turns = 0;
+  const ids = [SAMPLE.event.event_id, ""];
   const turn = (): void => {
-    const entries = Array.from({ length: ROWS_A_TURN }, (_, time) => ({
-      eventId: `$${time}`,
-      time,
-      item: itemOf(SAMPLE, sources),
-    }));
+    const entries = lookup.during(ids, () =>
+      Array.from({ length: ROWS_A_TURN }, (_, time) => ({ eventId: `$${time}`, time, item: itemOf(SAMPLE, sources) })),
+    );
     rowsOf({ entries, startId: undefined, marker: undefined, readers: new Map() }, new Map());
     turns += 1;
     if (turns < TURNS) next = setImmediate(turn);

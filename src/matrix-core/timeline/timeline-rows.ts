@@ -1,12 +1,13 @@
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { Outbox, OutgoingMessage } from "../composer/outbox.ts";
+import { relationTo } from "../composer/outgoing-content.ts";
 import type { Follower, ListChanges } from "../interface.ts";
 import { text } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import type { RoomChange } from "../sync/changes.ts";
-import { threadRootOf } from "./event-kinds.ts";
+import { answeredBy, threadRootOf } from "./event-kinds.ts";
 import type { History } from "./history.ts";
 import { type ItemSources, itemOf, type OwnItem } from "./item-builder.ts";
 import { type Entry, rowsOf } from "./layout.ts";
@@ -28,6 +29,8 @@ export interface TimelineRowsOptions {
   readonly outbox: Outbox;
   /** The root of the thread that the timeline shows. */
   readonly threadRootId: string | undefined;
+  /** The event that a room's timeline was opened for: it is shown even when it lies in a thread. */
+  readonly aroundEventId: string | undefined;
   /** A poll is shown for the first time: votes from outside of the loaded history may be missing. */
   readonly onPoll: (eventId: string) => void;
   /** The event that the reader has read last, by the room's own marker. */
@@ -162,18 +165,30 @@ export class TimelineRows {
   #entry(eventId: string): Entry {
     const known = this.#entries.get(eventId);
     if (known) return known;
-    const { context, sources, threadRootId } = this.#options;
+    const { context, sources } = this.#options;
     const stored = context.events.byId(eventId);
-    const isShown = stored !== undefined && (threadRootOf(stored) === threadRootId || eventId === threadRootId);
+    const shown = stored && this.#shown(stored);
     const entry: Entry = {
       eventId,
       time: stored?.event.origin_server_ts ?? 0,
-      item: isShown ? itemOf(stored, sources) : undefined,
+      item: shown && itemOf(shown, sources),
       pollEnd: stored && pollEndOf(stored, sources),
     };
     this.#entries.set(eventId, entry);
     if (entry.item?.poll) this.#options.onPoll(eventId);
     return entry;
+  }
+
+  /** The event as this timeline shows it; none for one that belongs into another timeline of the room. */
+  #shown(stored: StoredEvent): StoredEvent | undefined {
+    const { threadRootId, aroundEventId } = this.#options;
+    const { event } = stored;
+    const rootId = threadRootOf(stored);
+    if (rootId === threadRootId || event.event_id === threadRootId) return stored;
+    if (rootId === undefined || event.event_id !== aroundEventId) return undefined;
+    if (answeredBy(event.content) !== undefined) return stored;
+    // Away from its thread a reply quotes the message that the thread hangs on, which leads the reader there.
+    return { ...stored, event: { ...event, content: { ...event.content, ...relationTo({ answers: rootId }) } } };
   }
 
   /** What this device has sent and no sync has brought back yet. */

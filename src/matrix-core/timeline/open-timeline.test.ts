@@ -1,0 +1,56 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { offlineRoom, said } from "../../testing/offline-room.ts";
+import type { Lock } from "../session/session-context.ts";
+
+let room: ReturnType<typeof offlineRoom>;
+beforeEach(() => {
+  room = offlineRoom();
+});
+afterEach(() => room.close());
+
+test("a jump to a reply in a thread shows it in its room, with the message that the thread hangs on", async () => {
+  const root = said("root");
+  const inThread = (body: string) =>
+    said(body, {
+      content: {
+        "m.relates_to": {
+          rel_type: "m.thread",
+          event_id: root.event_id,
+          is_falling_back: true,
+          "m.in_reply_to": { event_id: root.event_id },
+        },
+      },
+    });
+  const [first, second] = [inThread("first reply"), inThread("second reply")];
+  room.take(...[root, first, said("aside"), second].map((event) => ({ event })));
+  const live = await room.open();
+  await live.reach((rows) => rows.length > 0);
+  expect(live.texts()).toEqual(["root", "aside"]);
+
+  const jumped = await room.open(second.event_id);
+  await jumped.reach((rows) => rows.length > 0);
+  expect(jumped.texts()).toEqual(["root", "aside", "second reply"]);
+  expect(jumped.find("second reply")).toMatchObject({
+    eventId: second.event_id,
+    threadRootId: root.event_id,
+    replyEventId: root.event_id,
+    reply: { kind: "Ready", firstLine: [{ text: "root" }] },
+  });
+});
+
+const AFTER_SIGN_IN = Date.now() + 3_600_000;
+
+test.each<readonly [string, Lock, string | undefined, number]>([
+  ["WaitingForKey", "keys", "join", AFTER_SIGN_IN],
+  ["HistoryNeedsVerification", "keys", "join", 1],
+  ["HistoryNeedsVerification", "keys", undefined, 1],
+  ["SentBeforeJoining", "keys", "leave", 1],
+  ["WithheldForUnverified", "unverified", "join", AFTER_SIGN_IN],
+  ["WithheldBySender", "withheld", "join", AFTER_SIGN_IN],
+])("a message that can't be read says why: %s", async (reason, locked, membership, time) => {
+  const unsigned = membership === undefined ? {} : { membership };
+  const event = said("", { type: "m.room.encrypted", origin_server_ts: time, unsigned });
+  room.take({ event, clear: { locked } });
+  const rows = await (await room.open()).reach((found) => found.length > 0);
+  expect(rows.at(-1)).toMatchObject({ kind: "UnableToDecrypt", undecryptable: reason });
+});

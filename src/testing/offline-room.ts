@@ -1,0 +1,59 @@
+import type { MatrixEvent } from "../matrix-core/matrix-event.ts";
+import type { IncomingEvent } from "../matrix-core/storage/event-store.ts";
+import { changesOf, roomChange } from "../matrix-core/sync/changes.ts";
+import { takeOwnStep } from "../matrix-core/sync/own-step.ts";
+import { TestAccount } from "./homeserver.ts";
+import { openMessages } from "./open-messages.ts";
+
+export const READER = "@kim:test";
+export const ADA = "@ada:test";
+
+/** A joined room whose messages come from the test alone; no homeserver ever answers. */
+export function offlineRoom(roomId = "!room:test") {
+  const session = openMessages(
+    new TestAccount("http://127.0.0.1:9", "", { user_id: READER, access_token: "none", device_id: "DEVICE" }),
+  );
+  const { context } = session;
+  const room = context.rooms.ensure(roomId);
+  context.database.run("UPDATE room SET membership = 'join' WHERE number = ?", room);
+  const member = { type: "m.room.member", content: { membership: "join" } };
+  for (const user of [READER, ADA]) {
+    context.rooms.setState(room, {
+      ...member,
+      event_id: `$${user}`,
+      sender: user,
+      state_key: user,
+      origin_server_ts: 0,
+    });
+  }
+  return {
+    ...session,
+    roomId,
+    room,
+    /** The room as an open timeline. */
+    open: (aroundEventId?: string) => session.follow(roomId, aroundEventId),
+    /** New events, as a sync would bring them. */
+    take(...incoming: readonly IncomingEvent[]): void {
+      takeOwnStep(context, () => {
+        context.events.appendLive(room, incoming, undefined);
+        const events = incoming.map(({ event }) => ({ event, live: true }));
+        return changesOf(roomChange({ room, roomId, events }));
+      });
+    },
+  };
+}
+
+let messages = 0;
+
+/** A message of Ada's. */
+export function said(body: string, more: Partial<MatrixEvent> = {}): MatrixEvent {
+  messages += 1;
+  return {
+    event_id: `$${messages}`,
+    type: "m.room.message",
+    sender: ADA,
+    origin_server_ts: 1_700_000_000_000 + messages * 1000,
+    ...more,
+    content: { msgtype: "m.text", body, ...more.content },
+  };
+}
