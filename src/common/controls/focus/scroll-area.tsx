@@ -58,7 +58,8 @@ export function ScrollArea({ children, bar, className, contentClassName, ref, on
   }, []);
 
   const scrolled = (): void => {
-    send({ kind: "Scrolled", at: Date.now() });
+    // Once the bar is held, the timer alone keeps it: the area is not drawn anew at every scroll event.
+    if (!isScrollBarHeld(state)) send({ kind: "Scrolled", at: Date.now() });
     clearTimeout(hold.current);
     hold.current = setTimeout(() => send({ kind: "Elapsed", at: Date.now() }), SCROLL_HOLD_MS);
     onScroll?.();
