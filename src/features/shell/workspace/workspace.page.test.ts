@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
 import { builtPages } from "../../../testing/built-page.ts";
+import { drawnSince, notesDrawings, subjectsOf } from "../../../testing/drawings.ts";
 import { startGallery } from "../../../testing/gallery-page.ts";
 import { conversations, gardenTree, livelyAccount, people, rooms, spaces } from "../../../testing/stories.ts";
 import { StubBridge } from "../../../testing/stub-bridge.ts";
@@ -75,6 +76,20 @@ test("leaving a space's only channel leaves it without one, though the lists sti
   await page.getByRole("dialog").getByRole("button", { name: "Leave" }).click();
   await page.getByText("There are no channels here you can open yet.").waitFor();
   expect(core.sent("rememberRoom")).toEqual([]);
+});
+
+test("the header draws for another width only, not for every size notice", async () => {
+  const page = await openPage(livelyAccount(), { prepare: notesDrawings });
+  const title = page.getByRole("heading", { level: 1 });
+  await title.waitFor();
+  const drawn = async () => subjectsOf(await drawnSince(page), "slots", "toggle").length;
+  await expect.poll(drawn).toBe(0);
+  await title.evaluate((heading) =>
+    heading.closest("header")?.querySelector("div")?.style.setProperty("height", "40px"),
+  );
+  expect(await drawn()).toBe(0);
+  await page.setViewportSize({ width: 1000, height: 800 });
+  await expect.poll(drawn).toBeGreaterThan(0);
 });
 
 test("the notices keep their focus while the content under them changes", async () => {
