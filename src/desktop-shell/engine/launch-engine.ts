@@ -84,6 +84,8 @@ function writeFirstPreferences(profile: string, spelling: boolean): void {
   const file = join(folder, "Preferences");
   if (existsSync(file)) return;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
+  // Some languages have one dictionary for all their countries; the engine drops the name that it doesn't know.
+  const { locale } = Intl.DateTimeFormat().resolvedOptions();
   const preferences = {
     net: { network_prediction_options: 2 },
     signin: { allowed: false },
@@ -92,6 +94,7 @@ function writeFirstPreferences(profile: string, spelling: boolean): void {
     autofill: { profile_enabled: false, credit_card_enabled: false },
     safebrowsing: { enabled: false },
     browser: { enable_spellchecking: spelling },
+    spellcheck: { dictionaries: spelling ? [locale, locale.split("-")[0]] : [] },
   };
   writeFileSync(file, JSON.stringify(preferences));
 }
