@@ -100,6 +100,12 @@ const list = {
   },
   append: () => follower?.rows([{ kind: "PushBack", value: next() }]),
   focusNewest: () => {},
+  /** Jumps to the last message with a file of that name. */
+  jump(filename: string) {
+    const open = stores.timeline.snapshot();
+    const eventId = open.kind === "Open" && open.rows.findLast(({ media }) => media?.filename === filename)?.eventId;
+    if (eventId) stores.jumps.ask({ ...key, eventId });
+  },
 };
 declare global {
   interface Window {
