@@ -21,7 +21,7 @@ const codes: Readonly<Record<string, string | readonly string[]>> = shortcodes;
 const wait = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));
 
 /**
- * Answers an emoji picker from the real emoji. A search that begins with "slow" takes its time, one that begins with
+ * Answers an emoji picker from the real emoji. A search that begins with "slow" takes its time, one that holds
  * "fail" fails, and so does the tone "Dark".
  */
 export function galleryEmoji(): EmojiRequests {
@@ -43,7 +43,7 @@ export function galleryEmoji(): EmojiRequests {
     searchEmoji: async (text) => {
       const words = text.trim().toLowerCase();
       if (words.startsWith("slow")) await wait(400);
-      if (words.startsWith("fail")) throw new Error("no search");
+      if (words.includes("fail")) throw new Error("no search");
       return sections()
         .slice(1)
         .flatMap(({ emoji }) => emoji)

@@ -38,14 +38,16 @@ test("the arrow keys move the selection while the search field keeps the focus, 
   expect(await openButton(page, 0).evaluate((button) => button === document.activeElement)).toBe(true);
 });
 
-test("a late answer of an older search never wins, and a failed search says so", async () => {
+test("a late answer or failure of an older search changes nothing, and a failed search says so", async () => {
   const page = await openGallery("emoji");
   await openButton(page, 0).click();
   await page.clock.install();
   await search(page).fill("slow");
+  await search(page).fill("slow fail");
   await search(page).fill("waffle");
   await page.getByRole("option", { name: "waffle" }).waitFor();
   await page.clock.runFor(1000);
+  expect(await page.getByText("The emoji could not be searched.").count()).toBe(0);
   expect(await page.getByRole("option").count()).toBe(1);
   await search(page).fill("fail");
   await page.getByText("The emoji could not be searched.").waitFor();
@@ -54,6 +56,19 @@ test("a late answer of an older search never wins, and a failed search says so",
   await page.getByRole("tab", { name: "Food" }).click();
   expect(await search(page).inputValue()).toBe("");
   await page.getByRole("tab", { name: "Food", selected: true }).waitFor();
+});
+
+test("keys of a word that an input method still composes neither pick, nor step, nor close anything", async () => {
+  const page = await openGallery("emoji");
+  await page.getByRole("button", { name: "Open" }).click();
+  const dialog = page.getByRole("dialog", { name: "Status" });
+  await dialog.getByRole("button", { name: "Select emoji" }).click();
+  await page.getByRole("tab", { name: "Flags" }).waitFor();
+  const lit = await litName(page);
+  for (const key of ["ArrowDown", "Enter", "Escape"]) {
+    await search(page).dispatchEvent("keydown", { key, isComposing: true });
+  }
+  expect([await litName(page), await picker(page).count(), await dialog.count()]).toEqual([lit, 1, 1]);
 });
 
 test("Escape closes the skin tones, then the picker, and leaves the dialogue under it open", async () => {
