@@ -1,0 +1,132 @@
+import type { Page } from "playwright-core";
+import sharp from "sharp";
+import { afterEach, beforeEach, expect, inject, it } from "vitest";
+import { type AppRun, openAppRun } from "../testing/app-run.ts";
+import { newAccount, type TestAccount } from "../testing/homeserver.ts";
+import { type HomeserverProxy, openHomeserverProxy } from "../testing/homeserver-proxy.ts";
+import { signIn } from "../testing/sign-in.ts";
+
+let runs: readonly [AppRun, AppRun];
+let network: HomeserverProxy;
+let driver: TestAccount;
+let nora: TestAccount;
+let emil: TestAccount;
+
+beforeEach(async () => {
+  const homeserver = inject("homeserver");
+  network = await openHomeserverProxy(homeserver);
+  [driver, nora, emil] = await Promise.all([
+    newAccount(homeserver, "driver"),
+    newAccount(network.address, "nora"),
+    newAccount(homeserver, "emil"),
+  ]);
+  await Promise.all([nora.setDisplayName("Nora Lund"), emil.setDisplayName("Emil Brandt")]);
+  runs = await Promise.all([openAppRun(), openAppRun()]);
+});
+afterEach(async () => {
+  for (const run of runs) run.close();
+  await network.close();
+});
+
+const boxOf = (page: Page) => page.getByRole("textbox", { name: /^Message/ });
+const say = async (page: Page, text: string): Promise<void> => {
+  await boxOf(page).last().click();
+  await page.keyboard.type(text);
+  await page.keyboard.press("Enter");
+};
+const shows = (page: Page, text: string) => page.getByText(text, { exact: true }).last().waitFor();
+const choose = async (page: Page, text: string, entry: string): Promise<void> => {
+  await page.getByText(text, { exact: true }).first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: entry }).click();
+};
+const accept = (page: Page, name: string) =>
+  page.getByRole("listitem", { name }).getByRole("button", { name: "Accept" }).click();
+
+/** Whether the homeserver's directory has got round to somebody's name. */
+const isListed = async (name: string): Promise<boolean> => {
+  const search = { search_term: name };
+  const { results } = await driver.call<{ results: unknown[] }>("POST", "/user_directory/search", search);
+  return results.length > 0;
+};
+
+it("brings two new people from signing in to a talk that outlives a closed app and a lost network", {
+  timeout: 240_000,
+}, async () => {
+  const space = await driver.createRoom({ name: "Paper Boats", space: true, invite: [nora, emil] });
+  await driver.createRoom({ name: "folding", open: true, within: space });
+  const norasApp = runs[0].start();
+  const [noras, emils] = await Promise.all([norasApp.page(), runs[1].start().page()]);
+  await Promise.all([signIn(noras, nora), signIn(emils, emil)]);
+
+  await expect.poll(() => isListed("Emil Brandt")).toBe(true);
+  await noras.getByRole("button", { name: "Create Message" }).click();
+  const dialog = noras.getByRole("dialog");
+  await dialog.getByRole("textbox", { name: "Search" }).fill("emil br");
+  await noras.getByRole("checkbox", { name: "Emil Brandt" }).click();
+  await dialog.getByRole("button", { name: "Create Message" }).click();
+  await say(noras, "Nobody else can read this.");
+  await accept(emils, "Nora Lund");
+  await shows(emils, "Nobody else can read this.");
+
+  await Promise.all([accept(noras, "Paper Boats"), accept(emils, "Paper Boats")]);
+  for (const page of [noras, emils]) {
+    await page.getByRole("navigation", { name: "Paper Boats" }).getByRole("button", { name: "folding" }).click();
+    await page.getByRole("textbox", { name: "Message #folding" }).waitFor();
+  }
+  await say(noras, "Which paper floats longest?");
+  await shows(emils, "Which paper floats longest?");
+  await choose(emils, "Which paper floats longest?", "Reply");
+  await say(emils, "Baking paper.");
+  await shows(noras, "Baking paper.");
+  await noras.getByText("Baking paper.", { exact: true }).last().hover();
+  await noras.getByRole("button", { name: "React with 👍" }).click();
+  await emils.getByRole("button", { name: /^👍.*1/ }).waitFor();
+  await choose(noras, "Which paper floats longest?", "Edit Message");
+  await noras.getByRole("textbox", { name: "Edit message" }).fill("Which paper floats best?");
+  await noras.keyboard.press("Enter");
+  await emils.getByText("Which paper floats best?").first().waitFor();
+
+  const buffer = await sharp({ create: { width: 640, height: 400, channels: 3, background: "#2a9d8f" } })
+    .png()
+    .toBuffer();
+  await emils.locator("input[type=file]").first().setInputFiles({ name: "boat.png", mimeType: "image/png", buffer });
+  await emils.getByText("boat.png").waitFor();
+  await boxOf(emils).press("Enter");
+  await noras.getByText("boat.png").waitFor();
+
+  await choose(emils, "Baking paper.", "Create Thread");
+  await say(emils, "It is coated.");
+  await noras.getByText("1 reply").click();
+  await shows(noras, "It is coated.");
+
+  for (const page of [noras, emils])
+    await page.getByRole("complementary", { name: "Thread" }).getByRole("button", { name: "Close" }).click();
+  network.disconnect();
+  await say(noras, "Said in a tunnel.");
+  await say(emils, "Said meanwhile.");
+  await noras
+    .getByRole("region", { name: "Notices" })
+    .getByText("Offline. Talvero reconnects when the network is back.")
+    .waitFor();
+  network.connect();
+  await shows(emils, "Said in a tunnel.");
+  await shows(noras, "Said meanwhile.");
+
+  await noras.getByRole("button", { name: "Close", exact: true }).click();
+  expect(await norasApp.exitCode).toBe(0);
+  await say(emils, "Said to an empty room.");
+  const back = await runs[0].start().page();
+  for (const text of [
+    "Which paper floats best?",
+    "Baking paper.",
+    "Said in a tunnel.",
+    "Said meanwhile.",
+    "Said to an empty room.",
+  ])
+    await shows(back, text);
+  await back.getByText("boat.png").waitFor();
+  await back.getByText("1 reply").waitFor();
+  await back.getByRole("button", { name: "Direct Messages" }).click();
+  await back.getByRole("navigation", { name: "Home" }).getByRole("button", { name: "Emil Brandt" }).click();
+  await shows(back, "Nobody else can read this.");
+});
