@@ -9,6 +9,7 @@ const openPage = builtPages();
 
 /** Checks the page as it stands in each theme. */
 async function isSound(page: Page, what: string): Promise<void> {
+  await page.mouse.move(0, 0);
   for (const theme of ["light", "ash", "dark", "onyx"]) {
     await page.evaluate((name) => {
       document.documentElement.dataset.theme = name;
@@ -42,7 +43,9 @@ test("so can those before the workspace", { timeout: 120_000 }, async () => {
   const signIn = await openPage(new ScriptedCore().starts("account", { kind: "SignedOut" }));
   await signIn.getByRole("textbox", { name: "Homeserver" }).waitFor();
   await isSound(signIn, "signing in");
-  const recovery = await openPage(livelyAccount().starts("recoveryStep", { kind: "SetUp" }));
+  const recovery = await openPage(
+    livelyAccount().starts("recoveryStep", { kind: "SetUp" }).answers("setUpRecovery", "EsTh a8cs"),
+  );
   await recovery.getByRole("button", { name: "Set up recovery" }).click();
   await recovery.getByRole("dialog").waitFor();
   await isSound(recovery, "a recovery key");

@@ -49,8 +49,10 @@ test("one person opens their conversation; more make a group, with a name and fr
   await dialog(page).waitFor({ state: "detached" });
 });
 
-test("adding to a group keeps picked only whom the server refused", async () => {
-  const core = account().answers("addToGroup", [{ userId: people.lea.userId, message: "Léa left the server." }]);
+test("adding to a group, wherever it is listed, keeps picked only whom the server refused", async () => {
+  const core = account()
+    .answers("roomsPlacement", "DirectMessages")
+    .answers("addToGroup", [{ userId: people.lea.userId, message: "Léa left the server." }]);
   const page = await openPage(core);
   await page.getByRole("list", { name: "Direct Messages" }).getByRole("button", { name: "Weekend hike" }).click({
     button: "right",

@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { partnerFaceOf } from "../../../common/controls/people/partner-face.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
@@ -27,6 +27,8 @@ export interface MessageRequest {
 /** Holds which conversation is to be started or widened. An ask for a room that is no such conversation is refused. */
 export function useMessageRequest(core: Pick<Core, "directMessages">): MessageRequest {
   const [asked, setAsked] = useState<AskedMessage>();
+  // The list knows its conversations only while it is followed, and not every placement shows it.
+  useEffect(() => core.directMessages.subscribe(() => {}), [core]);
   const operations = useMemo(() => {
     const conversationOf = (roomId: RoomId) => core.directMessages.snapshot().find((room) => room.roomId === roomId);
     return {
