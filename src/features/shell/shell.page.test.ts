@@ -46,6 +46,17 @@ test("the caption buttons follow the window, work over a dialogue and leave the 
   expect(await focused.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
+test("a shortcut that turns a dialogue does so once while its keys are held", async () => {
+  const page = await openPage(livelyAccount());
+  await page.getByRole("region", { name: "User panel" }).waitFor();
+  await page.keyboard.down("Control");
+  for (let press = 0; press < 4; press++) await page.keyboard.down("k");
+  expect(await page.getByRole("dialog").count()).toBe(1);
+  await page.keyboard.up("k");
+  await page.keyboard.press("k");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+});
+
 test("on macOS the system draws the window's buttons", async () => {
   const page = await openPage(livelyAccount(), { bridge: new StubBridge("macOS") });
   await page.getByRole("region", { name: "User panel" }).waitFor();

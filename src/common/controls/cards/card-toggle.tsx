@@ -37,7 +37,7 @@ export function CardToggle({ glyph, words, popup, card, mark, shortcut }: CardTo
     // Under a dialogue the button can't be pressed, and its card would lie over the dialogue.
     if (button.current?.closest("[inert]") || !shortcut?.(event)) return;
     event.preventDefault();
-    turn();
+    if (!event.repeat) turn();
   });
   useEffect(() => {
     if (!hasShortcut) return;

@@ -2,14 +2,14 @@ import { useEffect, useEffectEvent } from "react";
 import { isShortcutPressed, type ShortcutId } from "../../../shared/shortcuts/shortcut-catalogue.ts";
 
 /**
- * Runs `act` when the shortcut is pressed anywhere in the window, in place of what the engine does with the press. Off
- * duty it leaves the press alone.
+ * Runs `act` when the shortcut is pressed anywhere in the window, once for a key that is held, in place of what the
+ * engine does with the press. Off duty it leaves the press alone.
  */
 export function useWindowShortcut(id: ShortcutId, act: () => void, onDuty = true): void {
   const pressed = useEffectEvent((event: KeyboardEvent) => {
     if (!isShortcutPressed(event, id)) return;
     event.preventDefault();
-    act();
+    if (!event.repeat) act();
   });
   useEffect(() => {
     if (!onDuty) return;
