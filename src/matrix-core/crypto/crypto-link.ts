@@ -1,5 +1,6 @@
 import type { RoomKeyInfo } from "@matrix-org/matrix-sdk-crypto-wasm";
 import type { MatrixClient } from "matrix-js-sdk";
+import type { CryptoEvent } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { Logger } from "../../shared/log.ts";
 import { type MatrixEvent, text } from "../matrix-event.ts";
 import type { Connection } from "../session/connection.ts";
@@ -52,9 +53,14 @@ function openKeys(factory: IDBFactory, client: MatrixClient, storageKey: Uint8Ar
   return opening;
 }
 
+/** Follows what the encryption layer tells; called before anything of a sync reaches it. */
+export type CryptoFollower = (crypto: SdkCrypto, events: typeof CryptoEvent) => void;
+
 /** The only way to the SDK's encryption layer. Whatever needs it waits until it is open. */
 export interface CryptoLink extends Encryption, SyncEncryption {
   crypto(): Promise<SdkCrypto>;
+  /** For families while they start. */
+  whenOpen(follower: CryptoFollower): void;
   /** The SDK's client, for what its encryption layer keeps there. */
   client(): Promise<MatrixClient>;
   /** Makes the room known to the encryption layer, which then follows its members' devices. */
@@ -72,6 +78,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
   const inTurn = atOnce(DECRYPTED_AT_ONCE);
   const registered = new Map<string, Promise<void>>();
+  const followers: CryptoFollower[] = [];
   let factory: IDBFactory | undefined;
   let opening: Promise<SdkCrypto> | undefined;
 
@@ -79,7 +86,8 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     const client = await connection.client();
     factory = new IDBFactory(options.file);
     await openKeys(factory, client, options.storageKey);
-    const crypto = sdkCrypto(client);
+    const [crypto, { CryptoEvent }] = [sdkCrypto(client), await import("matrix-js-sdk/lib/crypto-api/index.js")];
+    for (const follow of followers) follow(crypto, CryptoEvent);
     await crypto.olmMachine.registerRoomKeyUpdatedCallback(async (keys: readonly RoomKeyInfo[]) => {
       for (const key of keys) lateKeys.keyCame(key.roomId.toString(), key.sessionId);
     });
@@ -98,15 +106,21 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const decrypt: Encryption["decrypt"] = (roomId, event) => inTurn(() => decryptNow(roomId, event));
 
   const decryptNow: Encryption["decrypt"] = async (roomId, event) => {
-    const [{ olmMachine, perSessionBackupDownloader }, { DecryptionSettings, RoomId, TrustRequirement }] =
-      await Promise.all([crypto(), wasm()]);
+    const [
+      { olmMachine, perSessionBackupDownloader },
+      { DecryptionSettings, RoomId, ShieldStateCode, TrustRequirement },
+    ] = await Promise.all([crypto(), wasm()]);
     try {
-      const { event: opened } = await olmMachine.decryptRoomEvent(
+      const opened = await olmMachine.decryptRoomEvent(
         JSON.stringify(event),
         new RoomId(roomId),
         new DecryptionSettings(TrustRequirement.Untrusted),
       );
-      const { type, content } = JSON.parse(opened) as Pick<MatrixEvent, "type" | "content">;
+      // The library opens these all the same. A homeserver could put anybody's words into anybody's mouth.
+      const { code } = opened.shieldState(false);
+      if (code === ShieldStateCode.MismatchedSender) return { locked: "forged" };
+      if (code === ShieldStateCode.VerificationViolation) return { locked: "identity" };
+      const { type, content } = JSON.parse(opened.event) as Pick<MatrixEvent, "type" | "content">;
       return { type, content };
     } catch (error) {
       const locked = await lockOf(error);
@@ -158,6 +172,16 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     onDecrypted: verificationCame,
   });
 
+  // Once the reader has verified a person anew, or wants that no more, what was kept back may be read.
+  followers.push((crypto, { UserTrustStatusChanged }) => {
+    crypto.on(UserTrustStatusChanged, (person) => {
+      for (const room of events.roomsInDoubt(person)) {
+        const roomId = rooms.idOf(room);
+        if (roomId !== undefined) void lateKeys.retry(roomId).catch(() => undefined);
+      }
+    });
+  });
+
   const register = (roomId: string): Promise<void> => {
     const encryption = rooms.room(roomId)?.encryption;
     if (!encryption) return Promise.resolve();
@@ -201,6 +225,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
 
   return {
     crypto,
+    whenOpen: (follower) => void followers.push(follower),
     client: connection.client,
     register,
     decrypt,

@@ -21,13 +21,14 @@ export interface EncryptionOptions {
   readonly recoveryKey: RecoveryKeyHolder;
   /** How the reader signed in. */
   readonly way: ResumeWay;
+  readonly typedPassword: () => string | undefined;
   readonly conversationWith: (userId: string) => Promise<string>;
 }
 
 /** The reader's identity, its recovery, their devices and verifications. */
 export function startEncryption(
   context: SessionContext,
-  { link, recoveryKey, way, conversationWith }: EncryptionOptions,
+  { link, recoveryKey, way, typedPassword, conversationWith }: EncryptionOptions,
 ) {
   const { rooms } = context;
   const watch = watchIdentity(context, link);
@@ -62,7 +63,7 @@ export function startEncryption(
 
   return {
     operations: {
-      ...recoveryOperations(context, link, watch, recoveryKey),
+      ...recoveryOperations(context, link, watch, recoveryKey, typedPassword),
       ...deviceOperations(context, link, way),
       ...verifying.operations,
       resetIdentity: (): Promise<CoreIdentityReset> => startIdentityReset(context, link, watch, recoveryKey),

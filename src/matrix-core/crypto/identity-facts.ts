@@ -18,6 +18,9 @@ const SECRETS = [
  */
 export const OUTDATED_RECOVERY = "crypto/outdated-recovery";
 
+/** Kept once the homeserver wanted the reader's own approval for the account's first identity. */
+export const WANTS_APPROVAL = "crypto/wants-approval";
+
 /** Asks the encryption layer and the homeserver how the account's encryption stands. Fails without a network. */
 export async function readIdentityFacts(
   crypto: SdkCrypto,
@@ -37,10 +40,11 @@ export async function readIdentityFacts(
   ]);
   return {
     hasIdentity,
+    wantsApproval: rooms.kept(WANTS_APPROVAL) === true,
     holdsIdentity: own.hasMaster && own.hasSelfSigning && own.hasUserSigning,
     isVerified: devices.has(deviceId),
     recoveryKey: whatRecoveryOpens(rooms),
-    backup: !serverBackup ? "None" : serverBackup.version === activeBackup ? "Used" : "Locked",
+    backup: !serverBackup?.version ? "None" : serverBackup.version === activeBackup ? "Used" : "Locked",
     hasOtherDevice: [...devices].some((device) => device !== deviceId),
   };
 }

@@ -8,7 +8,7 @@ import type { CryptoLink } from "./crypto-link.ts";
 import { OUTDATED_RECOVERY } from "./identity-facts.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { type Approval, approvalOf, withPassword } from "./interactive-approval.ts";
-import { newRecovery } from "./recovery.ts";
+import { newRecovery } from "./new-recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
 

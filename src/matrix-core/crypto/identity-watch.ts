@@ -23,6 +23,8 @@ export interface IdentityWatch {
 export function watchIdentity(context: SessionContext, link: CryptoLink): IdentityWatch {
   const facts = told<IdentityFacts>();
   let timer: NodeJS.Timeout | undefined;
+  /** What the recovery key opens stands in the account's data, which the first answer brings last. */
+  let isSynced = false;
   let isClosed = false;
 
   const check = async (): Promise<IdentityFacts> => {
@@ -31,7 +33,7 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
     return found;
   };
   const checkSoon = (): void => {
-    if (isClosed) return;
+    if (isClosed || !isSynced) return;
     clearTimeout(timer);
     timer = setTimeout(() => {
       check().catch((error: unknown) => {
@@ -45,20 +47,18 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
     // Without a first answer every sync is a reason to ask again: the network is back.
     if (!facts.value || accountData.some((type) => ACCOUNT_DATA.test(type))) checkSoon();
   });
-  void context.synced.then(async () => {
-    const [crypto, { CryptoEvent }] = await Promise.all([
-      link.crypto(),
-      import("matrix-js-sdk/lib/crypto-api/index.js"),
-    ]);
-    if (isClosed) return;
+  link.whenOpen((crypto, event) => {
     const ofReader = (users: readonly string[]): void => {
       if (users.includes(context.userId)) checkSoon();
     };
-    crypto.on(CryptoEvent.KeysChanged, checkSoon);
-    crypto.on(CryptoEvent.KeyBackupStatus, checkSoon);
-    crypto.on(CryptoEvent.KeyBackupDecryptionKeyCached, checkSoon);
-    crypto.on(CryptoEvent.UserTrustStatusChanged, (user) => ofReader([user]));
-    crypto.on(CryptoEvent.DevicesUpdated, (users) => ofReader(users));
+    crypto.on(event.KeysChanged, checkSoon);
+    crypto.on(event.KeyBackupStatus, checkSoon);
+    crypto.on(event.KeyBackupDecryptionKeyCached, checkSoon);
+    crypto.on(event.UserTrustStatusChanged, (user) => ofReader([user]));
+    crypto.on(event.DevicesUpdated, (users) => ofReader(users));
+  });
+  void context.synced.then(() => {
+    isSynced = true;
     checkSoon();
   });
 

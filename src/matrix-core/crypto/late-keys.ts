@@ -60,18 +60,21 @@ export function openLateKeys(options: LateKeysOptions): LateKeys {
     for (let start = 0; start < locked.length && !isClosed; start += AT_ONCE) {
       const batch = locked.slice(start, start + AT_ONCE);
       const results = await Promise.all(
-        batch.map(async ({ event }) => ({ event, clear: await decrypt(roomId, event) })),
+        batch.map(async ({ event, locked }) => ({ event, locked, clear: await decrypt(roomId, event) })),
       );
-      const opened = results.flatMap(({ event, clear }) => ("content" in clear ? [{ event, clear }] : []));
-      if (opened.length === 0 || isClosed) continue;
+      const changed = results.filter(({ locked, clear }) => "content" in clear || clear.locked !== locked);
+      if (changed.length === 0 || isClosed) continue;
       const step = database.transaction(() => {
-        for (const { event, clear } of opened) events.setClear(event.event_id, clear);
-        const step = changesOf(roomChange({ room, roomId, changedEvents: opened.map(({ event }) => event.event_id) }));
+        for (const { event, clear } of changed) {
+          if ("content" in clear) events.setClear(event.event_id, clear);
+          else events.setLock(event.event_id, clear.locked);
+        }
+        const step = changesOf(roomChange({ room, roomId, changedEvents: changed.map(({ event }) => event.event_id) }));
         changes.runDerivers(step);
         return step;
       });
       changes.publish(step);
-      for (const { event, clear } of opened) onDecrypted(roomId, { ...event, ...clear });
+      for (const { event, clear } of changed) if ("content" in clear) onDecrypted(roomId, { ...event, ...clear });
     }
   };
 

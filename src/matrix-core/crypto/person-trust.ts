@@ -10,18 +10,11 @@ export interface PersonTrust {
 
 export function personTrust(link: CryptoLink): PersonTrust {
   const listeners = new Set<(userIds: readonly string[]) => void>();
-  let isWatched = false;
-  const watch = async (): Promise<void> => {
-    if (isWatched) return;
-    isWatched = true;
-    const [crypto, { CryptoEvent }] = await Promise.all([
-      link.crypto(),
-      import("matrix-js-sdk/lib/crypto-api/index.js"),
-    ]);
-    crypto.on(CryptoEvent.UserTrustStatusChanged, (userId) => {
+  link.whenOpen((crypto, { UserTrustStatusChanged }) => {
+    crypto.on(UserTrustStatusChanged, (userId) => {
       for (const listener of [...listeners]) listener([userId]);
     });
-  };
+  });
   return {
     async verificationOf(userId) {
       const crypto = await link.crypto();
@@ -32,9 +25,6 @@ export function personTrust(link: CryptoLink): PersonTrust {
     follow(listener) {
       const entry: typeof listener = (userIds) => listener(userIds);
       listeners.add(entry);
-      watch().catch(() => {
-        isWatched = false;
-      });
       return () => void listeners.delete(entry);
     },
   };

@@ -3,6 +3,7 @@ import { type IdentityFacts, recoveryNoticeOf, recoveryStatusOf, recoveryStepOf 
 
 const READY: IdentityFacts = {
   hasIdentity: true,
+  wantsApproval: false,
   holdsIdentity: true,
   isVerified: true,
   recoveryKey: "Opens",
@@ -18,6 +19,20 @@ test.each<[string, Partial<IdentityFacts>, string, object, string | undefined]>(
     { hasIdentity: false, holdsIdentity: false, isVerified: false, recoveryKey: "None", backup: "None" },
     "Disabled",
     { kind: "SetUp" },
+    undefined,
+  ],
+  [
+    "a fresh account whose homeserver wants the reader's approval",
+    {
+      hasIdentity: false,
+      wantsApproval: true,
+      holdsIdentity: false,
+      isVerified: false,
+      recoveryKey: "None",
+      backup: "None",
+    },
+    "Disabled",
+    { kind: "SetUp", refusal: "ResetIdentity" },
     undefined,
   ],
   ["a new device with a recovery key", NEW_DEVICE, "Incomplete", { kind: "Passed" }, "EnterKey"],

@@ -9,6 +9,8 @@ import type {
 export interface IdentityFacts {
   /** The account has a cryptographic identity. */
   readonly hasIdentity: boolean;
+  /** The homeserver takes a first identity only with the reader's approval. */
+  readonly wantsApproval: boolean;
   /** Its private keys are on this device. */
   readonly holdsIdentity: boolean;
   /** The identity has signed this device. */
@@ -32,6 +34,7 @@ export function recoveryStatusOf(facts: IdentityFacts | undefined): RecoveryStat
 
 /** Why recovery can't be set up now; nothing when it can. */
 export function refusalOf(facts: IdentityFacts): RecoveryRefusal | undefined {
+  if (!facts.hasIdentity && facts.wantsApproval) return "ResetIdentity";
   const lacksKeys = (facts.hasIdentity && !facts.holdsIdentity) || facts.backup === "Locked";
   if (!lacksKeys) return undefined;
   if (facts.recoveryKey === "Opens") return "RecoveryKey";

@@ -3,8 +3,10 @@ import type { RecoveryRefusal } from "../../shared/core-port/encryption.ts";
 import { Logger } from "../../shared/log.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import { OUTDATED_RECOVERY, recoveryKeyId } from "./identity-facts.ts";
+import { recoveryKeyId, WANTS_APPROVAL } from "./identity-facts.ts";
+import { startIdentityReset } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
+import { newRecovery } from "./new-recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import { refusalOf } from "./recovery-state.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
@@ -17,25 +19,47 @@ const REFUSALS: Readonly<Record<RecoveryRefusal, { kind: string; message: string
   ResetIdentity: { kind: "IdentityUnreachable", message: "no device and no recovery key hold the account's keys" },
 };
 
-/** Setting recovery up, using it on a new device, and changing its key. */
+/**
+ * Setting recovery up, using it on a new device, and changing its key. `typedPassword` gives the account's password while
+ * the reader has only just signed in with it.
+ */
 export function recoveryOperations(
-  { rooms, homeserver }: SessionContext,
+  context: SessionContext,
   link: CryptoLink,
   watch: IdentityWatch,
   holder: RecoveryKeyHolder,
+  typedPassword: () => string | undefined,
 ) {
+  const { rooms, homeserver } = context;
+
+  /** Makes the account's first identity with its recovery; gives nothing when the reader has to approve it themselves. */
+  const makeFirstIdentity = async (): Promise<string | undefined> => {
+    const identity = await startIdentityReset(context, link, watch, holder);
+    try {
+      const { kind } = identity.confirmation();
+      const password = typedPassword();
+      if (kind === "AccountPage" || (kind === "Password" && password === undefined)) return undefined;
+      return await identity.finish(password);
+    } catch (error) {
+      if (error instanceof CoreError && error.kind === "WrongPassword") return undefined;
+      throw error;
+    } finally {
+      identity.close();
+    }
+  };
+
   return {
     async setUpRecovery(): Promise<string> {
       const facts = await watch.check();
       const refusal = refusalOf(facts);
       if (refusal) throw new CoreError(REFUSALS[refusal]);
-      const crypto = await link.crypto();
-      if (!facts.hasIdentity) {
-        await holder.during(undefined, () =>
-          crypto.bootstrapCrossSigning({ authUploadDeviceSigningKeys: async (upload) => void (await upload(null)) }),
-        );
-      }
-      return newRecovery(crypto, holder, rooms, true);
+      if (facts.hasIdentity) return newRecovery(await link.crypto(), holder, rooms, true);
+      const recoveryKey = await makeFirstIdentity();
+      if (recoveryKey !== undefined) return recoveryKey;
+      // The reset asks the reader for what the homeserver wants, so the recovery step offers it from now on.
+      rooms.keep(WANTS_APPROVAL, true);
+      await watch.check();
+      throw new CoreError(REFUSALS.ResetIdentity);
     },
 
     async changeRecoveryKey(): Promise<string> {
@@ -66,29 +90,6 @@ export function recoveryOperations(
       if (backup) restoreInBackground(crypto);
     },
   };
-}
-
-/**
- * Makes a recovery key and puts the account's secrets behind it; gives the key for the reader to keep. With `newBackup`
- * the key backup is begun anew, too.
- */
-export async function newRecovery(
-  crypto: SdkCrypto,
-  holder: RecoveryKeyHolder,
-  rooms: SessionContext["rooms"],
-  newBackup: boolean,
-): Promise<string> {
-  const created = await crypto.createRecoveryKeyFromPassphrase();
-  await holder.during(undefined, () =>
-    crypto.bootstrapSecretStorage({
-      createSecretStorageKey: async () => created,
-      setupNewSecretStorage: true,
-      setupNewKeyBackup: newBackup,
-    }),
-  );
-  rooms.keep(OUTDATED_RECOVERY, undefined);
-  if (created.encodedPrivateKey === undefined) throw new Error("the recovery key has no written form");
-  return created.encodedPrivateKey;
 }
 
 /** Thousands of keys take a while; messages open as they come. */

@@ -59,8 +59,14 @@ export async function runVerification(
 
   const compare = (callbacks: ShowSasCallbacks): void => {
     if (comparison) return;
-    comparison = callbacks;
     const emojis = callbacks.sas.emoji ?? [];
+    if (emojis.length === 0) {
+      // The other side has numbers only. "They match" would then be said of nothing.
+      callbacks.cancel();
+      fail(new Error("the other device shows no emoji to compare"));
+      return;
+    }
+    comparison = callbacks;
     tell({ kind: "Comparing", emojis: emojis.map(([symbol, description]) => ({ symbol, description })) });
   };
 

@@ -66,12 +66,8 @@ export function startVerifying(
     for (const listener of [...arrivals]) listener(announced);
     tellState();
   };
-  void context.synced.then(async () => {
-    const [crypto, { CryptoEvent }] = await Promise.all([
-      link.crypto(),
-      import("matrix-js-sdk/lib/crypto-api/index.js"),
-    ]);
-    crypto.on(CryptoEvent.VerificationRequestReceived, (request) => void take(request));
+  link.whenOpen((crypto, { VerificationRequestReceived }) => {
+    crypto.on(VerificationRequestReceived, (request) => void take(request));
   });
 
   /** Runs the one verification that there may be at a time. */

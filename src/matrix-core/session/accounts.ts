@@ -6,9 +6,10 @@ import type { BrowserLogin, CoreApp, CoreSession } from "../interface.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
 import { type AccountFiles, AccountStore, type SessionRecord } from "./account-files.ts";
 import { startBrowserLogin } from "./browser-login.ts";
-import type { Tokens } from "./connection.ts";
+import { connect, type Tokens } from "./connection.ts";
 import { type OpenSession, openSession } from "./core-session.ts";
 import { findHomeserver } from "./discovery.ts";
+import { logOutOn } from "./log-out.ts";
 import { logIn, signInWayOf } from "./password-login.ts";
 
 const log = new Logger("matrix-core/session/accounts");
@@ -35,36 +36,39 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
   const store = new AccountStore(root, secrets);
   const sessions = new Map<CoreSession, OpenSession>();
 
-  const begin = (files: AccountFiles): CoreSession => {
-    const open = openSession(files, app, async () => {
+  const begin = (files: AccountFiles, password?: string): CoreSession => {
+    const onClosed = async (): Promise<void> => {
       sessions.delete(open.session);
       if (open.isOver) await store.remove(files.record);
-    });
+    };
+    const open = openSession(files, app, onClosed, password);
     sessions.set(open.session, open);
     return open.session;
   };
 
-  const beginNew = async (record: SessionRecord, tokens: Tokens): Promise<CoreSession> => {
-    const files = await store.create(record, tokens);
+  const beginNew = async (record: SessionRecord, tokens: Tokens, password?: string): Promise<CoreSession> => {
+    const files = await store.create(record, tokens).catch(async (error: unknown) => {
+      await takeBack(record, tokens);
+      throw error;
+    });
     app.forgetPlaces();
     log.info("a session is signed in", { userId: record.userId, deviceId: record.deviceId, way: record.way });
-    return begin(files);
+    return begin(files, password);
   };
 
   /** The files of the session that is signed in again, with its new tokens. */
-  const resumeStored = async (
-    userId: string,
-    tokens: Tokens,
-    change?: Partial<SessionRecord>,
-  ): Promise<CoreSession> => {
+  const resumeStored = async (answer: SessionRecord, tokens: Tokens, password?: string): Promise<CoreSession> => {
     const files = await store.open();
     if (!files) throw sessionLost();
-    if (files.record.userId !== userId) {
+    const { userId, deviceId } = files.record;
+    // The stored keys are those of one device. Under another name they would be of no use, and harm both.
+    if (answer.userId !== userId || answer.deviceId !== deviceId) {
       files.database.close();
-      throw new CoreError({ kind: "LoginFailed", message: "somebody else signed in" });
+      await takeBack(answer, tokens);
+      throw new CoreError({ kind: "LoginFailed", message: "somebody else signed in, or another device" });
     }
     files.keepTokens(tokens);
-    return begin(change ? files.withRecord({ ...files.record, ...change }) : files);
+    return begin(files.withRecord(answer), password);
   };
 
   const stored = (): SessionRecord => {
@@ -93,16 +97,18 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
         return beginNew(
           { userId: answer.user_id, deviceId: answer.device_id, baseUrl, way: "Password" },
           { accessToken: answer.access_token, refreshToken: answer.refresh_token },
+          password,
         );
       },
 
       async resumeWithPassword(password) {
-        const { baseUrl, userId, deviceId } = stored();
-        const answer = await logIn(baseUrl, userId, password, deviceId);
-        return resumeStored(answer.user_id, {
-          accessToken: answer.access_token,
-          refreshToken: answer.refresh_token,
-        });
+        const record = stored();
+        const answer = await logIn(record.baseUrl, record.userId, password, record.deviceId);
+        return resumeStored(
+          { ...record, userId: answer.user_id, deviceId: answer.device_id },
+          { accessToken: answer.access_token, refreshToken: answer.refresh_token },
+          password,
+        );
       },
 
       async startLogin(homeserver) {
@@ -115,10 +121,10 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
       },
 
       async startOAuthResume() {
-        const { baseUrl, deviceId, oauthClientId } = stored();
-        const attempt = await startBrowserLogin(baseUrl, oauthClientId, deviceId);
-        return browserLogin(attempt, (answer) =>
-          resumeStored(answer.userId, answer.tokens, { oauthClientId: answer.oauthClientId }),
+        const record = stored();
+        const attempt = await startBrowserLogin(record.baseUrl, record.oauthClientId, record.deviceId);
+        return browserLogin(attempt, ({ userId, deviceId, tokens, oauthClientId }) =>
+          resumeStored({ ...record, userId, deviceId, oauthClientId }, tokens),
         );
       },
 
@@ -147,6 +153,18 @@ function browserLogin(
     finish: async () => begin(await attempt.finish()),
     cancel: async () => attempt.cancel(),
   };
+}
+
+/** Ends a sign-in that nothing can come of, so that the account lists no device that nobody has. */
+async function takeBack({ baseUrl, way, oauthClientId }: SessionRecord, tokens: Tokens): Promise<void> {
+  const connection = connect({ baseUrl, tokens, oauthClientId });
+  try {
+    await logOutOn(connection, way);
+  } catch (error) {
+    log.warn("a sign-in that came to nothing could not be taken back", { error });
+  } finally {
+    connection.close();
+  }
 }
 
 const sessionLost = (): CoreError => new CoreError({ kind: "SessionLost", message: "the stored session is gone" });

@@ -130,7 +130,8 @@ export async function listenForCode(state: string, limitMs = LIMIT_MS): Promise<
       answer.writeHead(404).end();
       return;
     }
-    answer.writeHead(200, { "content-type": "text/html; charset=utf-8", connection: "close" }).end(DONE_PAGE, close);
+    answer.once("close", close);
+    answer.writeHead(200, { "content-type": "text/html; charset=utf-8", connection: "close" }).end(DONE_PAGE);
     if (given) take(given);
     else refuse(url.searchParams.get("error") === "access_denied" ? cancelled() : refusedThere());
   });

@@ -15,6 +15,7 @@ import type { AccountFiles } from "./account-files.ts";
 import { connect } from "./connection.ts";
 import { startFamilies } from "./families.ts";
 import { homeserverOver } from "./homeserver.ts";
+import { logOutOn } from "./log-out.ts";
 import { openMemberLists } from "./member-lists.ts";
 import type { SessionContext } from "./session-context.ts";
 
@@ -23,7 +24,8 @@ const log = new Logger("matrix-core/session/core-session");
 /** How long the end of a session waits for the key backup, and for anything else. */
 const BACKUP_WAIT_MS = 3000;
 const CLOSE_LIMIT_MS = 4000;
-const LOGOUT_LIMIT_MS = 10_000;
+
+const PASSWORD_KEPT_MS = 10 * 60_000;
 
 /** A signed-in session with what only the core itself may do to it. */
 export interface OpenSession {
@@ -38,9 +40,14 @@ export interface OpenSession {
 
 /**
  * Opens a session on an account's files. It answers from the stores at once; network and encryption start behind it.
- * `onClosed` runs once, when nothing holds the files any more.
+ * `onClosed` runs once, when nothing holds the files any more. `password` is the one that the reader has just typed.
  */
-export function openSession(files: AccountFiles, app: AppServices, onClosed: () => Promise<void>): OpenSession {
+export function openSession(
+  files: AccountFiles,
+  app: AppServices,
+  onClosed: () => Promise<void>,
+  password?: string,
+): OpenSession {
   const { folder, record, database, vault } = files;
   const closing = new AbortController();
   const state = told<SessionState>();
@@ -104,13 +111,19 @@ export function openSession(files: AccountFiles, app: AppServices, onClosed: () 
     setSyncPresence: loop.setPresence,
     closing: closing.signal,
   };
-  const families = startFamilies(context, { app, link: encryption, recoveryKey, way: record.way });
+  const families = startFamilies(context, {
+    app,
+    link: encryption,
+    recoveryKey,
+    way: record.way,
+    typedPassword: keptShortly(password),
+  });
 
   const end = async (): Promise<void> => {
     closing.abort();
     const limit = new AbortController();
     const work = async (): Promise<void> => {
-      await encryption.backUpKeys(BACKUP_WAIT_MS);
+      if (!isOver) await encryption.backUpKeys(BACKUP_WAIT_MS);
       connection.endCalls();
       await loop.stop();
       await families.close();
@@ -148,10 +161,10 @@ export function openSession(files: AccountFiles, app: AppServices, onClosed: () 
       closing.abort();
       isOver = true;
       await loop.stop();
+      // They go with the account's files, and the homeserver takes none of them once the session has ended.
+      await encryption.backUpKeys(BACKUP_WAIT_MS);
       try {
-        const client = await connection.client();
-        if (record.way === "Browser") await client.http.revokeOAuthTokens();
-        else await homeserver.logout({ timeoutMs: LOGOUT_LIMIT_MS });
+        await logOutOn(connection, record.way);
         return true;
       } catch (error) {
         log.warn("the homeserver did not confirm the sign-out", { error });
@@ -159,4 +172,13 @@ export function openSession(files: AccountFiles, app: AppServices, onClosed: () 
       }
     },
   };
+}
+
+/** Some homeservers ask again for what was typed a moment ago. It lies in memory only, and not for long. */
+function keptShortly(password: string | undefined): () => string | undefined {
+  let kept = password;
+  setTimeout(() => {
+    kept = undefined;
+  }, PASSWORD_KEPT_MS).unref();
+  return () => kept;
 }

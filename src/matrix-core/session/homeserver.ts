@@ -125,11 +125,15 @@ export interface FoundPerson {
 type Json = Readonly<Record<string, unknown>>;
 
 const CLIENT_V1 = "/_matrix/client/v1";
-const ACCOUNT = "/_matrix/client/v3";
 
 /** A path whose inserted parts are escaped, so that no id can reach another endpoint. */
 export function path(parts: TemplateStringsArray, ...values: readonly string[]): string {
-  return parts.reduce((whole, part, index) => `${whole}${encodeURIComponent(values[index - 1] ?? "")}${part}`);
+  return parts.reduce((whole, part, index) => `${whole}${escaped(values[index - 1] ?? "")}${part}`);
+}
+
+function escaped(id: string): string {
+  // However these are written, they are read as steps along the path. With a blank they are ids that nobody has.
+  return encodeURIComponent(id === "." || id === ".." ? `${id} ` : id);
 }
 
 /**
@@ -299,16 +303,12 @@ export function homeserverOver(transport: Transport, userId: string) {
     devices: () => get<{ devices: readonly Device[] }>("/devices"),
     renameDevice: (deviceId: string, name: string) => put(path`/devices/${deviceId}`, { display_name: name }),
     deleteDevices: (devices: readonly string[], auth?: object) => post("/delete_devices", { devices, auth }),
-    logout: (options: RequestOptions = {}) => request("POST", "/logout", { ...options, body: {}, prefix: ACCOUNT }),
   };
 }
 
 export type Homeserver = ReturnType<typeof homeserverOver>;
 
 function mediaPath(address: string): string {
-  return address
-    .replace(/^mxc:\/\//, "")
-    .split("/")
-    .map(encodeURIComponent)
-    .join("/");
+  const [server = "", ...rest] = address.replace(/^mxc:\/\//, "").split("/");
+  return path`${server}/${rest.join("/")}`;
 }

@@ -27,7 +27,7 @@ export async function signInWayOf(baseUrl: string): Promise<SignInWay> {
       const failure = homeserverError(error);
       if (failure.mayPass && failure.status !== undefined) throw failure;
     }
-    const { flows } = await connection.request<{ flows: readonly { type: string }[] }>("GET", "/login");
+    const { flows = [] } = await connection.request<{ flows?: readonly { type: string }[] }>("GET", "/login");
     return flows.some((flow) => flow.type === "m.login.password") ? "Password" : "None";
   } finally {
     connection.close();

@@ -57,9 +57,10 @@ export interface Family<Operations extends object> {
 /**
  * Why an event can't be read: its key has not come ("keys"), its sender keeps it from devices that are not verified
  * ("unverified") or from this one ("withheld"), or no key helps ("broken"). When a key comes after all, the event is
- * reported as changed.
+ * reported as changed. An event can also be kept from the reader because nobody can say that it is its sender's: its key
+ * belongs to somebody else ("forged"), or the sender was verified and has another identity since ("identity").
  */
-export type Lock = "keys" | "unverified" | "withheld" | "broken";
+export type Lock = "keys" | "unverified" | "withheld" | "broken" | "forged" | "identity";
 
 export type Decrypted = { readonly type: string; readonly content: Content } | { readonly locked: Lock };
 

@@ -151,8 +151,21 @@ test("a redaction takes the words away for good, and leaves a room what it rests
     undefined,
   );
   for (const redacts of ["$0", "$1", "$2"]) {
-    expect(events.redact(message("$9", { type: "m.room.redaction", content: { redacts } }))).toBe(redacts);
+    expect(events.redact(room, message("$9", { type: "m.room.redaction", content: { redacts } }))).toBe(redacts);
   }
   expect(["$0", "$1", "$2"].map((id) => events.byId(id)?.event.content)).toEqual([{}, {}, { membership: "join" }]);
-  expect(events.redact(message("$9", { type: "m.room.redaction", redacts: "$unknown" }))).toBeUndefined();
+  expect(events.redact(room, message("$9", { type: "m.room.redaction", redacts: "$unknown" }))).toBeUndefined();
+});
+
+test("nothing of another room touches a message", () => {
+  const other = new RoomStore(database).ensure("!other:x");
+  const about = (id: string, type: string): MatrixEvent =>
+    message(id, { content: { body: id, "m.relates_to": { rel_type: type, event_id: "$1" } } });
+  events.appendLive(room, [{ event: message("$1") }, { event: about("$2", "m.thread") }], undefined);
+  events.appendLive(other, [{ event: about("$3", "m.thread") }, { event: about("$4", "m.annotation") }], undefined);
+  expect(events.redact(other, message("$5", { type: "m.room.redaction", redacts: "$1" }))).toBeUndefined();
+  expect(events.byId("$1")?.event.content).toEqual({ body: "$1" });
+  expect(events.related("$1").map(({ event }) => event.event_id)).toEqual(["$2"]);
+  expect(events.related("$1", "m.annotation")).toEqual([]);
+  expect(events.threadIds("$1", 0)).toEqual(["$2"]);
 });

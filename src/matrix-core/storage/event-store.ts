@@ -50,6 +50,9 @@ interface EventRow {
 const EVENT_COLUMNS = "room, segment, position, event, clear, undecrypted, transaction_id, relation, relation_type";
 const PURPOSE = "messages";
 
+/** Holds for events of the same room as a given one, and for all while that one is not known. */
+const IN_ITS_ROOM = "room = coalesce((SELECT room FROM event WHERE event_id = ?), room)";
+
 /** Stands for no segment: the event was asked for by itself, and no run of the history has reached it yet. */
 const LOOSE = 0;
 
@@ -78,19 +81,22 @@ export class EventStore {
 
   /**
    * Events that relate to another one ("m.replace", "m.annotation", "m.thread", "m.in_reply_to"), oldest first, those
-   * that were redacted included.
+   * that were redacted included. An event of another room relates to nothing here.
    */
   related(eventId: string, relationType?: string): StoredEvent[] {
     const rows =
       relationType === undefined
         ? this.#database.all<EventRow>(
-            `SELECT ${EVENT_COLUMNS} FROM event WHERE relation = ? ORDER BY time, number`,
+            `SELECT ${EVENT_COLUMNS} FROM event WHERE relation = ? AND ${IN_ITS_ROOM} ORDER BY time, number`,
+            eventId,
             eventId,
           )
         : this.#database.all<EventRow>(
-            `SELECT ${EVENT_COLUMNS} FROM event WHERE relation = ? AND relation_type = ? ORDER BY time, number`,
+            `SELECT ${EVENT_COLUMNS} FROM event WHERE relation = ? AND relation_type = ? AND ${IN_ITS_ROOM}
+             ORDER BY time, number`,
             eventId,
             relationType,
+            eventId,
           );
     return rows.map((row) => this.#stored(row));
   }
@@ -182,12 +188,20 @@ export class EventStore {
   threadIds(rootId: string, from: number): readonly string[] {
     return this.#database
       .all<{ event_id: string }>(
-        `SELECT event_id FROM event WHERE relation = ? AND relation_type = 'm.thread' AND time >= ?
+        `SELECT event_id FROM event WHERE relation = ? AND relation_type = 'm.thread' AND time >= ? AND ${IN_ITS_ROOM}
          ORDER BY time, number`,
         rootId,
         from,
+        rootId,
       )
       .map((row) => row.event_id);
+  }
+
+  /** The rooms with events that are kept back because their sender's identity is another one than was verified. */
+  roomsInDoubt(sender: string): readonly number[] {
+    return this.#database
+      .all<{ room: number }>("SELECT DISTINCT room FROM event WHERE undecrypted = 'identity' AND sender = ?", sender)
+      .map((row) => row.room);
   }
 
   /** Events of the room whose keys are missing so far, newest first; those of one key with its session's id. */
@@ -314,14 +328,27 @@ export class EventStore {
     );
   }
 
+  /** A locked event stays locked, for another reason. */
+  setLock(eventId: string, lock: Lock): void {
+    this.#database.run(
+      "UPDATE event SET undecrypted = ? WHERE event_id = ? AND undecrypted IS NOT NULL",
+      lock,
+      eventId,
+    );
+  }
+
   /**
-   * Takes an event's content away for good, as a redaction asks. Gives the redacted event's id when it was known. What
+   * Takes an event's content away for good, as a redaction in the same room asks. Gives the redacted event's id when it was known. What
    * the event related to stays known: a deleted edit is no message, and a deleted reply still lies in its thread.
    */
-  redact(redaction: MatrixEvent): string | undefined {
+  redact(room: number, redaction: MatrixEvent): string | undefined {
     const eventId = redaction.redacts ?? text(redaction.content.redacts);
     if (eventId === undefined) return undefined;
-    const row = this.#database.get<{ event: string }>("SELECT event FROM event WHERE event_id = ?", eventId);
+    const row = this.#database.get<{ event: string }>(
+      "SELECT event FROM event WHERE event_id = ? AND room = ?",
+      eventId,
+      room,
+    );
     if (!row) return undefined;
     const event = JSON.parse(row.event) as MatrixEvent;
     const redacted: MatrixEvent = {

@@ -161,7 +161,7 @@ function writeRoom(
   const changedEvents: string[] = [];
   for (const event of timeline) {
     if (event.type !== "m.room.redaction") continue;
-    const redacted = events.redact(event);
+    const redacted = events.redact(room, event);
     if (redacted === undefined) continue;
     changedEvents.push(redacted);
     const current = rooms.redactState(room, redacted, events.byId(redacted)?.event.content ?? {});

@@ -72,7 +72,7 @@ export class Acting {
         origin_server_ts: Date.now(),
         content: {},
       };
-      events.redact({ ...redaction, redacts: eventId });
+      events.redact(room, { ...redaction, redacts: eventId });
       return changesOf(roomChange({ room, roomId, changedEvents: [eventId] }));
     });
   }

@@ -1,0 +1,27 @@
+import type { SessionContext } from "../session/session-context.ts";
+import { OUTDATED_RECOVERY } from "./identity-facts.ts";
+import type { RecoveryKeyHolder } from "./recovery-key.ts";
+import type { SdkCrypto } from "./sdk-crypto.ts";
+
+/**
+ * Makes a recovery key and puts the account's secrets behind it; gives the key for the reader to keep. With `newBackup`
+ * the key backup is begun anew, too.
+ */
+export async function newRecovery(
+  crypto: SdkCrypto,
+  holder: RecoveryKeyHolder,
+  rooms: SessionContext["rooms"],
+  newBackup: boolean,
+): Promise<string> {
+  const created = await crypto.createRecoveryKeyFromPassphrase();
+  await holder.during(undefined, () =>
+    crypto.bootstrapSecretStorage({
+      createSecretStorageKey: async () => created,
+      setupNewSecretStorage: true,
+      setupNewKeyBackup: newBackup,
+    }),
+  );
+  rooms.keep(OUTDATED_RECOVERY, undefined);
+  if (created.encodedPrivateKey === undefined) throw new Error("the recovery key has no written form");
+  return created.encodedPrivateKey;
+}
