@@ -20,16 +20,21 @@ interface MemberListsOptions {
 export function openMemberLists({ database, rooms, homeserver, changes }: MemberListsOptions) {
   const loading = new Map<string, Promise<void>>();
 
-  const load = async (roomId: string): Promise<void> => {
+  /** Gives whether the list is whole; a gap in the sync meanwhile may hide who came and went. */
+  const load = async (roomId: string): Promise<boolean> => {
     // What the sync tells meanwhile is newer than the answer.
     const newer = new Set<string>();
+    let hasGap = false;
     const unfollow = changes.follow((step) => {
-      for (const { type, state_key } of step.rooms.get(roomId)?.state ?? []) if (type === MEMBER) newer.add(state_key);
+      const change = step.rooms.get(roomId);
+      hasGap ||= change?.gap === true;
+      for (const { type, state_key } of change?.state ?? []) if (type === MEMBER) newer.add(state_key);
     });
     try {
       const { chunk } = await homeserver.members(roomId);
       const room = rooms.numberOf(roomId);
-      if (room === undefined) return;
+      if (room === undefined) return true;
+      if (hasGap) return false;
       const changed = chunk.filter((event) => event.state_key !== undefined && !newer.has(event.state_key));
       const step = database.transaction(() => {
         for (const event of changed) rooms.setState(room, event);
@@ -40,16 +45,21 @@ export function openMemberLists({ database, rooms, homeserver, changes }: Member
         return step;
       });
       changes.publish(step);
+      return true;
     } finally {
       unfollow();
     }
+  };
+
+  const loadWhole = async (roomId: string): Promise<void> => {
+    while (!(await load(roomId)));
   };
 
   return (roomId: string): Promise<void> => {
     if (rooms.room(roomId)?.wholeMembers) return Promise.resolve();
     let running = loading.get(roomId);
     if (!running) {
-      running = load(roomId).finally(() => loading.delete(roomId));
+      running = loadWhole(roomId).finally(() => loading.delete(roomId));
       loading.set(roomId, running);
     }
     return running;
