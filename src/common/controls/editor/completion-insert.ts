@@ -1,4 +1,5 @@
 import type { Editor } from "@tiptap/core";
+import { closeHistory } from "@tiptap/pm/history";
 import { Node } from "@tiptap/pm/model";
 import { Selection } from "@tiptap/pm/state";
 import type { CompletionRow } from "../../../shared/core-port/composing.ts";
@@ -28,7 +29,7 @@ export function completionInsert(row: CompletionRow): CompletionInsert {
 
 const pillNode = ({ schema }: Editor, pill: Pill): Node => Node.fromJSON(schema, inlineJson({ type: "pill", pill }));
 
-/** Puts what was picked, and a blank, in place of the typed stretch. */
+/** Puts what was picked, and a blank, in place of the typed stretch, which undoing brings back. */
 export function insertCompletion(editor: Editor, trigger: CompletionTrigger, insert: CompletionInsert): void {
   const { state, view, schema } = editor;
   const { $from } = state.selection;
@@ -38,7 +39,7 @@ export function insertCompletion(editor: Editor, trigger: CompletionTrigger, ins
     insert.kind === "Pill"
       ? [pillNode(editor, insert.pill), schema.text(" ", marks)]
       : [schema.text(`${insert.text} `, marks)];
-  const step = state.tr.replaceWith(start, $from.pos, nodes);
+  const step = closeHistory(state.tr).replaceWith(start, $from.pos, nodes);
   const end = start + nodes.reduce((size, node) => size + node.nodeSize, 0);
   view.dispatch(step.setSelection(Selection.near(step.doc.resolve(end), -1)).scrollIntoView());
   view.focus();

@@ -20,8 +20,8 @@ async function openField() {
     await page.getByLabel("Text to put").fill(markdown);
     await page.getByRole("button", { name: "Put" }).click();
     await field.focus();
-    // The editor settles its caret 20 ms after it got the focus.
-    await page.waitForTimeout(50);
+    // The editor settles its caret 20 ms after it got the focus: a later timer of the page comes after that.
+    await page.evaluate(() => new Promise((settled) => setTimeout(settled, 50)));
   };
   await field.click();
   return {
@@ -223,6 +223,10 @@ describe("the completion card", () => {
     expect(await lit()).toContain("Annie Jump Cannon");
     await keys("ArrowUp", "Enter");
     expect(await markdown()).toBe(`hi ${ADA} `);
+    await keys("Control+z");
+    expect(await markdown(), "only the pick is undone").toBe("hi @a");
+    await hasCard(page);
+    await keys("Enter");
     await type("#gard");
     await hasCard(page);
     await card.getByRole("button", { name: "gardening" }).click();
@@ -366,6 +370,11 @@ test("the reader's setting draws emoji and mentions as they will be sent, or pla
       element.querySelectorAll("[data-plain]").length,
     ]);
   expect(await look()).toEqual([1, 0]);
+  const scrolls = await field.evaluate((element) => {
+    const area = element.closest("[data-bar]");
+    return !area || area.scrollHeight > area.clientHeight;
+  });
+  expect(scrolls, "an emoji keeps to its line").toBe(false);
   await page.getByRole("button", { name: "Preview" }).click();
   expect(await look()).toEqual([0, 1]);
   expect(await changes()).toBe(before);
