@@ -2,6 +2,7 @@ import { type RefObject, useState } from "react";
 import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
 import { RichTextEditor, type RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
+import { useFieldForm } from "../../common/controls/editor/use-field-form.ts";
 import { EmojiButton } from "../../common/controls/emoji/emoji-button.tsx";
 import type { AvatarPictures } from "../../common/controls/people/avatar-content.ts";
 import type { Core } from "../../common/core/core.ts";
@@ -26,8 +27,7 @@ interface ComposerLineProps {
 export function ComposerLine(props: ComposerLineProps) {
   const { core, editor, placeholder, disabled, avatars, text, filesWait, onPickFiles } = props;
   const hasSendButton = useStore(core.settingFlag("SendButton")) === true;
-  const preview = useStore(core.settingFlag("ChatPreview")) !== false;
-  const spellcheck = useStore(core.settingFlag("Spellcheck")) !== false;
+  const form = useFieldForm(core);
   const [isBlank, setIsBlank] = useState(true);
   return (
     <div className={styles.line}>
@@ -38,7 +38,7 @@ export function ComposerLine(props: ComposerLineProps) {
           label={placeholder}
           placeholder={placeholder}
           disabled={disabled}
-          form={{ preview, spellcheck }}
+          form={form}
           avatars={avatars}
           complete={text.complete}
           onChange={text.changed}

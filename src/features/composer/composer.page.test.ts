@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { describe, expect, test, vi } from "vitest";
-import { builtPages } from "../../testing/built-page.ts";
+import { type BuiltPageOptions, builtPages } from "../../testing/built-page.ts";
+import { drawnSince, notesDrawings } from "../../testing/drawings.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
 
@@ -9,8 +10,8 @@ const { roomId } = rooms.seedlings;
 const KEY = { roomId };
 
 /** The open room of a made-up account, with the caret in its message box. */
-async function openBox(core: ScriptedCore = livelyAccount()) {
-  const page = await openPage(core);
+async function openBox(core: ScriptedCore = livelyAccount(), options?: BuiltPageOptions) {
+  const page = await openPage(core, options);
   const field = page.getByRole("textbox", { name: "Message #seedlings" });
   await field.click();
   return {
@@ -110,6 +111,19 @@ test("each change is kept as the draft with one notice, and the draft comes back
   expect(await next.core.asked("keepDraft")).toEqual([KEY, "kept **words!**"]);
 });
 
+test("a letter asks the core twice and draws no message", async () => {
+  const { core, page, type } = await openBox(livelyAccount(), { prepare: notesDrawings });
+  await core.asked("draft");
+  await drawnSince(page);
+  core.requests.length = 0;
+  await type("a");
+  const drawn = await drawnSince(page);
+  const taking = (prop: string) => drawn.filter(({ props }) => props.includes(prop)).length;
+  expect(taking("onBlankChange"), "the field draws").toBeGreaterThan(0);
+  expect(taking("item")).toBe(0);
+  expect(core.requests.map(({ method }) => method)).toEqual(["keepDraft", "setTyping"]);
+});
+
 describe("a slash command", () => {
   test("that the core refuses comes back with a word on why", async () => {
     const { core, text, type, press, toast } = await openBox();
@@ -202,6 +216,25 @@ describe("files", () => {
     await pick(page, "long-name.txt", "a.txt");
     await toast("long-name.txt: the file is 13 B and the server takes at most 5 B");
     expect(await tiles.allInnerTexts()).toEqual(["a.txt"]);
+  });
+
+  test("don't wait for a server that is slow to tell its limit", async () => {
+    const { core, page, tiles } = await openBox();
+    void core.holds("uploadLimit");
+    await pick(page, "a.txt");
+    await tiles.first().waitFor();
+  });
+
+  test("leave the text its place in a low window", async () => {
+    const { page, field, type, press, tiles } = await openBox(livelyAccount(), { width: 940, height: 500 });
+    await reply(page);
+    await pick(page, "a.txt");
+    await tiles.first().waitFor();
+    for (let line = 1; line < 9; line++) await press("Shift+Enter");
+    await type("the end");
+    const { y = 0, height = 0 } = (await field.getByText("the end").boundingBox()) ?? {};
+    expect(height).toBeGreaterThan(0);
+    expect(y + height).toBeLessThan(500);
   });
 
   test("can be pasted and dropped; a paste of both leaves the text out", async () => {

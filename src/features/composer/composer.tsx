@@ -89,6 +89,7 @@ export function Composer(props: ComposerProps) {
     editor.current?.focusInPlace();
   };
   const { reply, mention, toggleMention } = replying;
+  const filesWait = files.tiles.length > 0;
   const answerKey = boxKeys({ timelineKey, replying, isEmpty: text.isEmpty, startLast, toMessages });
   return (
     <div role="group" aria-disabled={isDisabled || undefined} className={styles.composer}>
@@ -96,7 +97,7 @@ export function Composer(props: ComposerProps) {
       {reply && <ReplyBar reply={reply} mention={mention} onToggleMention={toggleMention} onCancel={replying.leave} />}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it takes what the text field inside it leaves. */}
       <div
-        className={classNames(styles.box, reply && styles.joined)}
+        className={classNames(styles.box, reply && styles.joined, filesWait && styles.withFiles)}
         onKeyDown={answerKey}
         onPasteCapture={(event) => stageTransferred(event, event.clipboardData, files.add)}
         onDragOverCapture={allowFileDrop}
@@ -110,7 +111,7 @@ export function Composer(props: ComposerProps) {
           disabled={isDisabled}
           avatars={avatars}
           text={text}
-          filesWait={files.tiles.length > 0}
+          filesWait={filesWait}
           onPickFiles={files.add}
         />
       </div>

@@ -31,6 +31,9 @@ export interface FileSending {
 
 const NO_TILES: readonly StagedTile[] = [];
 
+/** A homeserver that is slow to tell its limit doesn't hold the files up; the core looks at their sizes again. */
+const LIMIT_PATIENCE_MS = 2000;
+
 /** The files that wait in the box of a timeline. */
 export function useFileSending(
   core: Pick<Core, "sendFiles" | "uploadLimit">,
@@ -44,10 +47,11 @@ export function useFileSending(
   const fail = (text: string): void => toast({ kind: "Failure", text });
 
   const withinLimit = async (files: readonly File[]): Promise<readonly File[]> => {
-    const limit = await core.uploadLimit(key).catch((error: unknown) => {
+    const asked = core.uploadLimit(key).catch((error: unknown) => {
       logger.warn("the upload limit could not be read", { ...key, error });
       return undefined;
     });
+    const limit = await Promise.race([asked, new Promise<undefined>((go) => setTimeout(go, LIMIT_PATIENCE_MS))]);
     if (limit === undefined) return files;
     const refused = files.filter(({ size }) => size > limit);
     if (refused.length > 0) {
