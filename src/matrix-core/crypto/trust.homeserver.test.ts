@@ -1,0 +1,150 @@
+import { afterEach, beforeEach, expect, inject, test } from "vitest";
+import type { IncomingRequest, RecoveryStep } from "../../shared/core-port/encryption.ts";
+import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { followRoom } from "../../testing/open-messages.ts";
+import { until } from "../../testing/plain-session.ts";
+import type { CoreSession } from "../interface.ts";
+import type { MatrixEvent } from "../matrix-event.ts";
+
+let ada: TestAccount;
+let proxy: HomeserverProxy;
+const folders: CoreFolder[] = [];
+
+beforeEach(async () => {
+  [ada, proxy] = await Promise.all([
+    newAccount(inject("homeserver"), "ada"),
+    openHomeserverProxy(inject("homeserver")),
+  ]);
+});
+afterEach(async () => {
+  for (const folder of folders.splice(0)) await folder.remove();
+  await proxy.close();
+});
+
+const newFolder = (): CoreFolder => {
+  const folder = coreFolder();
+  folders.push(folder);
+  return folder;
+};
+
+const signIn = async (person: TestAccount, homeserver = inject("homeserver"), folder = newFolder()) =>
+  (await folder.open()).loginWithPassword(homeserver, person.userName, person.password);
+
+const stepOf = (session: CoreSession) => {
+  let step: unknown;
+  session.followRecoveryStep((next) => {
+    step = next;
+  });
+  return (wanted: RecoveryStep) =>
+    until(
+      () => step,
+      (found) => JSON.stringify(found) === JSON.stringify(wanted),
+    );
+};
+
+const kindOf = (work: Promise<unknown>): Promise<unknown> =>
+  work.then(
+    () => "nothing failed",
+    (error: Error) => JSON.parse(error.message).kind,
+  );
+
+/** The homeserver wants the password for every identity, the first one too. */
+const wantApproval = (path: string, seen: { refused: number }) => {
+  if (!path.endsWith("/device_signing/upload") || seen.refused > 0) return undefined;
+  seen.refused += 1;
+  return { status: 401, body: { session: "s", flows: [{ stages: ["m.login.password"] }], params: {} } };
+};
+
+test("shows no words under the name of somebody who did not write them", async () => {
+  const [ben, cid] = await Promise.all([
+    newAccount(inject("homeserver"), "ben"),
+    newAccount(inject("homeserver"), "cid"),
+  ]);
+  const roomId = await ada.createRoom({ encrypted: true, invite: [ben, cid] });
+  await Promise.all([ben.join(roomId), cid.join(roomId)]);
+  const reader = await signIn(ada, proxy.address);
+  const writer = await signIn(ben);
+  await Promise.all([stepOf(reader)({ kind: "SetUp" }), stepOf(writer)({ kind: "SetUp" })]);
+  await (await followRoom(writer, roomId)).timeline.composer().send("I am Ben");
+  const room = await followRoom(reader, roomId);
+  await room.reach(() => room.texts().includes("I am Ben"));
+
+  // What the homeserver could do: send Ben's message once more, as Cid's.
+  const { chunk } = await ada.call<{ chunk: MatrixEvent[] }>(
+    "GET",
+    `/rooms/${encodeURIComponent(roomId)}/messages?dir=b&limit=10`,
+  );
+  const written = chunk.find(({ type }) => type === "m.room.encrypted") as MatrixEvent;
+  const { next_batch } = await ada.call<{ next_batch: string }>("GET", "/sync?timeout=0");
+  const forged = { ...written, event_id: "$forged", sender: cid.userId, origin_server_ts: Date.now() };
+  let isSent = false;
+  proxy.intercept((_, path) => {
+    if (isSent || !path.endsWith("/sync")) return undefined;
+    isSent = true;
+    return { status: 200, body: { next_batch, rooms: { join: { [roomId]: { timeline: { events: [forged] } } } } } };
+  });
+  proxy.disconnect();
+  proxy.connect();
+  const rows = await room.reach((all) => all.some(({ eventId }) => eventId === "$forged"));
+  expect(rows.find(({ eventId }) => eventId === "$forged")).toMatchObject({
+    kind: "UnableToDecrypt",
+    undecryptable: "InsecureDevice",
+    body: "",
+  });
+});
+
+test("hears of a device that asked to be verified while the app was closed", async () => {
+  const folder = newFolder();
+  const app = await folder.open();
+  const first = await app.loginWithPassword(inject("homeserver"), ada.userName, ada.password);
+  await stepOf(first)({ kind: "SetUp" });
+  await first.setUpRecovery();
+  await first.close();
+  await app.close();
+
+  const second = await signIn(ada);
+  await stepOf(second)({ kind: "Passed" });
+  const asked = await second.requestVerification();
+  const again = (await (await folder.open()).restore()) as CoreSession;
+  let incoming: IncomingRequest | undefined;
+  again.followIncoming((request) => {
+    incoming = request;
+  });
+  await until(
+    () => incoming,
+    (request) => request?.isOwnDevice === true,
+  );
+  await asked.cancel();
+});
+
+test("sets recovery up where the homeserver wants the password that was just typed", async () => {
+  const session = await signIn(ada, proxy.address);
+  const reach = stepOf(session);
+  await reach({ kind: "SetUp" });
+  const seen = { refused: 0 };
+  proxy.intercept((_, path) => wantApproval(path, seen));
+  expect(await session.setUpRecovery()).toMatch(/^E/);
+  expect(seen.refused).toBe(1);
+  await reach({ kind: "Passed" });
+});
+
+test("offers the reset, which asks for the password, where that was typed too long ago", async () => {
+  const folder = newFolder();
+  const first = await signIn(ada, proxy.address, folder);
+  await stepOf(first)({ kind: "SetUp" });
+  await first.close();
+  const session = (await (await folder.open()).restore()) as CoreSession;
+  const reach = stepOf(session);
+  await reach({ kind: "SetUp" });
+  const seen = { refused: 0 };
+  proxy.intercept((_, path) => wantApproval(path, seen));
+  expect(await kindOf(session.setUpRecovery())).toBe("IdentityUnreachable");
+  await reach({ kind: "SetUp", refusal: "ResetIdentity" });
+  seen.refused = 0;
+  const reset = await session.resetIdentity();
+  expect(reset.confirmation()).toEqual({ kind: "Password" });
+  expect(await reset.finish(ada.password)).toMatch(/^E/);
+  await reach({ kind: "Passed" });
+});
