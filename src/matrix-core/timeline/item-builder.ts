@@ -171,7 +171,13 @@ function isHighlighted({ event }: StoredEvent, content: Content, { context, view
 
 function reasonOf({ event, locked }: StoredEvent, { view, device }: ItemSources): Undecryptable {
   const { origin_server_ts: time } = event;
-  if (time < view.joinedAt) return "SentBeforeJoining";
+  // Homeservers tell with an event whether the reader was in the room then. The time of their own member event is that
+  // of their last new name.
+  const membership = text(event.unsigned?.membership);
+  const wasOutside = membership === undefined ? time < view.joinedAt : !["join", "invite"].includes(membership);
+  if (wasOutside) return "SentBeforeJoining";
+  if (locked === "forged") return "InsecureDevice";
+  if (locked === "identity") return "SenderIdentityReset";
   if (locked === "unverified") return "WithheldForUnverified";
   if (locked === "withheld" || locked === "broken") return "WithheldBySender";
   if (time > device.signedInAt) return "WaitingForKey";
