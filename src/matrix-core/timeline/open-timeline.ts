@@ -25,7 +25,7 @@ import { startedPoll } from "./poll-content.ts";
 import { isCompletePoll } from "./poll-limits.ts";
 import type { ReadTracker } from "./reading.ts";
 import type { RoomView } from "./room-view.ts";
-import type { TimelineRows } from "./timeline-rows.ts";
+import { outgoingEvent, type TimelineRows } from "./timeline-rows.ts";
 
 const log = new Logger("matrix-core/timeline/open-timeline");
 
@@ -208,13 +208,20 @@ export class OpenTimeline implements CoreTimeline {
   stored(itemId: ItemId): StoredEvent {
     const { ids, context, view } = this.#parts;
     const eventId = ids.eventOf(itemId);
-    const stored = eventId === undefined ? undefined : context.events.byId(eventId);
+    const stored = eventId === undefined ? undefined : (context.events.byId(eventId) ?? this.#justSent(itemId));
     if (stored?.room !== view.room) throw new CoreError({ kind: "NotFound", message: "the message is not known here" });
     return stored;
   }
 
   #contentOf(itemId: ItemId): Content {
     return currentContent(this.stored(itemId), this.#parts.context.events).content;
+  }
+
+  /** A message that the homeserver has taken and no sync has brought back yet. */
+  #justSent(itemId: ItemId): StoredEvent | undefined {
+    const { ids, outbox, view } = this.#parts;
+    const message = outbox.get(ids.transactionOf(itemId) ?? "");
+    return message && message.roomId === view.roomId ? outgoingEvent(message, view) : undefined;
   }
 
   /** The file of a message that is still on its way out. */

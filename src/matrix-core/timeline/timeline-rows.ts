@@ -13,6 +13,7 @@ import { type ItemSources, itemOf, type OwnItem } from "./item-builder.ts";
 import { type Entry, rowsOf } from "./layout.ts";
 import { pollEndOf } from "./polls.ts";
 import type { RelationLookup } from "./relation-lookup.ts";
+import type { RoomView } from "./room-view.ts";
 import { rowChanges } from "./row-changes.ts";
 
 interface RowsFollower {
@@ -210,7 +211,7 @@ export class TimelineRows {
     const built = this.#built.get(message);
     if (built) return built;
     const { sources } = this.#options;
-    const item = itemOf(eventOf(message, sources), sources, {
+    const item = itemOf(outgoingEvent(message, sources.view), sources, {
       sendState: message.state,
       uploadPercent: message.uploadPercent,
     });
@@ -259,7 +260,8 @@ export class TimelineRows {
   }
 }
 
-function eventOf(message: OutgoingMessage, { view }: ItemSources): StoredEvent {
+/** A message on its way out as the event that it will be. */
+export function outgoingEvent(message: OutgoingMessage, view: RoomView): StoredEvent {
   const { type, content, thread, time, eventId, transactionId } = message;
   return {
     room: view.room,

@@ -162,6 +162,29 @@ test("a sent message keeps its row, and what the reader does to messages shows",
   expect(context.database.all("SELECT * FROM outbox")).toEqual([]);
 });
 
+test("a message can be answered, edited and deleted before the homeserver has given it back", async () => {
+  const [kim, ada] = await pair();
+  const room = await ada.createRoom({ open: true });
+  await kim.join(room);
+  const { follow, context } = await reader(kim);
+  const chat = await follow(room);
+  // From the next answer on the homeserver tells nothing more.
+  const silence = new Promise((_, fail) => context.closing.addEventListener("abort", fail));
+  Object.assign(context.homeserver, { sync: () => silence });
+  await ada.say(room, "the last that comes");
+  await chat.reach((rows) => rows.at(-1)?.body === "the last that comes");
+
+  const box = chat.timeline.composer();
+  await box.send("sent");
+  await chat.reach((rows) => rows.at(-1)?.sendState === "Sent" && rows.at(-1)?.isLocalEcho === true);
+  const { itemId, canReply, canEdit, canDelete } = chat.find("sent");
+  expect([canReply, canEdit, canDelete]).toEqual([true, true, true]);
+  expect(await box.send("an answer", { itemId, mentionsAuthor: false })).toEqual({ kind: "Sent" });
+  expect(await chat.timeline.editTextOf(itemId)).toBe("sent");
+  await box.edit(itemId, "changed");
+  await chat.timeline.delete(itemId);
+});
+
 test("what the homeserver refuses for good says so, and the rest goes on, over a restart too", async () => {
   const [kim, ada] = await pair();
   const room = await ada.createRoom({ open: true });
