@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
-import { commandOf, personOf } from "./commands.ts";
+import { commandOf, hidden, personOf } from "./commands.ts";
 import { withEmoticons } from "./emoticons.ts";
 
 test.each([
@@ -36,4 +36,9 @@ test("emoticons turn into emoji where they stand alone, and never in code", () =
   const document = documentOfMarkdown("> hi :)\n**:)** a:) `:)`");
   const turned = withEmoticons(document, (text) => (text === ":)" ? "🙂" : undefined));
   expect(markdownOf(turned)).toBe("> hi 🙂\n**🙂** a:) `:)`");
+});
+
+test("a spoiler hides all that was written, code and hidden words in it too", () => {
+  const document = hidden(documentOfMarkdown("she ||dies|| in `42`\n> **soon**\n```\nend\n```"));
+  expect(markdownOf(document)).toBe("||she dies in 42||\n> **||soon||**\n||end||");
 });

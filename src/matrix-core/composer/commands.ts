@@ -1,5 +1,5 @@
 import type { ComposerCommand, ModeratingCommand } from "../../shared/core-port/composing.ts";
-import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import { type EditorDocument, joinedLine, type Line, PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { PillLinks } from "../../shared/markup/pill-link.ts";
 
 interface CommandWords {
@@ -78,4 +78,21 @@ export function personOf(text: string, people: readonly Named[]): NamedPerson {
   const [best] = matches;
   if (!best) return { kind: "Unknown", name: bare.split(/\s/, 1)[0] ?? bare };
   return { kind: "Found", userId: best.userId, rest: bare.slice(best.name.length).trim() };
+}
+
+/** The whole text as spoilers. Code would stay readable, since no mark lies on it: it becomes plain text. */
+export function hidden(document: EditorDocument): EditorDocument {
+  const cover = (line: Line): Line =>
+    joinedLine(
+      line.map((node) =>
+        node.type === "pill" ? node : { ...node, marks: [...node.marks.filter((mark) => mark !== "code"), "spoiler"] },
+      ),
+    );
+  return document.flatMap((block): EditorDocument => {
+    if (block.type === "paragraph") return [{ ...block, line: cover(block.line) }];
+    if (block.type === "blockquote") return [{ ...block, lines: block.lines.map(cover) }];
+    return block.text
+      .split("\n")
+      .map((text) => ({ type: "paragraph", line: cover([{ type: "text", text, marks: [] }]) }));
+  });
 }

@@ -9,7 +9,7 @@ import type {
   ReplyTarget,
 } from "../../shared/core-port/composing.ts";
 import type { ItemId, SpaceId } from "../../shared/core-port/identifiers.ts";
-import type { EditorDocument } from "../../shared/markup/document.ts";
+import { type EditorDocument, EMPTY_DOCUMENT } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import type { CoreComposer, CoreFilesOutcome, CoreSendOutcome } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -18,7 +18,7 @@ import type { Acting } from "../timeline/acting.ts";
 import type { ItemIds } from "../timeline/item-ids.ts";
 import type { OpenTimeline } from "../timeline/open-timeline.ts";
 import type { RoomView } from "../timeline/room-view.ts";
-import { COMMANDS, commandOf, GESTURES, isModerating, personOf } from "./commands.ts";
+import { COMMANDS, commandOf, GESTURES, hidden, isModerating, personOf } from "./commands.ts";
 import type { Completions } from "./completions.ts";
 import type { Drafts } from "./drafts.ts";
 import type { Outbox } from "./outbox.ts";
@@ -60,14 +60,14 @@ export class Composer implements CoreComposer {
     const command = commandOf(markdown);
     const outcome = command
       ? await this.#run(command.command, command.rest, reply)
-      : await this.#sendText(markdown, reply);
+      : await this.#sendText(documentOfMarkdown(markdown), reply);
     if (command) this.#parts.completions.commandUsed(nameOf(command.command));
-    if (outcome.kind === "Sent" || outcome.kind === "Messaged") this.#accepted(markdown);
+    if (outcome.kind === "Sent" || outcome.kind === "Messaged" || outcome.kind === "Blank") this.#accepted(markdown);
     return outcome;
   }
 
   async sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<CoreFilesOutcome> {
-    const { outbox, uploadLimit, view, threadRootId } = this.#parts;
+    const { outbox, uploadLimit, view, threadRootId, withEmoji } = this.#parts;
     this.#requireRight();
     const limit = await uploadLimit.get();
     const oversized = files.flatMap(({ bytes }, index): OversizedFile[] =>
@@ -75,6 +75,7 @@ export class Composer implements CoreComposer {
     );
     if (oversized.length > 0) return { kind: "TooLarge", limit, oversized };
 
+    const words = await withEmoji(documentOfMarkdown(caption));
     const place = this.#place(reply);
     const staged: StagedFile[] = [];
     let failure: unknown;
@@ -90,11 +91,11 @@ export class Composer implements CoreComposer {
       ...staged.map((file, index) => {
         const one = files[index] as ComposerFile;
         // The text and the answer belong to the first file; the others follow it.
-        const content = index === 0 ? fileContent(one, caption, place) : fileContent(one, "", this.#place());
+        const content = index === 0 ? fileContent(one, words, place) : fileContent(one, EMPTY_DOCUMENT, this.#place());
         return { roomId: view.roomId, thread: threadRootId, type: MESSAGE, content, file };
       }),
     );
-    if (staged.length > 0 || files.length === 0) this.#accepted(caption);
+    if (staged.length > 0) this.#accepted(caption);
     if (staged.length === files.length) return { kind: "Sent" };
     return {
       kind: "Stopped",
@@ -158,10 +159,10 @@ export class Composer implements CoreComposer {
     this.#parts.typingNotice.end();
   }
 
-  async #sendText(markdown: string, reply?: ReplyTarget, msgtype?: TextType): Promise<CoreSendOutcome> {
+  async #sendText(document: EditorDocument, reply?: ReplyTarget, msgtype?: TextType): Promise<CoreSendOutcome> {
     const { outbox, view, threadRootId, withEmoji } = this.#parts;
     this.#requireRight();
-    const content = textContent(await withEmoji(documentOfMarkdown(markdown)), this.#place(reply), msgtype);
+    const content = textContent(await withEmoji(document), this.#place(reply), msgtype);
     if (!content) return { kind: "Blank" };
     outbox.add({ roomId: view.roomId, thread: threadRootId, type: MESSAGE, content });
     return { kind: "Sent" };
@@ -179,10 +180,10 @@ export class Composer implements CoreComposer {
     if (command === "Msg") return this.#message(rest, refused);
     if (!this.#parts.view.maySend) return refused("NotAllowed");
     const gesture = GESTURES[command];
-    if (gesture !== undefined) return this.#sendText(rest.trim() === "" ? gesture : `${rest} ${gesture}`, reply);
+    if (gesture !== undefined) return this.#sendText(documentOfMarkdown(`${rest} ${gesture}`.trimStart()), reply);
     if (rest.trim() === "") return refused("NeedsText");
-    if (command === "Me") return this.#sendText(rest, reply, "m.emote");
-    return this.#sendText(hidden(rest), reply);
+    const document = documentOfMarkdown(rest);
+    return command === "Me" ? this.#sendText(document, reply, "m.emote") : this.#sendText(hidden(document), reply);
   }
 
   async #moderate(
@@ -256,12 +257,4 @@ export class Composer implements CoreComposer {
 
 function nameOf(command: ComposerCommand): string {
   return COMMANDS.find((one) => one.command === command)?.name ?? "";
-}
-
-/** Each line of the text as a spoiler of its own, since marks end with their line. */
-function hidden(markdown: string): string {
-  return markdown
-    .split("\n")
-    .map((line) => (line.trim() === "" ? line : `||${line.trim()}||`))
-    .join("\n");
 }

@@ -1,8 +1,7 @@
 import type { ComposerFile } from "../../shared/core-port/composing.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
-import { documentOfMarkdown } from "../../shared/markup/reader.ts";
-import type { Content } from "../matrix-event.ts";
+import { type Content, record, texts } from "../matrix-event.ts";
 import type { EventStore } from "../storage/event-store.ts";
 import { isBlankDocument, type WrittenText, writtenText } from "../text/written-message.ts";
 
@@ -27,9 +26,8 @@ export function textContent(
 }
 
 /** The content of a message that carries a file; its address comes when the file is uploaded. */
-export function fileContent(file: ComposerFile, caption: string, place: MessagePlace = {}): Content {
-  const document = documentOfMarkdown(caption);
-  const words = isBlankDocument(document) ? undefined : writtenText(trimmed(document), mentioned(place));
+export function fileContent(file: ComposerFile, caption: EditorDocument, place: MessagePlace = {}): Content {
+  const words = isBlankDocument(caption) ? undefined : writtenText(trimmed(caption), mentioned(place));
   const { name, mimeType, bytes, width, height, durationMs } = file;
   return {
     msgtype: fileType(mimeType),
@@ -44,16 +42,24 @@ export function fileContent(file: ComposerFile, caption: string, place: MessageP
 /** The event content that gives a message another text, or its file another caption. */
 export function editContent(eventId: string, before: Content, document: EditorDocument): Content {
   const { "m.relates_to": _, format: __, formatted_body: ___, ...kept } = before;
+  // A file without a caption may have its name in the body alone.
+  const name = before.filename ?? ((before.url ?? before.file) ? before.body : undefined);
   const words: Partial<WrittenText> = isBlankDocument(document) ? {} : writtenText(trimmed(document));
-  const next: Content = { ...kept, body: before.filename ?? "", ...words };
+  const next: Content = { ...kept, ...(name === undefined ? {} : { filename: name }), body: name ?? "", ...words };
   return {
     ...next,
     body: `* ${words.body ?? ""}`,
-    // Whom the message named before was alerted then.
-    "m.mentions": {},
+    "m.mentions": newMentions(before, words),
     "m.new_content": next,
     "m.relates_to": { rel_type: "m.replace", event_id: eventId },
   };
+}
+
+/** Whom the text names for the first time: the others were alerted when the message came. */
+function newMentions(before: Content, { "m.mentions": now }: Partial<WrittenText>): Content {
+  const earlier = record(before["m.mentions"]);
+  const people = (now?.user_ids ?? []).filter((userId) => !texts(earlier?.user_ids).includes(userId));
+  return { ...(people.length > 0 ? { user_ids: people } : {}), ...(now?.room && !earlier?.room ? { room: true } : {}) };
 }
 
 /** The text without empty lines at its ends. */

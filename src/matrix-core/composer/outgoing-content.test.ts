@@ -1,0 +1,28 @@
+import { expect, test } from "vitest";
+import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import { documentOfMarkdown } from "../../shared/markup/reader.ts";
+import { editContent } from "./outgoing-content.ts";
+
+const pill = (name: string): string => `[${name}](${PERMALINK_PREFIX}@${name}:x)`;
+
+test("an edit alerts only those whom it names for the first time", () => {
+  const before = { msgtype: "m.text", body: "@ann", "m.mentions": { user_ids: ["@ann:x"] } };
+  const edit = editContent("$1", before, documentOfMarkdown(`${pill("ann")} ${pill("bob")} @room`));
+  expect(edit["m.mentions"]).toEqual({ user_ids: ["@bob:x"], room: true });
+  expect(edit["m.new_content"]).toMatchObject({
+    body: "@ann @bob @room",
+    "m.mentions": { user_ids: ["@ann:x", "@bob:x"], room: true },
+  });
+});
+
+test.each([
+  ["the sea", "the sea"],
+  ["", "sea.png"],
+])("a file keeps its name when its caption becomes %j", (caption, body) => {
+  const named = { msgtype: "m.image", url: "mxc://x/1", body: "old words", filename: "sea.png" };
+  const older = { msgtype: "m.image", url: "mxc://x/1", body: "sea.png" };
+  for (const before of [named, older]) {
+    const { "m.new_content": next } = editContent("$1", before, documentOfMarkdown(caption));
+    expect(next).toMatchObject({ body, filename: "sea.png" });
+  }
+});
