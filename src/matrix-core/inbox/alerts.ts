@@ -52,9 +52,9 @@ export function followAlerts(
   };
 }
 
-function alertOf(context: SessionContext, { roomId, event }: NotedEvent): Alert | undefined {
+function alertOf(context: SessionContext, { roomId, messageId }: NotedEvent): Alert | undefined {
   const { events, rooms } = context;
-  const stored = events.byId(event.event_id);
+  const stored = events.byId(messageId);
   const room = rooms.numberOf(roomId);
   if (!stored || room === undefined) return undefined;
   const { senderName, preview, media } = messageLineOf(stored, viewRoom(context, room, roomId), events);
@@ -63,7 +63,7 @@ function alertOf(context: SessionContext, { roomId, event }: NotedEvent): Alert 
     senderName,
     body: stored.locked ? "Sent an encrypted message" : body.slice(0, BODY_LENGTH),
     roomId,
-    eventId: event.event_id,
+    eventId: messageId,
     threadRootId: stored.relation?.type === "m.thread" ? stored.relation.target : undefined,
   });
 }

@@ -45,6 +45,22 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
     { eventId: id, room: { displayName: "lounge" }, message: { preview: "look, Kim" } },
     { message: { preview: "before you came to this device" } },
   ]);
+  // Whoever is named by an edit is led to the message that it changed.
+  const edited = await ada.say(room, "look, all");
+  await ada.say(room, "* look again, Kim", {
+    ...mention(kim),
+    "m.new_content": { msgtype: "m.text", body: "look again, Kim", ...mention(kim) },
+    "m.relates_to": { rel_type: "m.replace", event_id: edited },
+  });
+  await until(
+    () => alerts,
+    (found) => found.some((alert) => alert.body === "look again, Kim" && alert.eventId === edited),
+  );
+  expect((await reader.inboxMentions()).mentions[0]).toMatchObject({
+    eventId: edited,
+    message: { preview: "look again, Kim" },
+  });
+  await reader.removeMention(edited);
   await reader.removeMention(id);
   expect((await reader.inboxMentions()).mentions).toHaveLength(1);
   await reader.markAllRead([room]);

@@ -1,4 +1,4 @@
-import { type Content, number, text } from "../matrix-event.ts";
+import { type Content, number, relationOf, text } from "../matrix-event.ts";
 import { localPartOf } from "../people/face.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
 import { levelOf, powersOf } from "../rooms/power-levels.ts";
@@ -13,9 +13,8 @@ import { type Unread, unreadOf } from "./unread.ts";
 export interface NotedEvent {
   readonly roomId: string;
   readonly event: NewEvent["event"];
-  /** By its clear type and content. */
-  readonly type: string;
-  readonly content: Content;
+  /** The message that it shows in: an edit's is the one that it changes. */
+  readonly messageId: string;
 }
 
 /** What asks for the reader's attention, and what they have silenced. */
@@ -66,16 +65,21 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
 
   const take = (change: RoomChange, event: NewEvent["event"], type: string, content: Content, live: boolean): void => {
     if (event.sender === userId || event.unsigned?.redacted_because) return;
+    const relation = relationOf(event.content);
+    const edited = relation?.type === "m.replace" ? events.byId(relation.target) : undefined;
+    // Nobody edits what others wrote.
+    if (edited && edited.event.sender !== event.sender) return;
+    const messageId = edited?.event.event_id ?? event.event_id;
     const verdict = judgeEvent(change, event, type, content);
     if (verdict.highlight && event.state_key === undefined) {
       database.run(
         "INSERT OR IGNORE INTO mention (event_id, room, time) VALUES (?, ?, ?)",
-        event.event_id,
+        messageId,
         change.room,
         event.origin_server_ts,
       );
     }
-    if (live && verdict.notify) noted.push({ roomId: change.roomId, event, type, content });
+    if (live && verdict.notify) noted.push({ roomId: change.roomId, event, messageId });
   };
 
   const underive = changes.derive((step) => {
