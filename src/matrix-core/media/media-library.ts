@@ -1,4 +1,4 @@
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { CoreError } from "../../shared/core-error.ts";
@@ -32,8 +32,9 @@ export class MediaLibrary {
   }
 
   /** A file as its sender sent it. */
-  whole({ address, key }: FileSource): Promise<Uint8Array> {
-    return this.#cache.get(address, "whole", async () => {
+  whole(source: FileSource): Promise<Uint8Array> {
+    const { address, key } = source;
+    return this.#cache.get(nameOf(source), "whole", async () => {
       const bytes = await this.#context.homeserver.mediaFile(address, { signal: this.#context.closing });
       return key ? decryptFile(bytes, key) : bytes;
     });
@@ -51,7 +52,7 @@ export class MediaLibrary {
 
   /** A picture fitted into a size; never enlarged. */
   fitted(source: FileSource, width: number, height: number): Promise<Uint8Array> {
-    return this.#cache.get(source.address, `${width}x${height}`, async () => {
+    return this.#cache.get(nameOf(source), `${width}x${height}`, async () => {
       if (!source.key && width <= LARGE.width && height <= LARGE.height) {
         const ready = await this.#thumbnail(source.address, { width, height, method: "scale" });
         if (ready) return ready;
@@ -86,6 +87,14 @@ export class MediaLibrary {
       throw error;
     }
   }
+}
+
+/**
+ * What the file is kept under. An encrypted one was checked against its key's hash, so it is kept for that key alone: who
+ * names the same address without a key, or with another one, must not decide what others see there.
+ */
+function nameOf({ address, key }: FileSource): string {
+  return key ? `${address} ${createHash("sha256").update(JSON.stringify(key)).digest("base64url")}` : address;
 }
 
 /** The file that a message carries. */
