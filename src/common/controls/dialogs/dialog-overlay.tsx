@@ -78,7 +78,8 @@ export function DialogOverlay({
   useEffect(() => {
     if (!listensToEscape) return;
     const pressed = (event: globalThis.KeyboardEvent): void => {
-      if (event.key !== "Escape" || event.isComposing) return;
+      // One press closes one dialogue, however long it is held.
+      if (event.key !== "Escape" || event.isComposing || event.repeat) return;
       event.preventDefault();
       closeByKey();
     };
@@ -110,7 +111,7 @@ export function DialogOverlay({
       className={classNames(styles.overlay, isCovered && hiddenWhileCovered && styles.hidden)}
       onMouseDown={press}
       onMouseUp={release}
-      onKeyDown={cycleTab}
+      onKeyDown={answerKey}
     >
       <div className={styles.dragStrip} />
       {children}
@@ -129,11 +130,18 @@ function giveFirstFocus(target: HTMLElement, caret: "All" | "End"): void {
   else target.setSelectionRange(target.value.length, target.value.length);
 }
 
+function answerKey(event: KeyboardEvent): void {
+  const { currentTarget, target, key } = event;
+  // Keys of a card that floats over the dialogue come here too; they take their own way there.
+  if (!(target instanceof Node && currentTarget.contains(target))) return;
+  if (key === "Tab") cycleTab(event);
+  // Still held from the press that opened the dialogue, it must not answer what the reader has not seen.
+  if (key === "Enter" && event.repeat && (target instanceof HTMLButtonElement || target instanceof HTMLInputElement))
+    event.preventDefault();
+}
+
 function cycleTab(event: KeyboardEvent): void {
-  const { currentTarget, target } = event;
-  // Keys of a card that floats over the dialogue come here too; Tab takes its own way there.
-  if (event.key !== "Tab" || !(target instanceof Node && currentTarget.contains(target))) return;
-  const stops = tabStopsOf(currentTarget);
+  const stops = tabStopsOf(event.currentTarget);
   const index = stops.indexOf(document.activeElement as HTMLElement);
   const next = cycledFocusIndex(stops.length, index, event.shiftKey);
   if (next === undefined) return;

@@ -26,7 +26,9 @@ it("keeps Tab inside the top dialogue and gives the focus back one by one", asyn
   await page.keyboard.press("Escape");
   expect(await page.getByRole("listbox").count()).toBe(0);
   expect(await dialogs(page), "a list in the dialogue takes Escape first").toHaveLength(2);
-  await page.keyboard.press("Escape");
+  await page.keyboard.down("Escape");
+  await page.keyboard.down("Escape");
+  await page.keyboard.up("Escape");
   expect(await dialogs(page)).toEqual(["Plain dialogue"]);
   expect(await focusedName(page)).toBe("Open another");
   await page.keyboard.press("Escape");
@@ -42,6 +44,18 @@ it("gives the focus back to the button whose menu opened the dialogue", async ()
   expect(await focusedName(page)).toBe("Leave group");
   await page.keyboard.press("Escape");
   expect(await focusedName(page)).toBe("Menu");
+});
+
+it("takes no Enter for an answer that is still held from the press that asked", async () => {
+  const page = await open("dialogs");
+  await page.getByRole("button", { name: "Leave", exact: true }).focus();
+  await page.keyboard.down("Enter");
+  expect(await focusedName(page)).toBe("Leave group");
+  await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  expect(await dialogs(page)).toEqual(["Leave group"]);
+  await page.keyboard.press("Enter");
+  expect(await page.getByLabel("Answers").textContent()).toBe("Leave group: true");
 });
 
 it("asks two questions of one event as two dialogues, the later one on top", async () => {
