@@ -3,7 +3,7 @@ import type { Reply } from "../../../shared/core-port/messages.ts";
 import { classNames } from "../class-names.ts";
 import { Glyph } from "../glyphs/glyph.tsx";
 import { Avatar } from "../people/avatar.tsx";
-import { type AvatarPictures, useSenderFace } from "../people/avatar-content.ts";
+import { type AvatarPictures, useAvatarContent } from "../people/avatar-content.ts";
 import { AVATAR_SIZES } from "../people/face-geometry.ts";
 import { PersonName } from "../people/person-name.tsx";
 import type { NameColouring } from "../room-drawing.ts";
@@ -33,15 +33,8 @@ interface QuoteLineProps {
 /** The parts of a message quoted on one line; whoever holds them keeps them on it. */
 export function QuoteLine({ sender, colouring, avatars, attachment, hasText, emote, children }: QuoteLineProps) {
   const { name, paletteIndex, initials, avatarUrl } = sender;
-  const face = useSenderFace(
-    avatars,
-    {
-      senderAvatarIndex: paletteIndex,
-      senderInitials: initials,
-      ...(avatarUrl !== undefined && { senderAvatarUrl: avatarUrl }),
-    },
-    AVATAR_SIZES.Inline,
-  );
+  const source = { avatarIndex: paletteIndex, initials, ...(avatarUrl !== undefined && { avatarUrl }) };
+  const face = useAvatarContent(avatars, source, AVATAR_SIZES.Inline);
   return (
     <>
       <Avatar content={face} size={AVATAR_SIZES.Inline} shape="Circle" className={styles.face} />
