@@ -30,7 +30,10 @@ export function RoomSide(props: RoomSideProps): ReactNode {
   switch (taken?.kind) {
     case "Thread":
       return (
-        <div className={props.threadFills ? styles.filling : styles.thread}>
+        <div
+          data-thread-beside={props.threadFills ? undefined : ""}
+          className={props.threadFills ? styles.filling : styles.thread}
+        >
           <ThreadColumn key={timelineKeyText(taken.key)} {...props} thread={taken} />
         </div>
       );

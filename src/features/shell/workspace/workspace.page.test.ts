@@ -50,6 +50,16 @@ test("a thread that fills the room leaves the conversation standing under it", a
   expect(core.sent("unreadStart").length).toBeLessThanOrEqual(1);
 });
 
+test("in a narrow window a thread lies over the conversation, which it would squeeze to nothing", async () => {
+  const page = await openPage(livelyAccount(), { width: 940 });
+  const message = page.getByText("The peppers are sulking, as every year.");
+  await page.getByText("5 replies").click();
+  await page.getByRole("complementary", { name: "Thread" }).waitFor();
+  await message.waitFor({ state: "hidden" });
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await message.waitFor();
+});
+
 test("a place without an open room opens its first channel, and says so only when it has none", async () => {
   const empty = { ...gardenTree, space: spaces.books, rooms: [], categories: [] };
   const core = livelyAccount({ shown: { kind: "Home" } }).starts("spaceTree", (spaceId) =>
