@@ -2,6 +2,7 @@ import { AppIconChoiceProvider } from "../../common/controls/app-icon-choice.tsx
 import { DialogLayer } from "../../common/controls/dialogs/dialog-layer.tsx";
 import { ToastHost } from "../../common/controls/toasts/toast-host.tsx";
 import type { Core } from "../../common/core/core.ts";
+import { lateModule } from "../../common/core/late-module.ts";
 import type { PageStores } from "../../common/core/page-stores.ts";
 import type { System } from "../../common/core/system.ts";
 import { useStore } from "../../common/core/use-store.ts";
@@ -13,9 +14,11 @@ import { SignInPage } from "../sign-in/sign-in-page.tsx";
 import { CaptionButtons } from "./caption-buttons.tsx";
 import { ClosingPage } from "./closing-page.tsx";
 import { Frame } from "./frame.tsx";
-import { SessionFrame } from "./session-frame.tsx";
 import styles from "./shell.module.css";
 import { TitleBand } from "./title-band.tsx";
+
+/** Most of the page's script. It loads while the core restores the session. */
+const sessionFrame = lateModule(import("./session-frame.tsx"));
 
 /** What the page's start hands the shell, and the shell the workspace. All of it stays the same for the page's life. */
 export interface Surroundings
@@ -67,10 +70,11 @@ function AccountFrame({ bridge, ...surroundings }: ShellProps) {
   const { core } = surroundings;
   const account = useStore(core.account);
   const closing = useStore(core.closing);
+  const session = useStore(sessionFrame);
   if (closing !== undefined) return <Frame band={<TitleBand title="" />} page={<ClosingPage />} />;
-  if (account.kind === "SignedIn") {
+  if (account.kind === "SignedIn" && session) {
     return (
-      <SessionFrame
+      <session.SessionFrame
         key={account.userId}
         {...surroundings}
         account={account}
@@ -84,7 +88,7 @@ function AccountFrame({ bridge, ...surroundings }: ShellProps) {
     <Frame
       band={<TitleBand title="" />}
       page={page === "SignIn" && <SignInPage core={core} />}
-      restoring={account.kind === "Restoring"}
+      restoring={account.kind === "Restoring" || account.kind === "SignedIn"}
     />
   );
 }

@@ -1,11 +1,14 @@
 import { type CSSProperties, memo, type ReactNode, useMemo } from "react";
+import { lateModule } from "../../core/late-module.ts";
+import { useStore } from "../../core/use-store.ts";
 import { IconButton } from "../buttons/icon-button.tsx";
 import styles from "./code-block.module.css";
 import { codeColourOf } from "./code-colours.ts";
-import { codeTokensOf } from "./code-languages.ts";
 import type { CodeToken } from "./code-tokens.ts";
 
 const COPY_CODE = "Copy Code";
+
+const codeLanguages = lateModule(import("./code-languages.ts"));
 
 /** The tokens as text in spans, each span in its scope's colour if the scope has one. */
 function tokenElements(tokens: readonly CodeToken[]): readonly ReactNode[] {
@@ -31,7 +34,11 @@ interface CodeBlockProps {
 
 /** A message's block of code, coloured when the page knows its language. */
 export const CodeBlock = memo(function CodeBlock({ text, language, style, onCopy }: CodeBlockProps) {
-  const elements = useMemo(() => tokenElements(codeTokensOf(text, language)), [text, language]);
+  const languages = useStore(codeLanguages);
+  const elements = useMemo(
+    () => tokenElements(languages?.codeTokensOf(text, language) ?? [text]),
+    [languages, text, language],
+  );
   return (
     <pre data-block="Code" style={style} className={styles.box}>
       <code className={styles.code}>{elements}</code>
