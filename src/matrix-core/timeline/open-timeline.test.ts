@@ -47,6 +47,8 @@ test.each<readonly [string, Lock, string | undefined, number]>([
   ["SentBeforeJoining", "keys", "leave", 1],
   ["WithheldForUnverified", "unverified", "join", AFTER_SIGN_IN],
   ["WithheldBySender", "withheld", "join", AFTER_SIGN_IN],
+  ["InsecureDevice", "forged", "join", AFTER_SIGN_IN],
+  ["SenderIdentityReset", "identity", "join", AFTER_SIGN_IN],
 ])("a message that can't be read says why: %s", async (reason, locked, membership, time) => {
   const unsigned = membership === undefined ? {} : { membership };
   const event = said("", { type: "m.room.encrypted", origin_server_ts: time, unsigned });

@@ -84,9 +84,17 @@ export class OpenTimeline implements CoreTimeline {
   }
 
   seen(): void {
-    const { history, tracker } = this.#parts;
-    const newest = history.ids().at(-1);
-    if (newest !== undefined && history.isLive) tracker.seen(newest);
+    const { history, rows, tracker, threadRootId } = this.#parts;
+    if (!history.isLive) return;
+    // The homeserver takes a timeline's receipt only for an event that belongs there, and a deleted reply belongs nowhere.
+    const newest = rows.rows.findLast(
+      (row) =>
+        row.eventId !== undefined &&
+        !row.isLocalEcho &&
+        row.kind !== "Redacted" &&
+        (row.threadRootId === threadRootId || row.eventId === threadRootId),
+    );
+    if (newest?.eventId !== undefined) tracker.seen(newest.eventId);
   }
 
   async leave(): Promise<boolean> {

@@ -1,9 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, expect, inject, test } from "vitest";
+import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { TypingPerson } from "../../shared/core-port/people.ts";
 import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
-import { openMessages } from "../../testing/open-messages.ts";
+import { followRows, openMessages } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
 
 const closers: (() => Promise<void>)[] = [];
@@ -59,6 +60,25 @@ test("the line above what is unread stands once, and goes when the room is marke
   await again.reach((rows) => rows.at(-1)?.body === "later");
   expect(again.rows().filter((row) => row.kind === "ReadMarker")).toHaveLength(1);
   expect(again.rows().find((row) => row.kind === "ReadMarker")?.itemId).not.toBe(marker?.itemId);
+});
+
+test("a room whose newest message lies in a thread can be read", async () => {
+  const [kim, ada, room] = await pair();
+  const root = await ada.say(room, "root");
+  const reply = await ada.say(room, "in the thread", { "m.relates_to": { rel_type: "m.thread", event_id: root } });
+  const theirs = await reader(ada);
+  const hers = await theirs.follow(room);
+  const thread = followRows(await theirs.openThread(room, root));
+  const reads = (rows: readonly MessageItem[], eventId: string): boolean =>
+    rows.some((row) => row.eventId === eventId && row.readBy.some((face) => face.userId === kim.userId));
+
+  const { follow, openThread } = await reader(kim);
+  const chat = await follow(room);
+  await chat.reach((rows) => rows.some((row) => row.thread));
+  chat.timeline.seen();
+  await hers.reach((rows) => reads(rows, root));
+  (await openThread(room, root)).seen();
+  await thread.reach((rows) => reads(rows, reply));
 });
 
 test("others' faces stand where they have read up to, and a thread's receipts are its own", async () => {
