@@ -51,6 +51,11 @@ test("a space grows channels and categories, which its members join and a modera
   // The category is none of the guest's rooms, yet the channel stands in it.
   expect((await guest.roomPlace(chess))?.place).toMatchObject({ spaceName: "Club", categoryName: "Games" });
 
+  // What no place takes is not left behind.
+  await expect(guest.createChannel(space, "mine", false)).rejects.toMatchObject({ kind: "Forbidden" });
+  await expect(owner.createChannel(space, "lost", false, general)).rejects.toMatchObject({ kind: "InvalidSetting" });
+  await until(guest.list("Conversations").names, (names) => !names.includes("mine"));
+
   await owner.moveChannel(chess, games, space);
   await until(tree, (now) => now?.rooms.length === 3);
   expect(shape(tree())).toEqual([["general", "staff", "chess"], [["Games", []]]]);

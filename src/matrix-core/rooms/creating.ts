@@ -7,7 +7,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
 import { type RoomAddress, roomAddressOf } from "./address.ts";
 import { ENCRYPTED } from "./direct-messages.ts";
-import { type Arrivals, patiently } from "./membership.ts";
+import { type Arrivals, failed, patiently } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
 
 const log = new Logger("matrix-core/rooms/creating");
@@ -48,6 +48,11 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
     isForMembers: boolean,
     options: { readonly initial_state?: readonly object[]; readonly creation_content?: object },
   ): Promise<string> => {
+    if (book.entries.get(spaceId)?.membership !== "join") throw failed("NotFound", "the space is not known here");
+    const mapped = book.spaces.spaces.find((space) => space.entry.summary.roomId === spaceId);
+    if (listId !== spaceId && !mapped?.categories.some((category) => category.spaceId === listId)) {
+      throw failed("InvalidSetting", "the category is not in the space");
+    }
     const allow = [{ type: "m.room_membership", room_id: spaceId }];
     const joining = isForMembers ? { join_rule: "restricted", allow } : { join_rule: "invite" };
     const roomId = await book.whileMaking(async () => {
@@ -60,7 +65,13 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
         ],
       });
       const child = { via, ...(isForMembers ? { suggested: true } : {}) };
-      await patiently(() => writeState(context, listId, "m.space.child", made, child));
+      try {
+        await patiently(() => writeState(context, listId, "m.space.child", made, child));
+      } catch (error) {
+        // Outside of its space nobody would find it, and the next try makes another one.
+        await homeserver.leaveRoom(made).catch(() => undefined);
+        throw error;
+      }
       return made;
     });
     await shareRoles(spaceId, roomId).catch((error: unknown) => {
