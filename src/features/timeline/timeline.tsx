@@ -48,6 +48,8 @@ export interface TimelineProps {
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
   /** Puts the keyboard focus into the message box. */
   readonly toComposer: () => void;
+  /** Something hides the messages: those that come meanwhile are not seen. */
+  readonly covered?: boolean;
   readonly ref?: Ref<TimelineHandle>;
 }
 
@@ -62,7 +64,7 @@ export function Timeline(props: TimelineProps) {
   const kind = timelineKindOf(timelineKey);
   const store = kind === "Thread" ? reading.threadTimeline : reading.timeline;
   const state = shownState(useStore(store), timelineKey);
-  const active = useWindowActive();
+  const active = useWindowActive() && !props.covered;
   const list = useRef<TimelineHandle>(null);
 
   const actions = useRowActions(core, timelineKey, system);

@@ -30,10 +30,7 @@ export function RoomSide(props: RoomSideProps): ReactNode {
   switch (taken?.kind) {
     case "Thread":
       return (
-        <div
-          data-thread-beside={props.threadFills ? undefined : ""}
-          className={props.threadFills ? styles.filling : styles.thread}
-        >
+        <div className={props.threadFills ? styles.filling : styles.thread}>
           <ThreadColumn key={timelineKeyText(taken.key)} {...props} thread={taken} />
         </div>
       );

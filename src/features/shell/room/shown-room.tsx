@@ -24,6 +24,10 @@ import type { PeopleOperations } from "../people/use-people-layer.ts";
 import { RoomHeader } from "./room-header.tsx";
 import { RoomSide } from "./room-side.tsx";
 import styles from "./shown-room.module.css";
+import { useNarrow } from "./use-narrow.ts";
+
+/** What a conversation and a thread beside it need, in pixels. In less the thread takes the conversation's place. */
+const WIDTH_FOR_BOTH = 700;
 
 /** What the open room's views share. */
 export interface ShownRoomProps {
@@ -80,9 +84,10 @@ export function ShownRoom(props: ShownRoomProps) {
     [people, roomId],
   );
   const splitView = useStore(core.settingFlag("ThreadSplitView"));
-  const threadFills = threadFillsContent(takenIn(columns.column, roomId), splitView);
+  const [isNarrow, measured] = useNarrow(WIDTH_FOR_BOTH);
+  const threadFills = threadFillsContent(takenIn(columns.column, roomId), splitView && !isNarrow);
   return (
-    <div className={styles.room} data-thread={threadFills ? "FillsContent" : undefined}>
+    <div ref={measured} className={styles.room} data-thread={threadFills ? "FillsContent" : undefined}>
       <div className={styles.header}>
         <RoomHeader {...props} />
       </div>
@@ -92,6 +97,7 @@ export function ShownRoom(props: ShownRoomProps) {
           ref={timeline}
           {...{ core, timelineKey, room, spaceId, reading, clock, avatars, playback, system, senders, toComposer }}
           openThread={columns.operations.openThread}
+          covered={threadFills}
         />
       </div>
       <div className={styles.composer}>

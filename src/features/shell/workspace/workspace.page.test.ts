@@ -3,6 +3,7 @@ import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { drawnSince, notesDrawings, subjectsOf } from "../../../testing/drawings.ts";
 import { startGallery } from "../../../testing/gallery-page.ts";
+import { message } from "../../../testing/records.ts";
 import { conversations, gardenTree, livelyAccount, people, rooms, spaces } from "../../../testing/stories.ts";
 import { StubBridge } from "../../../testing/stub-bridge.ts";
 
@@ -51,13 +52,21 @@ test("a thread that fills the room leaves the conversation standing under it", a
 });
 
 test("in a narrow window a thread lies over the conversation, which it would squeeze to nothing", async () => {
-  const page = await openPage(livelyAccount(), { width: 940 });
-  const message = page.getByText("The peppers are sulking, as every year.");
+  const core = livelyAccount();
+  const page = await openPage(core, { width: 940 });
   await page.getByText("5 replies").click();
   await page.getByRole("complementary", { name: "Thread" }).waitFor();
-  await message.waitFor({ state: "hidden" });
+  await page.getByText("The peppers are sulking, as every year.").waitFor({ state: "hidden" });
+  const seen = () => core.sent("newestSeen").filter(([key]) => key.threadRootId === undefined).length;
+  const before = seen();
+  const news = message(people.kofi, "They have arrived!");
+  core.feeds("timeline", [{ kind: "PushBack", value: news }], { roomId: rooms.seedlings.roomId });
+  await page.getByText("They have arrived!").waitFor({ state: "attached" });
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  expect(seen()).toBe(before);
   await page.setViewportSize({ width: 1280, height: 800 });
-  await message.waitFor();
+  await page.getByText("They have arrived!").waitFor();
+  await expect.poll(seen).toBe(before + 1);
 });
 
 test("a place without an open room opens its first channel, and says so only when it has none", async () => {
