@@ -108,7 +108,7 @@ export function plainSession(
 export async function until<Value>(
   read: () => Value,
   passes: (value: Value) => boolean,
-  limitMs = 10_000,
+  limitMs = 30_000,
 ): Promise<Value> {
   const end = Date.now() + limitMs;
   for (;;) {

@@ -21,6 +21,7 @@ beforeEach(() => {
     join(folder, "talvero-core.mjs"),
     `import { ScriptedCoreModule } from ${JSON.stringify(from("../../testing/scripted-core-module.ts"))};
 const { module } = new ScriptedCoreModule();
+void Promise.reject(new Error("deep in a library"));
 ${exported}`,
   );
 });
@@ -28,7 +29,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-it("runs as a process of its own: opens the core, serves a page and leaves a whole log", {
+it("runs as a process of its own: opens the core, serves a page, outlives a stray failure and leaves a whole log", {
   timeout: 60_000,
 }, async () => {
   const relay = new PortRelay();
@@ -72,6 +73,7 @@ it("runs as a process of its own: opens the core, serves a page and leaves a who
   const lines = readFileSync(join(folder, "logs", file), "utf8")
     .trimEnd()
     .split("\n");
-  expect(lines[0]).toContain("the core is open product=1.2.3");
+  expect(lines.join("\n")).toContain("a failure reached nobody error=Error: deep in a library");
+  expect(lines.join("\n")).toContain("the core is open product=1.2.3");
   expect(lines.at(-1)).toContain("the core is closed");
 });

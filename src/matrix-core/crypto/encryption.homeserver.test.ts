@@ -1,8 +1,10 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import type { ComparedEmoji, IncomingRequest } from "../../shared/core-port/encryption.ts";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { followRoom } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
 import type { CoreSession, CoreVerification } from "../interface.ts";
 
@@ -133,7 +135,7 @@ test("sets recovery up, recovers on a new device, verifies another by emoji and 
   await first.reach("Enabled");
 });
 
-test("verifies a person in their conversation", async () => {
+test("verifies a person in their conversation, and keeps back what they write under another identity", async () => {
   const ben = await newAccount(inject("homeserver"), "ben");
   const [one, other] = [await device(ada), await device(ben)];
   await Promise.all([one.reach("Disabled"), other.reach("Disabled")]);
@@ -158,6 +160,20 @@ test("verifies a person in their conversation", async () => {
   expect(request).toMatchObject({ userId: ada.userId, isOwnDevice: false });
   const stages = await compare(asked, await other.session.acceptRequest(request.flowId));
   expect(stages.map((list) => list.at(-1))).toEqual(["Done", "Done"]);
+
+  const [reader, writer] = [await followRoom(one.session, invited), await followRoom(other.session, invited)];
+  await writer.timeline.composer().send("it is me");
+  await reader.reach(() => reader.texts().includes("it is me"));
+  const newKey = await (await other.session.resetIdentity()).finish(ben.password);
+  while ((await one.session.personCard(ben.userId)).verification !== "Changed") await sleep(100);
+  const later = await device(ben);
+  await later.reach("Incomplete");
+  await later.session.recover(newKey);
+  await (await followRoom(later.session, invited)).timeline.composer().send("it is still me");
+  await reader.reach((rows) => rows.some((row) => row.undecryptable === "SenderIdentityReset"));
+  await one.session.withdrawVerification(ben.userId);
+  await reader.reach(() => reader.texts().includes("it is still me"));
+  expect(reader.texts()).toContain("it is me");
 });
 
 test("waits for the reader's approval on the account page, and may be asked for it again", async () => {
