@@ -50,6 +50,7 @@ const PAGE = testPage(
     }),
     flag: () => new Promise((done) => app.onFlag(done)),
     open: () => { const opened = open("https://example.org/opened"); document.getElementById("link").click(); return opened; },
+    zoom: () => devicePixelRatio,
     visibility: () => document.visibilityState,
     leave: () => { location.href = "https://example.org/left"; },
     reload: () => { location.reload(); },
@@ -170,6 +171,16 @@ it("keeps a window that the system closes while the rule says so, and hides, sho
   window.setBounds({ left: 0, top: 0, width: 300, height: 300 });
   await until("the least size", async () => (await window.readBounds()).width === 940);
   display.close();
+});
+
+it("zooms the page, and the window stays the only one on the desktop", async () => {
+  for (const factor of [1.25, 1]) {
+    window.setZoomFactor(factor);
+    await until("the zoom", async () => (await inPage("zoom")) === factor);
+  }
+  expect(run.shell.windows).toEqual([window]);
+  const onScreen = await run.desktop.run("xdotool", "search", "--onlyvisible", "--class", "Talvero");
+  expect(onScreen.split("\n").length).toBe(1);
 });
 
 it("opens no socket to the network, neither the shell nor its engine", () => {

@@ -12,6 +12,7 @@ import type {
   FileFilter,
   NotificationContent,
   NotificationEvents,
+  PageOptions,
   Picture,
   ProcessEnd,
   ShownNotification,
@@ -29,10 +30,10 @@ import { X11Display } from "./linux/x11-display.ts";
 import { Listeners } from "./listeners.ts";
 import type { PageScripts } from "./pages/app-page.ts";
 import type { PageFiles } from "./pages/page-files.ts";
-import { PageServer, type PlayerFrames, pageAddress } from "./pages/page-server.ts";
+import { blankAddress, PageServer, type PlayerFrames } from "./pages/page-server.ts";
 import type { PortRelay } from "./ports/port-relay.ts";
 import { openWithSystem } from "./processes/open-with-system.ts";
-import { ShellWindow } from "./windows/app-window.ts";
+import { ShellWindow, type WindowSurroundings } from "./windows/app-window.ts";
 import { EngineFrameWindows } from "./windows/engine-frame-window.ts";
 import type { NativeWindows } from "./windows/native-window.ts";
 import { X11Windows } from "./windows/x11-window.ts";
@@ -79,7 +80,17 @@ const CREATE_WINDOW = `async (address, size, shown) => {
   const left = Math.round(area.left + (area.width - width) / 2);
   const top = Math.round(area.top + (area.height - height) / 2);
   const window = await chrome.windows.create({ url: address, type: "popup", left, top, width, height, focused: shown });
-  return { window: window.id, tab: window.tabs[0].id };
+  return window.id;
+}`;
+
+const HAS_ZOOM = `async (windowId, factor) => {
+  const [{ id }] = await chrome.tabs.query({ windowId });
+  return Math.abs((await chrome.tabs.getZoom(id)) - factor) < 0.001;
+}`;
+
+const SET_ZOOM = `async (windowId, factor) => {
+  const [{ id }] = await chrome.tabs.query({ windowId });
+  await chrome.tabs.setZoom(id, factor);
 }`;
 
 /**
@@ -173,6 +184,8 @@ class Shell implements DesktopShell {
   #opening: Promise<void> = Promise.resolve();
   #openingWindow: ShellWindow | undefined;
   #waitingPage: { readonly sessionId: string; readonly targetId: string } | undefined;
+  /** The hidden windows that set the zoom, by the entry whose pages they set it for. */
+  readonly #zoomers = new Map<string, Promise<number>>();
   #closing = false;
 
   constructor(engine: Engine, options: ShellOptions, { display, bus }: Desktop) {
@@ -219,18 +232,11 @@ class Shell implements DesktopShell {
   }
 
   openWindow(options: WindowOptions): AppWindow {
-    const window = new ShellWindow(options, {
-      link: this.#link,
-      server: this.#server,
-      relay: this.#relay,
-      scripts: this.#scripts,
-      frameless: this.#natives.frameless,
-      extension: this.extension,
-    });
+    const window = new ShellWindow(options, this.#surroundings());
     window.page.onCrashed((end) => this.#processEnds.tell(end));
     this.#windows.push(window);
     this.#opening = this.#opening
-      .then(() => this.#open(window))
+      .then(async () => void (await this.#open(window)))
       .catch((error) => {
         log.error("a window could not be opened", { entry: options.entry, error });
         this.#windowGone(this.#windows.indexOf(window));
@@ -323,30 +329,76 @@ class Shell implements DesktopShell {
     return exitCode;
   }
 
-  async #open(window: ShellWindow): Promise<void> {
-    const { entry, size, shown } = window.options;
+  #surroundings(): WindowSurroundings {
+    return {
+      link: this.#link,
+      server: this.#server,
+      relay: this.#relay,
+      scripts: this.#scripts,
+      frameless: this.#natives.frameless,
+      zoom: (entry, windowId, factor) => this.#zoom(entry, windowId, factor),
+    };
+  }
+
+  /**
+   * Sets the zoom of an entry's pages by a hidden window that shows an empty one of them: the engine covers a window
+   * with a notice of its own when that window's zoom is set, but not when the zoom comes from another.
+   */
+  async #zoom(entry: string, windowId: number, factor: number): Promise<void> {
+    const { extension } = this;
+    if (extension === undefined || (await extension.call(HAS_ZOOM, windowId, factor))) return;
+    const zoomer = this.#zoomers.get(entry) ?? this.#openZoomer(entry);
+    this.#zoomers.set(entry, zoomer);
+    await extension.call(SET_ZOOM, await zoomer, factor);
+  }
+
+  #openZoomer(entry: string): Promise<number> {
+    const page: PageOptions = {
+      bridge: { name: "blank", values: {}, operations: {} },
+      caughtKeys: [],
+      portMessage: "",
+    };
+    const size = { width: 100, height: 100 };
+    const options = { title: "", size, resizable: false, shown: false, zoomFactor: 1, entry, page };
+    const surroundings = { ...this.#surroundings(), zoom: async () => undefined };
+    const window = new ShellWindow(options, surroundings, blankAddress(entry));
+    const loaded = new Promise<void>((resolve) => window.page.onLoaded(resolve));
+    const opened = this.#opening.then(async () => {
+      const windowId = await this.#open(window);
+      // The zoom is its host's only once the page is there.
+      await loaded;
+      return windowId;
+    });
+    this.#opening = opened.then(
+      () => undefined,
+      () => undefined,
+    );
+    return opened;
+  }
+
+  /** Opens the engine's window behind an app window; answers the engine's number of it. */
+  async #open(window: ShellWindow): Promise<number> {
+    const { size, shown } = window.options;
     const native = this.#natives.expect(shown, window.engineControl);
     this.#openingWindow = window;
     try {
-      const address = pageAddress(entry);
+      const { address } = window;
       this.#link.browser.post("Browser.grantPermissions", {
         origin: new URL(address).origin,
         permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
       });
-      const opened =
+      const windowId =
         this.extension === undefined
           ? await this.#takeWaitingPage(window, address)
           : await this.extension.call(CREATE_WINDOW, address, size, shown);
-      window.open({ windowId: opened.window, tab: opened.tab, native: await native });
+      window.open({ windowId, native: await native });
+      return windowId;
     } finally {
       this.#openingWindow = undefined;
     }
   }
 
-  async #takeWaitingPage(
-    window: ShellWindow,
-    address: string,
-  ): Promise<{ readonly window: number; readonly tab?: number }> {
+  async #takeWaitingPage(window: ShellWindow, address: string): Promise<number> {
     const { size } = window.options;
     if (this.#waitingPage === undefined) throw new Error("this engine opens one window only");
     const { sessionId, targetId } = this.#waitingPage;
@@ -356,7 +408,7 @@ class Shell implements DesktopShell {
     const { windowId } = await this.#link.browser.call("Browser.getWindowForTarget", { targetId });
     await this.#link.browser.call("Browser.setWindowBounds", { windowId, bounds: { ...size } });
     await session.call("Page.navigate", { url: address });
-    return { window: windowId };
+    return windowId;
   }
 
   /** A page that the engine opened: the one that a window waits for, or one that nobody asked for. */

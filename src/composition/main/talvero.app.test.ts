@@ -76,7 +76,8 @@ it("starts hidden at login until the page needs the reader, and quits on close w
   writeFileSync(join(run.dataFolder, "start-settings.json"), JSON.stringify(settings));
   const app = run.start("--autostart");
   await until("the window that signing in needs", isOnScreen);
-  expect(app.log()).toContain("the page needs the window a start minimised held back need=SignIn");
+  const reason = "the page needs the window a start minimised held back need=SignIn";
+  await until("its reason in the log", () => app.log().includes(reason));
   await (await app.page()).getByRole("button", { name: "Close" }).click();
   expect(await app.exitCode).toBe(0);
 });

@@ -35,6 +35,11 @@ export interface PageServerOptions {
 /** The address of an entry's page. Each entry has a host of its own: the engine keeps the zoom by host. */
 export const pageAddress = (entry: string): string => `https://${entry}.${HOST}/${entry}/index.html`;
 
+/** An empty page of the same host. */
+const BLANK_PATH = "/blank.html";
+export const blankAddress = (entry: string): string => `https://${entry}.${HOST}${BLANK_PATH}`;
+const BLANK: PageFile = { bytes: new Uint8Array(), type: "text/html" };
+
 /** Answers the pages' requests and decides which documents the engine may load at all. */
 export class PageServer {
   readonly #engine: ProtocolSession;
@@ -94,7 +99,7 @@ export class PageServer {
       return this.#fulfil(request, bytes && { bytes, type: "application/octet-stream" });
     }
     if (path === WORKER_PATH) return this.#fulfil(request, this.#worker, WORKER_POLICY);
-    this.#fulfil(request, await this.#options.files(path));
+    this.#fulfil(request, path === BLANK_PATH ? BLANK : await this.#options.files(path));
   }
 
   #loadPlayer(request: ProtocolRecord, url: URL): void {

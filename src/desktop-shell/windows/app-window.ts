@@ -1,6 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { Logger } from "../../shared/log.ts";
-import type { ExtensionLink } from "../engine/extension-link.ts";
 import type { ProtocolLink, ProtocolSession } from "../engine/protocol-link.ts";
 import type { AppWindow, Bounds, Picture, Size, Stop, ThemeSource, WindowOptions } from "../interface.ts";
 import { Listeners } from "../listeners.ts";
@@ -16,31 +15,27 @@ const log = new Logger("desktop-shell/windows/app-window");
 /** How long a desktop may take to minimise a window that is about to be hidden. */
 const MINIMISE_MS = 500;
 
-const SET_ZOOM = `async (tab, factor) => {
-  if (Math.abs((await chrome.tabs.getZoom(tab)) - factor) > 0.001) await chrome.tabs.setZoom(tab, factor);
-}`;
-
 export interface WindowSurroundings {
   readonly link: ProtocolLink;
   readonly server: PageServer;
   readonly relay: PortRelay;
   readonly scripts: PageScripts;
   readonly frameless: boolean;
-  /** None where the engine takes no extension: the zoom then stays as it is. */
-  readonly extension: ExtensionLink | undefined;
+  /** Sets the zoom of the pages of a window's entry. */
+  readonly zoom: (entry: string, windowId: number, factor: number) => Promise<void>;
 }
 
 /** The engine's window behind an app window, once it has opened. */
 interface Opened {
   readonly session: ProtocolSession;
   readonly windowId: number;
-  readonly tab: number | undefined;
   readonly native: NativeWindow;
 }
 
 export class ShellWindow implements AppWindow {
   readonly page: ShellPage;
   readonly options: WindowOptions;
+  readonly address: string;
   readonly #around: WindowSurroundings;
   readonly #shown = new Listeners<[]>();
   readonly #maximisedChanges = new Listeners<[maximised: boolean]>();
@@ -63,8 +58,9 @@ export class ShellWindow implements AppWindow {
   /** The close is decided: what the page still asks is answered with "leave". */
   #leaving = false;
 
-  constructor(options: WindowOptions, around: WindowSurroundings) {
+  constructor(options: WindowOptions, around: WindowSurroundings, address = pageAddress(options.entry)) {
     this.options = options;
+    this.address = address;
     this.#around = around;
     this.page = new ShellPage(around.link, around.relay);
     this.visible = options.shown;
@@ -91,8 +87,8 @@ export class ShellWindow implements AppWindow {
     this.#session = session;
     this.target = target;
     const { server, scripts, frameless } = this.#around;
-    const { entry, page, resizable } = this.options;
-    this.#leave = server.allow(target, pageAddress(entry), (url) => this.page.leavesFor(url));
+    const { page, resizable } = this.options;
+    this.#leave = server.allow(target, this.address, (url) => this.page.leavesFor(url));
     // Leaving the page raises its question for a reload too; the engine announces that beforehand.
     let isNavigating = false;
     const follow = (event: string, navigates: boolean): void => {
@@ -190,7 +186,7 @@ export class ShellWindow implements AppWindow {
 
   setZoomFactor(factor: number): void {
     this.#zoomFactor = factor;
-    void this.#do(({ tab }) => (tab === undefined ? undefined : this.#around.extension?.call(SET_ZOOM, tab, factor)));
+    void this.#do(({ windowId }) => this.#around.zoom(this.options.entry, windowId, factor));
   }
 
   setIcon(picture: Picture): void {
