@@ -148,3 +148,22 @@ test("offers the reset, which asks for the password, where that was typed too lo
   expect(await reset.finish(ada.password)).toMatch(/^E/);
   await reach({ kind: "Passed" });
 });
+
+test("what was written just before a sign-out can be read after the next sign-in", async () => {
+  const roomId = await ada.createRoom({ encrypted: true });
+  const app = await newFolder().open();
+  const session = await app.loginWithPassword(ada.homeserver, ada.userName, ada.password);
+  await stepOf(session)({ kind: "SetUp" });
+  const key = await session.setUpRecovery();
+  const room = await followRoom(session, roomId);
+  await room.timeline.composer().send("see you later");
+  await room.reach((rows) => rows.some((row) => row.body === "see you later" && !row.isLocalEcho));
+  expect(await app.signOut(session)).toBe(true);
+  await session.close();
+
+  const again = await app.loginWithPassword(ada.homeserver, ada.userName, ada.password);
+  await stepOf(again)({ kind: "Passed" });
+  await again.recover(key);
+  const later = await followRoom(again, roomId);
+  await later.reach(() => later.texts().includes("see you later"));
+});
