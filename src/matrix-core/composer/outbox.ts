@@ -262,7 +262,7 @@ export class Outbox {
     const { homeserver, closing } = this.#context;
     const small = await smallPicture(await this.files.read(file));
     if (!small) return {};
-    const { bytes, key } = encryptFile(small.bytes);
+    const { bytes, key } = await encryptFile(small.bytes);
     const url = await homeserver.upload(bytes, { mimeType: "application/octet-stream", signal: closing });
     return { thumbnail_info: small.info, thumbnail_file: { ...key, url } };
   }

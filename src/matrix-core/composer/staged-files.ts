@@ -21,7 +21,7 @@ export class StagedFiles {
   }
 
   async put(bytes: Uint8Array): Promise<StagedFile> {
-    const { bytes: encrypted, key } = encryptFile(bytes);
+    const { bytes: encrypted, key } = await encryptFile(bytes);
     const name = randomUUID();
     await mkdir(this.#folder, { recursive: true });
     await writeFile(join(this.#folder, name), encrypted, { mode: 0o600, flush: true });

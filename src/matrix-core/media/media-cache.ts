@@ -9,8 +9,8 @@ const log = new Logger("matrix-core/media/media-cache");
 const PURPOSE = "media";
 /** Above this, what was not looked at for longest is thrown away. */
 const MOST_BYTES = 512 * 1024 * 1024;
-/** Larger files are fetched again rather than kept. */
-const LARGEST_FILE = 64 * 1024 * 1024;
+/** Larger files are fetched again rather than kept: each is sealed and opened in one go. */
+const LARGEST_FILE = 16 * 1024 * 1024;
 
 /**
  * Pictures and files that were loaded once, sealed on the disk. Losing any of it costs a download, so nothing here fails

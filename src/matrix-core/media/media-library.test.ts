@@ -19,7 +19,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }));
 
 test("an encrypted file is shown only as its sender sent it, whoever else names its address", async () => {
-  const { bytes, key } = encryptFile(Buffer.from("the real one"));
+  const { bytes, key } = await encryptFile(Buffer.from("the real one"));
   let served: Uint8Array = Buffer.from("another one");
   const library = new MediaLibrary({
     folder,
