@@ -2,6 +2,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { RecoveryStatus } from "../../shared/core-port/encryption.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import type { UnreadStart } from "../../shared/core-port/rooms.ts";
+import { Logger } from "../../shared/log.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import type { AppParts } from "../app/app-operations.ts";
@@ -33,6 +34,8 @@ import { openRoomFiles } from "./room-files.ts";
 import { type RoomView, viewRoom } from "./room-view.ts";
 import { openThreadList } from "./thread-list.ts";
 import { watchTyping } from "./typing.ts";
+
+const log = new Logger("matrix-core/timeline/messages");
 
 export interface MessagesOptions {
   readonly context: SessionContext;
@@ -154,7 +157,10 @@ export function startMessages(options: MessagesOptions) {
           alerts: stored?.event.sender,
           thread: rootId === undefined ? undefined : { rootId, latestId: eventId },
         });
-        await markRead(context, roomId);
+        // The reply is on its way whatever becomes of this.
+        await markRead(context, roomId).catch((error: unknown) => {
+          log.debug("a room that was answered could not be marked read", { roomId, error });
+        });
       },
       markAlertRead: (roomId: string): Promise<boolean> => markRead(context, roomId),
     },

@@ -56,3 +56,11 @@ test.each<readonly [string, Lock, string | undefined, number]>([
   const rows = await (await room.open()).reach((found) => found.length > 0);
   expect(rows.at(-1)).toMatchObject({ kind: "UnableToDecrypt", undecryptable: reason });
 });
+
+test("an answer to an alert is taken without a network too", async () => {
+  const asked = said("coming?");
+  room.take({ event: asked });
+  await room.replyToAlert(room.roomId, asked.event_id, "on my way");
+  const rows = await (await room.open()).reach((found) => found.length > 0);
+  expect(rows.at(-1)).toMatchObject({ body: "on my way", replyEventId: asked.event_id, sendState: "Sending" });
+});
