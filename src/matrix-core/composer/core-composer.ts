@@ -57,17 +57,21 @@ export class Composer implements CoreComposer {
   }
 
   async send(markdown: string, reply?: ReplyTarget): Promise<CoreSendOutcome> {
+    // The reader is done typing, whatever becomes of the text: a command may still ask them something, or leave the room.
+    this.#parts.typingNotice.end();
     const command = commandOf(markdown);
     const outcome = command
       ? await this.#run(command.command, command.rest, reply)
       : await this.#sendText(documentOfMarkdown(markdown), reply);
     if (command) this.#parts.completions.commandUsed(nameOf(command.command));
-    if (outcome.kind === "Sent" || outcome.kind === "Messaged" || outcome.kind === "Blank") this.#accepted(markdown);
+    const { kind } = outcome;
+    if (kind === "Sent" || kind === "Messaged" || kind === "Blank") this.#parts.drafts.sent(markdown);
     return outcome;
   }
 
   async sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<CoreFilesOutcome> {
     const { outbox, uploadLimit, view, threadRootId, withEmoji } = this.#parts;
+    this.#parts.typingNotice.end();
     this.#requireRight();
     const limit = await uploadLimit.get();
     const oversized = files.flatMap(({ bytes }, index): OversizedFile[] =>
@@ -95,7 +99,7 @@ export class Composer implements CoreComposer {
         return { roomId: view.roomId, thread: threadRootId, type: MESSAGE, content, file };
       }),
     );
-    if (staged.length > 0) this.#accepted(caption);
+    if (staged.length > 0) this.#parts.drafts.sent(caption);
     if (staged.length === files.length) return { kind: "Sent" };
     return {
       kind: "Stopped",
@@ -151,12 +155,6 @@ export class Composer implements CoreComposer {
 
   completeOthers(query: string): Promise<readonly CompletionRow[]> {
     return this.#parts.completions.people(query, "join");
-  }
-
-  /** The box was emptied for this text. Whatever stands in it now is kept as a draft of its own. */
-  #accepted(markdown: string): void {
-    this.#parts.drafts.sent(markdown);
-    this.#parts.typingNotice.end();
   }
 
   async #sendText(document: EditorDocument, reply?: ReplyTarget, msgtype?: TextType): Promise<CoreSendOutcome> {

@@ -25,7 +25,7 @@ export class TypingNotice {
     await this.#homeserver.typing(this.#roomId, on, STANDS_MS);
   }
 
-  /** A message was sent, which ends the typing. */
+  /** The reader sends what they typed. */
   end(): void {
     this.set(false).catch((error: unknown) => {
       log.debug("a typing notice could not be taken back", { roomId: this.#roomId, error });
