@@ -39,6 +39,21 @@ test("Home opens on the Friends page when its remembered conversation is gone", 
   stop();
 });
 
+test("a room that the reader placed on Home stays open there at the start, however late the placement is read", async () => {
+  const { host, core } = pair;
+  host.answers("roomPlace", inNoSpace);
+  const reading = host.holds("roomsPlacement");
+  await chosen.choosePlace(HOME);
+  const stop = new HomeOpening(core, chosen).start();
+  const placement = await reading;
+  await settled();
+  placement.answer("DirectMessages");
+  await host.asked("roomPlace");
+  await settled();
+  expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "!dm" });
+  stop();
+});
+
 test("a late answer on Home's conversation drops neither another room nor the choice of a later run", async () => {
   const { host } = pair;
   const stop = new HomeOpening(pair.core, chosen).start();

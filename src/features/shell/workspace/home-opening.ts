@@ -24,15 +24,18 @@ export class HomeOpening {
   start(): () => void {
     this.#run += 1;
     this.#shown = undefined;
-    const unsubscribe = this.#chosen.subscribe(() => this.#look());
-    this.#look();
+    const look = (): void => this.#look();
+    const ends = [this.#core.roomsPlacement.subscribe(look), this.#chosen.subscribe(look)];
+    look();
     return () => {
       this.#run += 1;
-      unsubscribe();
+      for (const end of ends) end();
     };
   }
 
   #look(): void {
+    // Until the placement is read nobody can say what belongs on Home.
+    if (this.#core.roomsPlacement.snapshot() === undefined) return;
     const chosen = this.#chosen.snapshot();
     const before = this.#shown;
     this.#shown = chosen?.place;
