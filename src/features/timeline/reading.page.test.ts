@@ -62,7 +62,8 @@ test("a room opens at its first unread message, under the bar that counts them, 
 });
 
 test("older messages come in above without moving those on screen, and a failed page waits for the next scroll", async () => {
-  const core = roomOf(messages(60));
+  const day = row("DateDivider", { timestampMs: Date.UTC(2026, 0, 5) });
+  const core = roomOf([day, ...messages(60)]);
   core.refuses("paginateBackwards", "Network");
   const page = await open(core);
   await page.getByText("Message 60 of 60").waitFor();
@@ -72,15 +73,15 @@ test("older messages come in above without moving those on screen, and a failed 
   expect(core.sent("paginateBackwards").length).toBe(1);
 
   const paging = core.holds("paginateBackwards");
-  await scrollBy(page, 200);
+  await scrollBy(page, 5);
   const { answer } = await paging;
   const before = await topOf(page, "Message 8 of 60");
   await page.getByRole("status", { name: "Loading older messages" }).waitFor();
   expect(await topOf(page, "Message 8 of 60")).toBe(before);
-  const older = messages(20, "Older");
+  // The day's line, which the reader sees at the top, goes over the new rows.
   core.feeds(
     "timeline",
-    [...older].reverse().map((value) => ({ kind: "PushFront", value })),
+    messages(20, "Older").map((value, index) => ({ kind: "Insert", index: index + 1, value })),
   );
   answer(true);
   await page.getByText("Older 20 of 20").waitFor();

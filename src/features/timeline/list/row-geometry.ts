@@ -93,6 +93,16 @@ export function firstRowInView(scroller: Element, list: Element, near: number): 
   return drawnFrom(list, index, 1);
 }
 
+/** The first drawn row from an index on that keeps its neighbours: a day's line moves up as older messages come in. */
+export function eventRowFrom(list: Element, rows: readonly MessageItem[], from: number): number | undefined {
+  const isEvent = ({ eventId, isLocalEcho }: MessageItem): boolean => eventId !== undefined || isLocalEcho;
+  for (let index = from; index < rows.length; index += 1) {
+    const row = rows[index];
+    if (row && isEvent(row) && isDrawn(list.children[index])) return index;
+  }
+  return undefined;
+}
+
 /** This many drawn rows below the viewport make the list far from the present. */
 const PRESENT_DISTANCE = 100;
 
