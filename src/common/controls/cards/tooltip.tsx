@@ -14,6 +14,7 @@ import { createPortal } from "react-dom";
 import { classNames } from "../class-names.ts";
 import { clientSize, placeTooltip, type TooltipPlacement } from "./placing.ts";
 import styles from "./tooltip.module.css";
+import { followPointer } from "./use-pointed.ts";
 
 /** How long the pointer rests on a control before its tooltip shows. */
 export const HOVER_DELAY_MS = 400;
@@ -53,6 +54,13 @@ export function Tooltip({ text, lead, placement, children, shut = false }: Toolt
     setResting(undefined);
     setTarget(undefined);
   };
+
+  useLayoutEffect(() => {
+    if (!resting) return;
+    return followPointer(resting, (isOver) => {
+      if (!isOver) hide();
+    });
+  }, [resting]);
 
   useEffect(() => {
     if (!resting) return;

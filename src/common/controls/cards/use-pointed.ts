@@ -1,4 +1,14 @@
-import { type PointerEvent, useEffect, useState } from "react";
+import { type PointerEvent, useLayoutEffect, useState } from "react";
+
+/**
+ * Tells whether the pointer is over an element, each time it comes over another part of the page; gives what ends it.
+ * An element misses its own leave event when what lay under the pointer in it has gone meanwhile.
+ */
+export function followPointer(element: Element, tell: (isOver: boolean) => void): () => void {
+  const moved = ({ target }: Event): void => tell(target instanceof Node && element.contains(target));
+  document.addEventListener("pointerover", moved, true);
+  return () => document.removeEventListener("pointerover", moved, true);
+}
 
 interface Pointed {
   readonly pointed: boolean;
@@ -15,12 +25,7 @@ export function usePointed(): Pointed {
   const [entered, setEntered] = useState<Element>();
   const [pointed, setPointed] = useState(false);
 
-  useEffect(() => {
-    if (!entered) return;
-    const moved = ({ target }: Event): void => setPointed(target instanceof Node && entered.contains(target));
-    document.addEventListener("pointerover", moved, true);
-    return () => document.removeEventListener("pointerover", moved, true);
-  }, [entered]);
+  useLayoutEffect(() => (entered ? followPointer(entered, setPointed) : undefined), [entered]);
 
   return {
     pointed,

@@ -1,7 +1,8 @@
-import { type ReactNode, useRef, useState } from "react";
+import { type PointerEvent, type ReactNode, useRef, useState } from "react";
 import { Logger } from "../../../shared/log.ts";
 import type { CardAnchor } from "../cards/placing.ts";
 import { Tooltip } from "../cards/tooltip.tsx";
+import { usePointed } from "../cards/use-pointed.ts";
 import { classNames } from "../class-names.ts";
 import ring from "../focus/focus-ring.module.css";
 import { Glyph } from "../glyphs/glyph.tsx";
@@ -31,7 +32,7 @@ export function EmojiButton({ core, onPick, chosen, disabled = false, look = "Fa
   const button = useRef<HTMLButtonElement>(null);
   const faces = useRef<readonly string[]>(undefined);
   const [anchor, setAnchor] = useState<CardAnchor>();
-  const [isHovered, setIsHovered] = useState(false);
+  const { pointed, ...pointing } = usePointed();
   const [face, setFace] = useState<string>();
   const silhouette = useSilhouette(face);
   const isOpen = anchor !== undefined;
@@ -39,9 +40,9 @@ export function EmojiButton({ core, onPick, chosen, disabled = false, look = "Fa
   const showNextFace = (among: readonly string[]): void =>
     setFace((previous) => nextFace(among, previous, Math.random()));
 
-  const enter = (): void => {
+  const enter = (event: PointerEvent): void => {
+    pointing.onPointerEnter(event);
     if (disabled || look === "Plain") return;
-    setIsHovered(true);
     if (faces.current) {
       showNextFace(faces.current);
       return;
@@ -73,10 +74,10 @@ export function EmojiButton({ core, onPick, chosen, disabled = false, look = "Fa
           disabled={disabled}
           className={classNames(styles.button, look === "Plain" ? styles.plain : styles.faces, ring.ring)}
           onPointerEnter={enter}
-          onPointerLeave={() => setIsHovered(false)}
+          onPointerLeave={pointing.onPointerLeave}
           onClick={toggle}
         >
-          <ButtonFace emoji={chosen ?? (isHovered && !disabled ? face : undefined)} silhouette={silhouette} />
+          <ButtonFace emoji={chosen ?? (pointed && !disabled ? face : undefined)} silhouette={silhouette} />
         </button>
       </Tooltip>
       {anchor && (
