@@ -122,6 +122,21 @@ test("an emoji picked beside a name goes in at the caret, which stays behind it"
   expect(await name.inputValue()).toBe("h🧇!bour");
 });
 
+test("a pointer that only passes over the button leaves neither its face nor its tooltip there", async () => {
+  const page = await openGallery("emoji");
+  const button = openButton(page, 0);
+  const box = await button.boundingBox();
+  await page.clock.install();
+  for (let pass = 0; pass < 5; pass++) {
+    await page.mouse.move((box?.x ?? 0) + 16, (box?.y ?? 0) + 16);
+    await page.mouse.move(700, 20);
+    await page.clock.runFor(1000);
+    await expect
+      .poll(async () => [await button.textContent(), await page.getByRole("tooltip").count()])
+      .toEqual(["", 0]);
+  }
+});
+
 test("a button that has shown a face under the pointer keeps its silhouette", async () => {
   const page = await openGallery("emoji");
   const button = openButton(page, 0);
