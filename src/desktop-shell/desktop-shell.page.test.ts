@@ -173,16 +173,6 @@ it("keeps a window that the system closes while the rule says so, and hides, sho
   display.close();
 });
 
-it("zooms the page, and the window stays the only one on the desktop", async () => {
-  for (const factor of [1.25, 1]) {
-    window.setZoomFactor(factor);
-    await until("the zoom", async () => (await inPage("zoom")) === factor);
-  }
-  expect(run.shell.windows).toEqual([window]);
-  const onScreen = await run.desktop.run("xdotool", "search", "--onlyvisible", "--class", "Talvero");
-  expect(onScreen.split("\n").length).toBe(1);
-});
-
 it("opens no socket to the network, neither the shell nor its engine", () => {
   const engine = process.pid;
   const parents = execFileSync("ps", ["-eo", "pid=,ppid="], { encoding: "utf8" }).trim().split("\n");
@@ -223,4 +213,14 @@ it("loads a crashed page again, with a new port", async () => {
   await until("the page is back", () => loads === before + 1);
   expect(crashes).toEqual(["crashed"]);
   expect(await inPage("echo")).toMatchObject({ sizes: [true, true, true] });
+});
+
+it("zooms the page, and the window stays the only one on the desktop", async () => {
+  for (const factor of [1.25, 1]) {
+    window.setZoomFactor(factor);
+    await until("the zoom", async () => (await inPage("zoom")) === factor);
+  }
+  expect(run.shell.windows).toEqual([window]);
+  const onScreen = await run.desktop.run("xdotool", "search", "--onlyvisible", "--class", "Talvero");
+  expect(onScreen.split("\n").length).toBe(1);
 });

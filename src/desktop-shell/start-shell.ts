@@ -12,7 +12,6 @@ import type {
   FileFilter,
   NotificationContent,
   NotificationEvents,
-  PageOptions,
   Picture,
   ProcessEnd,
   ShownNotification,
@@ -28,14 +27,13 @@ import { openSessionBus } from "./linux/session-bus.ts";
 import { openTray } from "./linux/tray.ts";
 import { X11Display } from "./linux/x11-display.ts";
 import { Listeners } from "./listeners.ts";
-import type { PageScripts } from "./pages/app-page.ts";
 import type { PageFiles } from "./pages/page-files.ts";
-import { blankAddress, PageServer, type PlayerFrames } from "./pages/page-server.ts";
+import { PageServer, type PlayerFrames } from "./pages/page-server.ts";
 import type { PortRelay } from "./ports/port-relay.ts";
 import { openWithSystem } from "./processes/open-with-system.ts";
-import { ShellWindow, type WindowSurroundings } from "./windows/app-window.ts";
 import { EngineFrameWindows } from "./windows/engine-frame-window.ts";
 import type { NativeWindows } from "./windows/native-window.ts";
+import { WindowOpener } from "./windows/window-opener.ts";
 import { X11Windows } from "./windows/x11-window.ts";
 
 const log = new Logger("desktop-shell/start-shell");
@@ -71,27 +69,6 @@ const ONE_WINDOW = "--app=data:text/html,<title>Talvero</title>";
 
 /** Idle in the engine's eyes after this long, where no display tells the time itself. */
 const ENGINE_IDLE_S = 600;
-
-const CREATE_WINDOW = `async (address, size, shown) => {
-  const displays = await chrome.system.display.getInfo();
-  const area = (displays.find((display) => display.isPrimary) ?? displays[0]).workArea;
-  const width = Math.min(size.width, area.width);
-  const height = Math.min(size.height, area.height);
-  const left = Math.round(area.left + (area.width - width) / 2);
-  const top = Math.round(area.top + (area.height - height) / 2);
-  const window = await chrome.windows.create({ url: address, type: "popup", left, top, width, height, focused: shown });
-  return window.id;
-}`;
-
-const HAS_ZOOM = `async (windowId, factor) => {
-  const [{ id }] = await chrome.tabs.query({ windowId });
-  return Math.abs((await chrome.tabs.getZoom(id)) - factor) < 0.001;
-}`;
-
-const SET_ZOOM = `async (windowId, factor) => {
-  const [{ id }] = await chrome.tabs.query({ windowId });
-  await chrome.tabs.setZoom(id, factor);
-}`;
 
 /**
  * Starts the engine and everything around it. Fails only when the engine doesn't come up; what else the desktop lacks
@@ -136,7 +113,7 @@ async function startShell(
     const extension = loadExtension(engine.link).catch((cause) => {
       throw new RefusedExtensionError("the engine takes no extension", { cause });
     });
-    [shell.extension] = await Promise.all([extension, shell.prepare()]);
+    [shell.opener.extension] = await Promise.all([extension, shell.prepare()]);
     return shell;
   } catch (error) {
     // An engine that ended by itself has said why, which stands in the log.
@@ -164,83 +141,53 @@ async function openDisplay(): Promise<X11Display | undefined> {
 
 class Shell implements DesktopShell {
   engineVersion = "";
-  /** None where the engine takes no extension; it then opened one page at its start, which waits for its window. */
-  extension: ExtensionLink | undefined;
+  readonly opener: WindowOpener;
   readonly #engine: Engine;
   readonly #link: ProtocolLink;
   readonly #display: X11Display | undefined;
   readonly #bus: Promise<MessageBus | undefined>;
-  readonly #relay: PortRelay;
   readonly #server: PageServer;
   readonly #natives: NativeWindows;
   readonly #notifications: Promise<BusNotifications | undefined>;
-  readonly #scripts: PageScripts;
-  readonly #windows: ShellWindow[] = [];
   readonly #processEnds = new Listeners<[end: ProcessEnd]>();
-  readonly #lastClosed = new Listeners<[]>();
   readonly #lost = new Listeners<[]>();
-  #themeSource: ThemeSource = "system";
-  /** Windows open one after another, so that the engine's targets and the desktop's windows can be told apart. */
-  #opening: Promise<void> = Promise.resolve();
-  #openingWindow: ShellWindow | undefined;
-  #waitingPage: { readonly sessionId: string; readonly targetId: string } | undefined;
-  /** The hidden windows that set the zoom, by the entry whose pages they set it for. */
-  readonly #zoomers = new Map<string, Promise<number>>();
   #closing = false;
 
   constructor(engine: Engine, options: ShellOptions, { display, bus }: Desktop) {
+    const { link } = engine;
+    const { relay, scriptFolder } = options;
     this.#engine = engine;
-    this.#link = engine.link;
+    this.#link = link;
     this.#display = display;
     this.#bus = bus;
     this.#notifications = bus.then((open) => open && new BusNotifications(open));
-    this.#relay = options.relay;
-    this.#server = new PageServer(engine.link, options.relay, options);
+    this.#server = new PageServer(link, relay, options);
     this.#natives = display === undefined ? new EngineFrameWindows() : new X11Windows(display, engine.processId);
-    const script = (name: string): string => readFileSync(join(options.scriptFolder, `${name}.js`), "utf8");
-    this.#scripts = { object: script("page-object"), relay: script("page-relay") };
+    const script = (name: string): string => readFileSync(join(scriptFolder, `${name}.js`), "utf8");
+    const scripts = { object: script("page-object"), relay: script("page-relay") };
+    this.opener = new WindowOpener({ link, relay, server: this.#server, scripts, natives: this.#natives });
   }
 
   /** Sets the engine up for the app's pages; afterwards windows can open. */
   async prepare(): Promise<void> {
     const { browser } = this.#link;
-    browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      if (targetInfo.type === "page") this.#takePage(sessionId, targetInfo.targetId, targetInfo.url);
-    });
-    browser.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
-      this.#link.drop(sessionId);
-      const at = this.#windows.findIndex((window) => window.target === targetId);
-      if (at >= 0) this.#windowGone(at);
-    });
     this.#engine.ended.then((exitCode) => this.#engineEnded(exitCode));
     const [{ product }] = await Promise.all([
       browser.call("Browser.getVersion"),
       this.#server.start(),
-      browser.call("Target.setAutoAttach", {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: "page" }],
-      }),
+      this.opener.start(),
       browser.call("Browser.setDownloadBehavior", { behavior: "deny" }),
     ]);
     this.engineVersion = product;
   }
 
   get windows(): readonly AppWindow[] {
-    return this.#windows;
+    return this.opener.windows;
   }
 
   openWindow(options: WindowOptions): AppWindow {
-    const window = new ShellWindow(options, this.#surroundings());
+    const window = this.opener.open(options);
     window.page.onCrashed((end) => this.#processEnds.tell(end));
-    this.#windows.push(window);
-    this.#opening = this.#opening
-      .then(async () => void (await this.#open(window)))
-      .catch((error) => {
-        log.error("a window could not be opened", { entry: options.entry, error });
-        this.#windowGone(this.#windows.indexOf(window));
-      });
     return window;
   }
 
@@ -276,8 +223,7 @@ class Shell implements DesktopShell {
   openWithSystem = (target: string) => openWithSystem(target);
 
   setThemeSource(source: ThemeSource): void {
-    this.#themeSource = source;
-    for (const window of this.#windows) window.setThemeSource(source);
+    this.opener.setThemeSource(source);
   }
 
   setBadgeCount(count: number): void {
@@ -287,12 +233,12 @@ class Shell implements DesktopShell {
   async idleSeconds(): Promise<number> {
     const idleTime = await this.#display?.idleTime().catch(() => undefined);
     if (idleTime !== undefined) return Math.floor(idleTime / 1000);
-    const state = await this.extension?.call("(after) => chrome.idle.queryState(after)", ENGINE_IDLE_S);
+    const state = await this.opener.extension?.call("(after) => chrome.idle.queryState(after)", ENGINE_IDLE_S);
     return state === undefined || state === "active" ? 0 : ENGINE_IDLE_S;
   }
 
   async workAreaOf(bounds: Bounds): Promise<Bounds> {
-    const displays = await this.extension?.call("() => chrome.system.display.getInfo()");
+    const displays = await this.opener.extension?.call("() => chrome.system.display.getInfo()");
     const areas: readonly Bounds[] = (displays ?? []).map((display: { readonly workArea: Bounds }) => display.workArea);
     const sharedWith = (area: Bounds): number =>
       Math.max(0, Math.min(area.left + area.width, bounds.left + bounds.width) - Math.max(area.left, bounds.left)) *
@@ -305,7 +251,7 @@ class Shell implements DesktopShell {
   }
 
   onLastWindowClosed(listener: () => void): Stop {
-    return this.#lastClosed.add(listener);
+    return this.opener.onLastClosed(() => this.#closing || listener());
   }
 
   onEngineLost(listener: () => void): Stop {
@@ -329,125 +275,18 @@ class Shell implements DesktopShell {
     return exitCode;
   }
 
-  #surroundings(): WindowSurroundings {
-    return {
-      link: this.#link,
-      server: this.#server,
-      relay: this.#relay,
-      scripts: this.#scripts,
-      frameless: this.#natives.frameless,
-      zoom: (entry, windowId, factor) => this.#zoom(entry, windowId, factor),
-    };
-  }
-
-  /**
-   * Sets the zoom of an entry's pages by a hidden window that shows an empty one of them: the engine covers a window
-   * with a notice of its own when that window's zoom is set, but not when the zoom comes from another.
-   */
-  async #zoom(entry: string, windowId: number, factor: number): Promise<void> {
-    const { extension } = this;
-    if (extension === undefined || (await extension.call(HAS_ZOOM, windowId, factor))) return;
-    const zoomer = this.#zoomers.get(entry) ?? this.#openZoomer(entry);
-    this.#zoomers.set(entry, zoomer);
-    await extension.call(SET_ZOOM, await zoomer, factor);
-  }
-
-  #openZoomer(entry: string): Promise<number> {
-    const page: PageOptions = {
-      bridge: { name: "blank", values: {}, operations: {} },
-      caughtKeys: [],
-      portMessage: "",
-    };
-    const size = { width: 100, height: 100 };
-    const options = { title: "", size, resizable: false, shown: false, zoomFactor: 1, entry, page };
-    const surroundings = { ...this.#surroundings(), zoom: async () => undefined };
-    const window = new ShellWindow(options, surroundings, blankAddress(entry));
-    const loaded = new Promise<void>((resolve) => window.page.onLoaded(resolve));
-    const opened = this.#opening.then(async () => {
-      const windowId = await this.#open(window);
-      // The zoom is its host's only once the page is there.
-      await loaded;
-      return windowId;
-    });
-    this.#opening = opened.then(
-      () => undefined,
-      () => undefined,
-    );
-    return opened;
-  }
-
-  /** Opens the engine's window behind an app window; answers the engine's number of it. */
-  async #open(window: ShellWindow): Promise<number> {
-    const { size, shown } = window.options;
-    const native = this.#natives.expect(shown, window.engineControl);
-    this.#openingWindow = window;
-    try {
-      const { address } = window;
-      this.#link.browser.post("Browser.grantPermissions", {
-        origin: new URL(address).origin,
-        permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
-      });
-      const windowId =
-        this.extension === undefined
-          ? await this.#takeWaitingPage(window, address)
-          : await this.extension.call(CREATE_WINDOW, address, size, shown);
-      window.open({ windowId, native: await native });
-      return windowId;
-    } finally {
-      this.#openingWindow = undefined;
-    }
-  }
-
-  async #takeWaitingPage(window: ShellWindow, address: string): Promise<number> {
-    const { size } = window.options;
-    if (this.#waitingPage === undefined) throw new Error("this engine opens one window only");
-    const { sessionId, targetId } = this.#waitingPage;
-    this.#waitingPage = undefined;
-    const session = this.#link.session(sessionId);
-    await window.attach(session, targetId, this.#themeSource);
-    const { windowId } = await this.#link.browser.call("Browser.getWindowForTarget", { targetId });
-    await this.#link.browser.call("Browser.setWindowBounds", { windowId, bounds: { ...size } });
-    await session.call("Page.navigate", { url: address });
-    return windowId;
-  }
-
-  /** A page that the engine opened: the one that a window waits for, or one that nobody asked for. */
-  #takePage(sessionId: string, target: string, url: string): void {
-    const window = this.#openingWindow;
-    if (window !== undefined && window.target === undefined) {
-      window
-        .attach(this.#link.session(sessionId), target, this.#themeSource)
-        .catch((error) => log.error("a window's page could not be set up", { error }));
-      return;
-    }
-    if (this.extension === undefined && this.#windows.length === 0) {
-      this.#waitingPage = { sessionId, targetId: target };
-      this.#link.session(sessionId).post("Runtime.runIfWaitingForDebugger");
-      return;
-    }
-    log.info("a page that isn't the app's is closed", { url });
-    this.#link.session(sessionId).post("Runtime.runIfWaitingForDebugger");
-    this.#link.browser.post("Target.closeTarget", { targetId: target });
-  }
-
-  #windowGone(at: number): void {
-    const [window] = this.#windows.splice(at, 1);
-    window?.gone();
-    if (this.#windows.length === 0 && !this.#closing) this.#lastClosed.tell();
-  }
-
   #engineEnded(exitCode: number): void {
     const reason = exitCode === 0 ? "clean-exit" : "crashed";
     this.#processEnds.tell({ type: "Engine", name: this.engineVersion, reason, exitCode });
     if (this.#closing) return;
     this.#closing = true;
-    for (const window of this.#windows.splice(0)) window.gone();
+    this.opener.allGone();
     this.#lost.tell();
   }
 
   /** The clipboard is the desktop's, but only a page in front may use it. */
   #clipboardPage() {
-    const window = this.#windows.find((open) => open.focused) ?? this.#windows[0];
+    const window = this.opener.windows.find((open) => open.focused) ?? this.opener.windows[0];
     if (window === undefined) throw new Error("the clipboard needs an open window");
     return window.page;
   }
