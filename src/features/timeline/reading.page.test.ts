@@ -63,7 +63,8 @@ test("a room opens at its first unread message, under the bar that counts them, 
 
 test("older messages come in above without moving those on screen, and a failed page waits for the next scroll", async () => {
   const day = row("DateDivider", { timestampMs: Date.UTC(2026, 0, 5) });
-  const core = roomOf([day, ...messages(60)]);
+  const rows = messages(60).map((item, index) => ({ ...item, continuesGroup: index > 0 }));
+  const core = roomOf([day, ...rows]);
   core.refuses("paginateBackwards", "Network");
   const page = await open(core);
   await page.getByText("Message 60 of 60").waitFor();
@@ -78,11 +79,11 @@ test("older messages come in above without moving those on screen, and a failed 
   const before = await topOf(page, "Message 8 of 60");
   await page.getByRole("status", { name: "Loading older messages" }).waitFor();
   expect(await topOf(page, "Message 8 of 60")).toBe(before);
-  // The day's line, which the reader sees at the top, goes over the new rows.
-  core.feeds(
-    "timeline",
-    messages(20, "Older").map((value, index) => ({ kind: "Insert", index: index + 1, value })),
-  );
+  // The day's line goes over the new rows, and the oldest message goes on their group.
+  core.feeds("timeline", [
+    ...messages(20, "Older").map((value, index) => ({ kind: "Insert" as const, index: index + 1, value })),
+    { kind: "Set", index: 21, value: { ...rows[0], continuesGroup: true } as MessageItem },
+  ]);
   answer(true);
   await page.getByText("Older 20 of 20").waitFor();
   await page.getByRole("status", { name: "Loading older messages" }).waitFor({ state: "detached" });

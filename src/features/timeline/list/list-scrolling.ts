@@ -11,7 +11,7 @@ import type { OpenTimeline, PageTrigger } from "../../../common/core/timeline/ti
 import { ValueStore } from "../../../common/core/value-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
-import { contentTop, eventRowFrom, firstRowInView, isFarFromPresent, itemAt, viewportTop } from "./row-geometry.ts";
+import { contentTop, firstRowInView, isFarFromPresent, itemAt, steadyRowFrom, viewportTop } from "./row-geometry.ts";
 import {
   editBoxScrollTop,
   followsEnd,
@@ -175,7 +175,7 @@ export class ListScrolling {
     const { scroller, list, rows } = this.#drawn;
     this.#settled = metricsOf(scroller);
     const first = firstRowInView(scroller, list, this.#anchor?.index ?? list.children.length - 1);
-    const index = first === undefined ? undefined : (eventRowFrom(list, rows, first) ?? first);
+    const index = first === undefined ? undefined : (steadyRowFrom(list, rows, first) ?? first);
     const item = index === undefined ? undefined : list.children[index];
     this.#anchor = item && index !== undefined ? { index, item, top: viewportTop(scroller, item) } : undefined;
   }

@@ -93,10 +93,15 @@ export function firstRowInView(scroller: Element, list: Element, near: number): 
   return drawnFrom(list, index, 1);
 }
 
-/** The first drawn row from an index on that keeps its neighbours: a day's line moves up as older messages come in. */
-export function eventRowFrom(list: Element, rows: readonly MessageItem[], from: number): number | undefined {
-  const isEvent = ({ eventId, isLocalEcho }: MessageItem): boolean => eventId !== undefined || isLocalEcho;
-  for (let index = from; index < rows.length; index += 1) {
+const isEvent = ({ eventId, isLocalEcho }: MessageItem): boolean => eventId !== undefined || isLocalEcho;
+
+/**
+ * The first drawn row from an index on that stays as it is when older messages come in. A day's line moves up over them,
+ * and the oldest message may lose its sender's name to one of them.
+ */
+export function steadyRowFrom(list: Element, rows: readonly MessageItem[], from: number): number | undefined {
+  const oldest = rows.findIndex(isEvent);
+  for (let index = Math.max(from, oldest + 1); index < rows.length; index += 1) {
     const row = rows[index];
     if (row && isEvent(row) && isDrawn(list.children[index])) return index;
   }
