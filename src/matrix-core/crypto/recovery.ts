@@ -39,6 +39,8 @@ export function recoveryOperations(
       const { kind } = identity.confirmation();
       const password = typedPassword();
       if (kind === "AccountPage" || (kind === "Password" && password === undefined)) return undefined;
+      // Most homeservers ask only where an identity would be replaced: another device can have made one just now.
+      if (kind === "Password" && (await watch.check()).hasIdentity) return undefined;
       return await identity.finish(password);
     } catch (error) {
       if (error instanceof CoreError && error.kind === "WrongPassword") return undefined;
@@ -58,8 +60,7 @@ export function recoveryOperations(
       if (recoveryKey !== undefined) return recoveryKey;
       // The reset asks the reader for what the homeserver wants, so the recovery step offers it from now on.
       rooms.keep(WANTS_APPROVAL, true);
-      await watch.check();
-      throw new CoreError(REFUSALS.ResetIdentity);
+      throw new CoreError(REFUSALS[refusalOf(await watch.check()) ?? "ResetIdentity"]);
     },
 
     async changeRecoveryKey(): Promise<string> {

@@ -130,6 +130,23 @@ test("sets recovery up where the homeserver wants the password that was just typ
   await reach({ kind: "Passed" });
 });
 
+test("never replaces an identity that another device made meanwhile", async () => {
+  const [late, first] = [await signIn(ada, proxy.address), await signIn(ada)];
+  await Promise.all([stepOf(late)({ kind: "SetUp" }), stepOf(first)({ kind: "SetUp" })]);
+  // The late one hears of neither identity nor backup until it has tried to make its own.
+  proxy.intercept((method, path) => {
+    if (proxy.requests.some((request) => request.endsWith("/device_signing/upload"))) return undefined;
+    if (path.endsWith("/keys/query")) return { status: 200, body: { device_keys: {} } };
+    return method === "GET" && path.endsWith("/room_keys/version")
+      ? { status: 404, body: { errcode: "M_NOT_FOUND" } }
+      : undefined;
+  });
+  const key = await first.setUpRecovery();
+  expect(await kindOf(late.setUpRecovery())).toBe("BackupExists");
+  expect(proxy.requests.filter((request) => request.endsWith("/device_signing/upload"))).toHaveLength(1);
+  await late.recover(key);
+});
+
 test("offers the reset, which asks for the password, where that was typed too long ago", async () => {
   const folder = newFolder();
   const first = await signIn(ada, proxy.address, folder);
