@@ -167,7 +167,7 @@ it("keeps a window that the system closes while the rule says so, and hides, sho
   window.show();
   await until("a window that came back", async () => (await isOnScreen()) && window.maximised && window.focused);
   window.restore();
-  await until("its own size", async () => (await window.readBounds()).width === 1000);
+  await until("its own size", async () => !window.maximised && (await window.readBounds()).width === 1000);
   window.setBounds({ left: 0, top: 0, width: 300, height: 300 });
   await until("the least size", async () => (await window.readBounds()).width === 940);
   display.close();
