@@ -71,6 +71,11 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
     return begin(files.withRecord(answer), password);
   };
 
+  const ending = Promise.withResolvers<never>();
+  ending.promise.catch(() => undefined);
+  /** A call of a sign-in, which has no session yet whose calls could be ended. */
+  const untilEnd = <Answer>(call: Promise<Answer>): Promise<Answer> => Promise.race([call, ending.promise]);
+
   const stored = (): SessionRecord => {
     const record = store.storedRecord();
     if (!record) throw sessionLost();
@@ -87,13 +92,13 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
       async signInWay(homeserver) {
         // Better now than after a password was typed.
         await secrets.check();
-        return signInWayOf(await findHomeserver(homeserver));
+        return untilEnd(findHomeserver(homeserver).then(signInWayOf));
       },
 
       async loginWithPassword(homeserver, user, password) {
         await secrets.check();
-        const baseUrl = await findHomeserver(homeserver);
-        const answer = await logIn(baseUrl, user, password, undefined);
+        const baseUrl = await untilEnd(findHomeserver(homeserver));
+        const answer = await untilEnd(logIn(baseUrl, user, password, undefined));
         return beginNew(
           { userId: answer.user_id, deviceId: answer.device_id, baseUrl, way: "Password" },
           { accessToken: answer.access_token, refreshToken: answer.refresh_token },
@@ -103,7 +108,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
 
       async resumeWithPassword(password) {
         const record = stored();
-        const answer = await logIn(record.baseUrl, record.userId, password, record.deviceId);
+        const answer = await untilEnd(logIn(record.baseUrl, record.userId, password, record.deviceId));
         return resumeStored(
           { ...record, userId: answer.user_id, deviceId: answer.device_id },
           { accessToken: answer.access_token, refreshToken: answer.refresh_token },
@@ -113,8 +118,8 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
 
       async startLogin(homeserver) {
         await secrets.check();
-        const baseUrl = await findHomeserver(homeserver);
-        const attempt = await startBrowserLogin(baseUrl, undefined, undefined);
+        const baseUrl = await untilEnd(findHomeserver(homeserver));
+        const attempt = await untilEnd(startBrowserLogin(baseUrl, undefined, undefined));
         return browserLogin(attempt, ({ userId, deviceId, tokens, oauthClientId }) =>
           beginNew({ userId, deviceId, baseUrl, way: "Browser", oauthClientId }, tokens),
         );
@@ -122,7 +127,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
 
       async startOAuthResume() {
         const record = stored();
-        const attempt = await startBrowserLogin(record.baseUrl, record.oauthClientId, record.deviceId);
+        const attempt = await untilEnd(startBrowserLogin(record.baseUrl, record.oauthClientId, record.deviceId));
         return browserLogin(attempt, ({ userId, deviceId, tokens, oauthClientId }) =>
           resumeStored({ ...record, userId, deviceId, oauthClientId }, tokens),
         );
@@ -135,6 +140,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
       },
 
       endCalls() {
+        ending.reject(new CoreError({ kind: "Network", message: "the app ends" }));
         for (const { endCalls } of sessions.values()) endCalls();
       },
     },
