@@ -15,7 +15,7 @@ export async function run(): Promise<Figure[]> {
   take(...messages.map((clear) => ({ event: { ...clear, type: "m.room.encrypted", content: {} }, clear })));
 
   // Nobody opens a room before there is a window.
-  await sleep(100);
+  await sleep(500);
   const started = performance.now();
   const timeline = await open();
   const opened = performance.now() - started;

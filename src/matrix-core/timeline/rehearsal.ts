@@ -27,6 +27,8 @@ const SAMPLE: StoredEvent = {
   transactionId: undefined,
   relation: undefined,
 };
+/** The lists of rooms come first. */
+const START_MS = 50;
 const TURNS = 10;
 const ROWS_A_TURN = 15;
 
@@ -55,8 +57,8 @@ export function rehearseRows(context: SessionContext): () => void {
     );
     rowsOf({ entries, startId: undefined, marker: undefined, readers: new Map() }, new Map());
     turns += 1;
-    if (turns < TURNS) next = setImmediate(turn);
+    if (turns < TURNS) next = setTimeout(turn);
   };
-  let next = setImmediate(turn);
-  return () => clearImmediate(next);
+  let next = setTimeout(turn, START_MS);
+  return () => clearTimeout(next);
 }
