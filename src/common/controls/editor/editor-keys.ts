@@ -53,6 +53,8 @@ export const passesKey =
 export function keyHandler(editor: Editor, completion: Completion, submit: () => void) {
   return (press: KeyboardEvent): boolean => {
     const kind = editorKeyKind(press, completion.snapshot() !== undefined);
+    // A key that is still held acts once: after its pick it must neither pick again nor send.
+    if (press.repeat && (kind === "Submit" || kind === "Complete")) return true;
     switch (kind) {
       case "Submit":
         submit();

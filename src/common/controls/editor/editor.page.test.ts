@@ -237,14 +237,21 @@ describe("the completion card", () => {
   });
 
   test("goes on from a command to its person", async () => {
-    const { page, type, keys, markdown, card } = await openField();
+    const { page, type, keys, markdown, sent, card } = await openField();
     await type("/ki");
     await hasCard(page);
-    await keys("Tab");
+    await page.keyboard.down("Enter");
     await card.getByText("Grace Hopper").waitFor();
     expect(await markdown()).toBe("/kick ");
-    await keys("Enter");
+    await page.keyboard.down("Enter");
+    await page.keyboard.up("Enter");
+    expect(await markdown(), "a held key picks once").toBe("/kick ");
+    await keys("Tab");
     expect(await markdown()).toBe(`/kick ${ADA} `);
+    await page.keyboard.down("Enter");
+    await page.keyboard.down("Enter");
+    await page.keyboard.up("Enter");
+    expect(await sent(), "and sends once").toEqual([`/kick ${ADA} `]);
   });
 
   test("makes an early Enter wait for its rows, and never sends it", async () => {
@@ -275,7 +282,9 @@ describe("the completion card", () => {
     );
     await type("@");
     await hasCard(page);
-    await keys("Escape");
+    await page.keyboard.down("Escape");
+    await page.keyboard.down("Escape");
+    await page.keyboard.up("Escape");
     expect([await card.count(), await page.title()]).toEqual([0, "@"]);
     await type("a");
     expect(await card.count()).toBe(0);

@@ -113,8 +113,8 @@ function fieldProps(editor: Editor, completion: Completion, submit: () => void):
   return {
     handleDOMEvents: {
       keydown: (_, press) => {
-        // These keys belong to the input method: the page's shortcuts must not see them.
-        if (press.isComposing) press.stopPropagation();
+        // The page's shortcuts must not see an input method's keys, nor an Escape still held from closing the card.
+        if (press.isComposing || (press.key === "Escape" && press.repeat)) press.stopPropagation();
         return passes(press);
       },
     },
