@@ -18,15 +18,20 @@ export interface CurrentContent {
   readonly revision: number;
 }
 
+/**
+ * Only its writer edits a message, and an encrypted one only by an encrypted edit: who sent a plain one is the homeserver's
+ * word alone.
+ */
 export function currentContent(stored: StoredEvent, events: Pick<EventStore, "related">): CurrentContent {
   const { event } = stored;
   const edits = events
     .related(event.event_id, "m.replace")
     .filter((edit) => edit.event.sender === event.sender && !isRedacted(edit) && edit.event.content["m.new_content"])
+    .filter((edit) => edit.encrypted || !stored.encrypted)
     .map((edit) => edit.event);
   // The homeserver sends the last edit along with an event that is asked for late.
   const sentAlong = record(record(event.unsigned?.["m.relations"])?.["m.replace"]) as MatrixEvent | undefined;
-  const last = edits.at(-1) ?? (sentAlong?.sender === event.sender ? sentAlong : undefined);
+  const last = edits.at(-1) ?? (sentAlong?.sender === event.sender && !stored.encrypted ? sentAlong : undefined);
   const edited = last && record(last.content?.["m.new_content"]);
   if (!last || !edited) return { content: event.content, isEdited: false, revision: 0 };
   // What a message relates to is not for an edit to change.
