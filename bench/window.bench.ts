@@ -1,62 +1,17 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
-import { findEngine } from "../src/desktop-shell/engine/find-engine.ts";
-import { launchEngine } from "../src/desktop-shell/engine/launch-engine.ts";
+import { resolve } from "node:path";
 import type { ShellPage } from "../src/desktop-shell/pages/app-page.ts";
 import { pageFilesIn } from "../src/desktop-shell/pages/page-files.ts";
 import { startChildProgram } from "../src/desktop-shell/processes/child-program.ts";
 import { pageBridgeOn } from "../src/shared/bridge/page-bridge.ts";
-import { openTestDesktop } from "../src/testing/desktop.ts";
 import { openLoaded, type ShellRun, startShellRun, until } from "../src/testing/shell-run.ts";
+import { emptyWindow, FIRST_PAINT } from "./empty-window.ts";
 import { atMost, type Figure } from "./figure.ts";
 
 const MESSAGES = 400;
 const LARGE = 10_000_000;
 
-/** When the page first painted, by the machine's clock; 0 before that. */
-const FIRST_PAINT =
-  "(() => { const [first] = performance.getEntriesByType('paint'); return first ? performance.timeOrigin + first.startTime : 0; })";
-
 const median = (values: readonly number[]): number =>
   values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
-
-/** How long the engine alone takes to paint an empty window. */
-async function emptyWindow(): Promise<number> {
-  const desktop = await openTestDesktop();
-  Object.assign(process.env, desktop.environment);
-  const folder = mkdtempSync(join(tmpdir(), "talvero-bench-"));
-  const start = Date.now();
-  const engine = await launchEngine({
-    program: findEngine(process.env),
-    profile: folder,
-    crashFolder: join(folder, "crashes"),
-    hardwareAcceleration: false,
-    reachableHosts: [],
-    spelling: false,
-    testPort: false,
-    switches: ["--app=data:text/html,<title>Empty</title>empty"],
-  });
-  const { browser } = engine.link;
-  let page: string | undefined;
-  await until("the empty page", async () => {
-    const { targetInfos } = await browser.call("Target.getTargets");
-    page = targetInfos.find((target: { type: string }) => target.type === "page")?.targetId;
-    return page !== undefined;
-  });
-  const { sessionId } = await browser.call("Target.attachToTarget", { targetId: page, flatten: true });
-  let painted = 0;
-  await until("its first paint", async () => {
-    const expression = `${FIRST_PAINT}()`;
-    painted = (await engine.link.session(sessionId).call("Runtime.evaluate", { expression })).result.value;
-    return painted > 0;
-  });
-  browser.post("Browser.close");
-  await engine.ended;
-  desktop.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-  return painted - start;
-}
 
 /** The product's own page in the shell's window, with a child that echoes at the other end of its port. */
 async function ownWindow(): Promise<{ readonly paint: number; readonly run: ShellRun; readonly page: ShellPage }> {
@@ -97,7 +52,7 @@ async function copiesHeld(page: ShellPage): Promise<number> {
 }
 
 export async function run(): Promise<Figure[]> {
-  const empty = await emptyWindow();
+  const empty = (await emptyWindow()).paint;
   const { paint, run, page } = await ownWindow();
   const child = startChildProgram(resolve(import.meta.dirname, "../src/testing/echo-child.ts"), run.relay);
   const ports = run.relay.newPorts();
