@@ -53,6 +53,8 @@ export function openTimelines(options: OpenTimelinesOptions) {
   const { context, ids, source, outbox, library, gifs, ownPolls, composerOf } = options;
   const { rooms, events, changes, encryption } = context;
   const open = new Set<{ readonly roomId: string; readonly rows: TimelineRows }>();
+  /** Rooms whose locked messages were tried again. Once is enough: keys that come later open theirs by themselves. */
+  const retried = new Set<string>();
 
   let ignored = ignoredPeople(context);
   let hasBackup = false;
@@ -61,6 +63,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
   const recovery = options.followRecovery((status) => {
     if (hasBackup === (status === "Enabled")) return;
     hasBackup = !hasBackup;
+    retried.clear();
     for (const { rows } of [...open]) rows.touchAll((item) => item.kind === "UnableToDecrypt");
   });
 
@@ -159,7 +162,10 @@ export function openTimelines(options: OpenTimelinesOptions) {
       await new Promise(setImmediate);
       const holders = eventIds.flatMap((id) => events.byId(id)?.event ?? []);
       for (const eventId of await source.sentAlong(roomId, holders)) touch(eventId);
-      await encryption.retryLocked(roomId);
+      if (!retried.has(roomId)) {
+        retried.add(roomId);
+        await encryption.retryLocked(roomId);
+      }
       // The sync tells only of people who write. Those who read and react have names too.
       if ((rooms.room(roomId)?.joinedCount ?? 0) <= SMALL_ROOM) await context.loadMembers(roomId);
     } catch (error) {
