@@ -19,7 +19,7 @@ const SECRETS = ["Psst.", "The surprise for **Cleo** is on *Saturday*.", "Not a 
 
 /**
  * A small world to look at: Ada's space with channels, conversations and talk, one conversation encrypted. Ada is signed
- * in on the core that lies in the folder "ada", Ben on that in "ben".
+ * in, with recovery set up, on the core that lies in the folder "ada", Ben on that in "ben".
  */
 export async function makeLively(
   homeserver: string,
@@ -71,6 +71,7 @@ export async function makeLively(
     signIn(core, join(folder, "ada"), ada),
     signIn(core, join(folder, "ben"), ben),
   ]);
+  await Promise.all([her.session.setUpRecovery(), his.session.setUpRecovery()]);
   await accept(her.session, letters);
   await writeInSecret(his.session, her.session);
   await Promise.all([her.close(), his.close()]);
