@@ -46,6 +46,12 @@ export interface NewMessage {
   readonly file?: StagedFile | undefined;
 }
 
+/** How long a message that could not go out waits for its next try; without a network only until that is back. */
+interface Wait {
+  readonly ms: number;
+  readonly isOffline: boolean;
+}
+
 interface Row {
   transaction_id: string;
   room_id: string;
@@ -70,6 +76,8 @@ export class Outbox {
   readonly #sending = new Set<string>();
   readonly #listeners = new Set<(roomId: string) => void>();
   readonly #unfollow: readonly (() => void)[];
+  /** The waits of rooms whose messages found no network. */
+  readonly #offline = new Set<AbortController>();
   /** Messages that the running step brought back. */
   #returned: string[] = [];
 
@@ -150,10 +158,11 @@ export class Outbox {
 
   async #resume(): Promise<void> {
     const { synced, events } = this.#context;
-    await this.files.keepOnly(new Set([...this.#messages.values()].flatMap(({ file }) => file?.name ?? [])));
+    const kept = [...this.#messages.values()];
+    await this.files.keepOnly(new Set(kept.flatMap(({ file }) => file?.name ?? [])));
     // The first sync takes away what had arrived before the restart.
     await synced;
-    const arrived = [...this.#messages.values()].filter(
+    const arrived = kept.filter(
       ({ state, eventId }) => state === "Sent" && eventId !== undefined && events.byId(eventId) === undefined,
     );
     // What it did not bring lies in a gap of the history, and comes when somebody pages there.
@@ -173,11 +182,18 @@ export class Outbox {
       for (let next = this.#next(roomId); next && !this.#context.closing.aborted; next = this.#next(roomId)) {
         const wait = await this.#attempt(next, failures);
         failures = wait === undefined ? 0 : failures + 1;
-        if (wait !== undefined) await pause(wait, this.#context.closing);
+        if (wait !== undefined) await this.#pause(wait);
       }
     } finally {
       this.#sending.delete(roomId);
     }
+  }
+
+  async #pause({ ms, isOffline }: Wait): Promise<void> {
+    const end = new AbortController();
+    if (isOffline) this.#offline.add(end);
+    await pause(ms, AbortSignal.any([this.#context.closing, end.signal]));
+    this.#offline.delete(end);
   }
 
   #next(roomId: string): OutgoingMessage | undefined {
@@ -185,7 +201,7 @@ export class Outbox {
   }
 
   /** Sends one message; gives how long to wait when it must be tried again. */
-  async #attempt(message: OutgoingMessage, failures: number): Promise<number | undefined> {
+  async #attempt(message: OutgoingMessage, failures: number): Promise<Wait | undefined> {
     const { homeserver, encryption } = this.#context;
     const { roomId, transactionId } = message;
     try {
@@ -196,13 +212,16 @@ export class Outbox {
       this.#arrived(transactionId, eventId);
       return undefined;
     } catch (error) {
-      if (this.#context.closing.aborted) return 0;
+      if (this.#context.closing.aborted) return undefined;
       const known = error instanceof HomeserverError;
       // Without a valid sign-in nothing can be said of the message itself.
       const mayPass = known ? error.mayPass || error.code === "M_UNKNOWN_TOKEN" : failures < TRIES;
       if (mayPass) {
         const backOff = Math.min(SHORTEST_WAIT_MS * 2 ** failures, LONGEST_WAIT_MS);
-        return Math.max(known ? (error.retryAfterMs ?? 0) : 0, backOff);
+        return {
+          ms: Math.max(known ? (error.retryAfterMs ?? 0) : 0, backOff),
+          isOffline: known && error.kind === "Network",
+        };
       }
       log.warn("a message could not be sent", { roomId, transactionId, error });
       const now = this.#messages.get(transactionId);
@@ -329,6 +348,8 @@ export class Outbox {
 
   #tellReturned(): () => void {
     return this.#context.changes.follow(() => {
+      // Most steps are answers of the homeserver's: the network is back.
+      for (const end of this.#offline) end.abort();
       const returned = this.#returned;
       this.#returned = [];
       const roomIds = new Set(returned.flatMap((transactionId) => this.#messages.get(transactionId)?.roomId ?? []));
