@@ -175,7 +175,7 @@ export class ShellPage implements AppPage {
     this.#replaceDocument(undefined);
   }
 
-  /** Frames of other origins run apart from the page: they get the script too, which there only guards the keys. */
+  /** Frames of other origins run apart from the page: they get the script too, which there only guards keys and drops. */
   #guardFrames(session: ProtocolSession, script: string): void {
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const frame = this.#link.session(sessionId);

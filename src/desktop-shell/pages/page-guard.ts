@@ -1,11 +1,25 @@
 /** Keys with Ctrl that edit text or move in it; every other one may be a shortcut of the browser's. */
 const EDITING = new Set(["a", "c", "v", "x", "y", "z", "backspace", "delete", "home", "end", "enter", "insert"]);
+/** The same with Ctrl and Shift. */
+const EDITING_WITH_SHIFT = new Set(["v", "z", "backspace", "home", "end", "enter"]);
 
-function isBrowserKey(event: KeyboardEvent): boolean {
-  const key = event.key.toLowerCase();
+type KeyPress = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
+
+/** The key by its name; on a layout without Latin letters the browser takes the letter that is printed beside them. */
+function keyOf({ key, code }: KeyPress): string {
+  const isOfOtherScript = key.length === 1 && key > "\u007f";
+  return (isOfOtherScript ? code.replace(/^Key/, "") : key).toLowerCase();
+}
+
+/** Whether the browser might do something of its own at this press. */
+export function isBrowserKey(press: KeyPress): boolean {
+  const key = keyOf(press);
   if (/^f\d+$/.test(key) || key.startsWith("browser")) return true;
-  if (event.ctrlKey || event.metaKey) return !EDITING.has(key) && !key.startsWith("arrow");
-  return event.altKey && (key.startsWith("arrow") || key === "home" || key === "d" || key === "f" || key === "e");
+  if (press.ctrlKey || press.metaKey) {
+    const editing = press.shiftKey ? EDITING_WITH_SHIFT : EDITING;
+    return !editing.has(key) && !key.startsWith("arrow");
+  }
+  return press.altKey && (key.startsWith("arrow") || key === "home" || key === "d" || key === "f" || key === "e");
 }
 
 const EDITABLE = "input, textarea, [contenteditable]:not([contenteditable='false'])";
@@ -55,19 +69,21 @@ function preventLast<Name extends keyof EventsByName>(
   );
 }
 
-/** Keeps the browser's own shortcuts away from a page that is an app. */
-export const guardKeys = (): void => preventLast("keydown", isBrowserKey);
+/** Keeps the browser's own shortcuts, and the opening of what is dropped, away from any frame of an app. */
+export function guardFrame(): void {
+  preventLast("keydown", isBrowserKey);
+  const holdsFiles = (event: DragEvent): boolean => event.dataTransfer?.types.includes("Files") ?? false;
+  for (const name of ["dragover", "drop"] as const)
+    preventLast(name, (event) => holdsFiles(event) || !isEditable(event.target));
+}
 
 /**
  * Keeps the browser's menus, new windows, navigation and dropped files away from the app's page. What the page leaves
  * unhandled and would lead to an address goes to `openElsewhere`.
  */
 export function guardPage(openElsewhere: (url: string) => void): void {
-  guardKeys();
+  guardFrame();
   preventLast("contextmenu", (event) => !isEditable(event.target));
-  const holdsFiles = (event: DragEvent): boolean => event.dataTransfer?.types.includes("Files") ?? false;
-  for (const name of ["dragover", "drop"] as const)
-    preventLast(name, (event) => holdsFiles(event) || !isEditable(event.target));
   // The mouse's own buttons for "back" and "forward".
   preventLast("mouseup", (event) => event.button > 2);
 

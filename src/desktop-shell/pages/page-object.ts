@@ -1,5 +1,5 @@
 import type { BridgeObject, BridgeOperation } from "../../shared/bridge/bridge-object.ts";
-import { guardKeys, guardPage } from "./page-guard.ts";
+import { guardFrame, guardPage } from "./page-guard.ts";
 import {
   ADDRESS_CHANNEL,
   BRIDGE_MESSAGE,
@@ -76,5 +76,5 @@ if (window === window.top && location.protocol === "https:") {
   const port = offerBridge(SHELL_PAGE.bridge);
   guardPage((url) => port.postMessage({ channel: ADDRESS_CHANNEL, payload: url } satisfies ChannelMessage));
 } else {
-  guardKeys();
+  guardFrame();
 }
