@@ -38,7 +38,7 @@ export function pageFilesIn(folder: string): PageFiles {
 /** The files that a development server makes, fetched by the main process: the page itself connects nowhere. */
 export function pageFilesOf(server: string): PageFiles {
   return async (path) => {
-    const response = await fetch(new URL(path, server));
+    const response = await fetch(Object.assign(new URL(server), { pathname: path }));
     if (!response.ok) return undefined;
     const type = response.headers.get("content-type") ?? "application/octet-stream";
     return { bytes: new Uint8Array(await response.arrayBuffer()), type };

@@ -81,9 +81,10 @@ export class PageServer {
   async #answer(request: ProtocolRecord): Promise<void> {
     const url = new URL(request.request.url);
     const isDocument = request.resourceType === "Document";
-    const main = isDocument ? this.#frames.get(request.frameId) : undefined;
+    const main = this.#frames.get(request.frameId);
     if (url.hostname === HOST || url.hostname.endsWith(`.${HOST}`)) {
-      if (isDocument && main?.address !== url.href) return this.#refuse(request);
+      // A player's frame gets nothing of ours, least of all the bytes of a port.
+      if (main === undefined || (isDocument && main.address !== url.href)) return this.#refuse(request);
       return this.#serve(request, url.pathname);
     }
     if (isDocument && main === undefined && this.#options.players.origins.includes(url.origin))
@@ -99,7 +100,10 @@ export class PageServer {
       return this.#fulfil(request, bytes && { bytes, type: "application/octet-stream" });
     }
     if (path === WORKER_PATH) return this.#fulfil(request, this.#worker, WORKER_POLICY);
-    this.#fulfil(request, path === BLANK_PATH ? BLANK : await this.#options.files(path));
+    const file = path === BLANK_PATH ? BLANK : await this.#options.files(path);
+    if (file === undefined && request.resourceType === "Document")
+      log.error("the page could not be loaded", { entry: path.split("/")[1], error: "its file is missing" });
+    this.#fulfil(request, file);
   }
 
   #loadPlayer(request: ProtocolRecord, url: URL): void {
