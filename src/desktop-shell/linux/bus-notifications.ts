@@ -10,6 +10,9 @@ const REPLY = "inline-reply";
 /** The service decides how long a notification stays. */
 const USUAL_TIME = -1;
 
+/** The text as the bus takes it: a message may hold the one character that no text there can. */
+const busText = (text: string): string => text.replaceAll("\0", "");
+
 /** The text as a service shows it literally that reads markup. */
 export const escapeMarkup = (text: string): string =>
   text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
@@ -89,8 +92,8 @@ function notificationOf(content: NotificationContent, abilities: ReadonlySet<str
     "Talvero",
     0,
     "",
-    title,
-    abilities.has("body-markup") ? escapeMarkup(body) : body,
+    busText(title),
+    busText(abilities.has("body-markup") ? escapeMarkup(body) : body),
     [PRESSED, "Open", ...(hasReply ? [REPLY, "Reply"] : []), ...buttons],
     hints,
     USUAL_TIME,

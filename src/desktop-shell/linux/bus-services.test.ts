@@ -39,7 +39,7 @@ function heard(): { readonly events: NotificationEvents; readonly next: () => Pr
 
 it("shows notifications by the desktop's service, with its markup escaped, and hears what becomes of them", async () => {
   const notifications = new BusNotifications(bus.connect());
-  const content = { title: "A & B", body: "1 < 2 & <b>bold</b>", replyPlaceholder: "Message @A", actions: ["Read"] };
+  const content = { title: "A & B", body: "1 < 2 & <b>bold\0</b>", replyPlaceholder: "Message @A", actions: ["Read"] };
   const tooEarly = heard();
   notifications.show(content, tooEarly.events);
   expect(await tooEarly.next()).toBe("failed");

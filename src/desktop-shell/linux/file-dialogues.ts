@@ -53,21 +53,20 @@ async function askPortal(bus: MessageBus, portal: DBusInterface, question: FileQ
     ...(filters.length === 0 ? {} : { filters: new dbus.Variant("a(sa(us))", filters) }),
   };
   const watch = await bus.watch(`type='signal',interface='${REQUEST}',member='Response',path='${request}'`);
-  const answer = new Promise<ChosenPath>((resolve) => {
-    const hear = ({ path, member, body }: Message): void => {
-      if (path !== request || member !== "Response") return;
-      bus.connection.removeListener("message", hear);
-      const [code, results] = body as [number, { readonly uris?: readonly string[] }];
-      const [uri] = code === 0 ? (results.uris ?? []) : [];
-      resolve(uri === undefined ? undefined : fileURLToPath(uri));
-    };
-    bus.connection.on("message", hear);
-  });
+  const { promise: answer, resolve } = Promise.withResolvers<string | undefined>();
+  const hear = ({ path, member, body }: Message): void => {
+    if (path !== request || member !== "Response") return;
+    const [code, results] = body as [number, { readonly uris?: readonly string[] }];
+    resolve(code === 0 ? results.uris?.[0] : undefined);
+  };
+  bus.connection.on("message", hear);
   const [method, title] = question.kind === "Save" ? ["SaveFile", "Save"] : ["OpenFile", "Open"];
   try {
     await portal.$callMethod(method, ["", title, options]);
-    return await answer;
+    const uri = await answer;
+    return uri === undefined ? undefined : fileURLToPath(uri);
   } finally {
+    bus.connection.removeListener("message", hear);
     await watch.remove();
   }
 }
