@@ -113,13 +113,14 @@ describe("the core host process", () => {
 describe("the system's browser", () => {
   it.each([
     ["https://example.org/a", true],
+    [" https://example.org/a\n", true],
     ["ftp://example.org", false],
     ["file:///etc/passwd", false],
     ["no address", false],
   ])("opens web addresses only: %s", async (url, opens) => {
     const opened: string[] = [];
     expect(await openInBrowser(url, async (address) => void opened.push(address))).toBe(opens);
-    expect(opened).toEqual(opens ? [url] : []);
+    expect(opened).toEqual(opens ? ["https://example.org/a"] : []);
   });
 
   it("tells when it could not be opened", async () => {
