@@ -3,7 +3,14 @@ import type { AppWindow, Bounds } from "../../desktop-shell/interface.ts";
 import type { ThemeChoice } from "../../shared/core-port/settings.ts";
 import { badgeText } from "./app-badge.ts";
 import { IdleWatch } from "./idle-watch.ts";
-import { isPageState, isStartSettingChange, isWindowNeed, isZoom } from "./page-messages.ts";
+import {
+  isAppIconChoice,
+  isPageState,
+  isStartSettingChange,
+  isThemeChoice,
+  isWindowNeed,
+  isZoom,
+} from "./page-messages.ts";
 import { type RunRecord, runPlaceOf, testModeOf } from "./run-record.ts";
 import { startUp } from "./start-up.ts";
 import { themeSourceSetter } from "./theme-source.ts";
@@ -25,6 +32,10 @@ it.each<[(value: unknown) => boolean, unknown, boolean]>([
   [isZoom, { percent: 0 }, false],
   [isZoom, { percent: Number.POSITIVE_INFINITY }, false],
   [isZoom, { percent: "125" }, false],
+  [isThemeChoice, { choice: "Onyx" }, true],
+  [isThemeChoice, undefined, false],
+  [isAppIconChoice, { choice: "Dark" }, true],
+  [isAppIconChoice, { choice: "../../other" }, false],
 ])("%s takes %j: %s", (check, value, taken) => {
   expect(check(value)).toBe(taken);
 });

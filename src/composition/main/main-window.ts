@@ -10,7 +10,15 @@ import { Logger } from "../../shared/log.ts";
 import type { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
 import { type ShortcutId, shortcutEntry } from "../../shared/shortcuts/shortcut-catalogue.ts";
 import type { FileHandling } from "./file-handling.ts";
-import { isLoginItemChange, isPageState, isStartSettingChange, isWindowNeed, isZoom } from "./page-messages.ts";
+import {
+  isAppIconChoice,
+  isLoginItemChange,
+  isPageState,
+  isStartSettingChange,
+  isThemeChoice,
+  isWindowNeed,
+  isZoom,
+} from "./page-messages.ts";
 import type { TextFileDialogs } from "./text-file-dialogs.ts";
 import { UNZOOMED_MINIMUM } from "./window-zoom.ts";
 
@@ -104,7 +112,8 @@ function takeSends(window: AppWindow, wiring: MainWindowWiring): void {
   on("checkForUpdates", () => void wiring.updates.checkForReader());
   on("restartToUpdate", () => wiring.restartToUpdate());
   on("themeSource", (payload) => {
-    const { choice } = payload as { readonly choice: ThemeChoice };
+    if (!isThemeChoice(payload)) return;
+    const { choice } = payload;
     lookLogger.info("the page chose a theme source", { choice });
     wiring.themeChosen(choice);
   });
@@ -117,7 +126,8 @@ function takeSends(window: AppWindow, wiring: MainWindowWiring): void {
     wiring.zoomChosen(payload.percent);
   });
   on("appIcon", (payload) => {
-    const { choice } = payload as { readonly choice: AppIconChoice };
+    if (!isAppIconChoice(payload)) return;
+    const { choice } = payload;
     lookLogger.info("the page chose an app icon", { choice });
     wiring.iconChosen(choice);
   });

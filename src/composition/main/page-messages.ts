@@ -6,6 +6,7 @@ import {
   WINDOW_NEED_KINDS,
   type WindowNeed,
 } from "../../shared/bridge/payloads.ts";
+import type { AppIconChoice, ThemeChoice } from "../../shared/core-port/settings.ts";
 import type { TimelineKey } from "../../shared/timeline-key.ts";
 
 /** What the page sends is trusted only after its shape was checked here. */
@@ -49,6 +50,15 @@ export const isStartSettingChange = (
 
 export const isZoom = (value: unknown): value is { readonly percent: number } =>
   isRecord(value) && Number.isFinite(value.percent) && Number(value.percent) > 0;
+
+const THEME_CHOICES: readonly ThemeChoice[] = ["System", "Light", "Ash", "Dark", "Onyx"];
+const APP_ICON_CHOICES: readonly AppIconChoice[] = ["Flat", "Default", "Dark"];
+
+export const isThemeChoice = (value: unknown): value is { readonly choice: ThemeChoice } =>
+  isRecord(value) && isMember(THEME_CHOICES, value.choice);
+
+export const isAppIconChoice = (value: unknown): value is { readonly choice: AppIconChoice } =>
+  isRecord(value) && isMember(APP_ICON_CHOICES, value.choice);
 
 export function timelineKeyOf(value: unknown): TimelineKey | undefined {
   const { roomId } = exactly(value, ["roomId"]) ?? {};

@@ -114,6 +114,11 @@ export class Talvero {
       },
       followQuits: () => {
         for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit());
+        process.on("unhandledRejection", (error) => logger.error("a failure reached nobody", { error }));
+        process.on("uncaughtException", (error) => {
+          logger.error("the main process failed", { error });
+          void this.quit(1);
+        });
       },
       loadStartSettings: () => StartSettingsStore.load(this.#userData),
       applyBeforeReady: (settings) => {
