@@ -24,7 +24,18 @@ export async function crashDumpsIn(folder: string): Promise<readonly CrashDump[]
     throw error;
   }
   const paths = names.filter((name) => name.endsWith(DUMP_ENDING)).map((name) => join(folder, name));
-  return Promise.all(paths.map(async (path) => ({ path, time: (await stat(path)).mtimeMs })));
+  const dumps = await Promise.all(paths.map(dumpAt));
+  return dumps.filter((dump) => dump !== undefined);
+}
+
+/** The dump; none when it went meanwhile: the engine moves a dump once it is whole, and old ones are deleted. */
+async function dumpAt(path: string): Promise<CrashDump | undefined> {
+  try {
+    return { path, time: (await stat(path)).mtimeMs };
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
 }
 
 export const newestFirst = (dumps: readonly CrashDump[]): readonly CrashDump[] =>
