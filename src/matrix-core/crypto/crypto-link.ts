@@ -2,27 +2,33 @@ import type { RoomKeyInfo } from "@matrix-org/matrix-sdk-crypto-wasm";
 import type { MatrixClient } from "matrix-js-sdk";
 import type { CryptoEvent } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { Logger } from "../../shared/log.ts";
-import { type MatrixEvent, text } from "../matrix-event.ts";
+import { type BareEvent, type MatrixEvent, record, text } from "../matrix-event.ts";
 import type { Connection } from "../session/connection.ts";
 import { sdk } from "../session/sdk.ts";
 import type { Encryption, Lock } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore } from "../storage/event-store.ts";
 import { IDBFactory, installIndexedDb } from "../storage/indexed-db/factory.ts";
-import type { RoomStore } from "../storage/room-store.ts";
+import type { Membership, RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed, Changes } from "../sync/changes.ts";
 import type { SyncEncryption } from "../sync/sync-apply.ts";
 import { pause } from "../sync/sync-loop.ts";
 import { atOnce } from "./at-once.ts";
 import { openLateKeys } from "./late-keys.ts";
-import { type RoomStandIn, type SdkCrypto, sdkCrypto } from "./sdk-crypto.ts";
+import { type RoomMember, type RoomStandIn, type SdkCrypto, sdkCrypto } from "./sdk-crypto.ts";
 
 const log = new Logger("matrix-core/crypto/crypto-link");
 
 /** Events that gain nothing from encryption: what they say stands in their relation, which is never encrypted. */
 const SENT_IN_THE_CLEAR = new Set(["m.reaction"]);
 
+const VERIFICATION_REQUEST = "m.key.verification.request";
+
 const DECRYPTED_AT_ONCE = 16;
+
+/** The library refuses a whole list for one id that is none, and strangers can put such a one into a room. */
+const USER_ID = /^@[^:\0]*:(?:[a-z0-9.-]+|\[[0-9a-f:.]+\])(?::\d{1,5})?$/i;
+const isUserId = (id: string): boolean => USER_ID.test(id);
 
 /** The library tells the sender's reason in these words only. */
 const WITHHELD_FROM_UNVERIFIED = "The sender has disabled encrypting to unverified devices.";
@@ -150,7 +156,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
 
   /** Hands on what belongs to a verification that runs in a room. */
   const tellVerification = async (roomId: string, event: MatrixEvent): Promise<void> => {
-    const isRequest = event.type === "m.room.message" && event.content.msgtype === "m.key.verification.request";
+    const isRequest = event.type === "m.room.message" && event.content.msgtype === VERIFICATION_REQUEST;
     if (!isRequest && !event.type.startsWith("m.key.verification.")) return;
     const [opened, { MatrixEvent: SdkEvent }] = await Promise.all([crypto(), sdk()]);
     // The identity must be known before the verification begins, or only the device is verified.
@@ -201,7 +207,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     for (const { room, roomId, state } of changed.values()) {
       if (!registered.has(roomId)) continue;
       for (const { type, state_key } of state) {
-        if (type !== "m.room.member") continue;
+        if (type !== "m.room.member" || !isUserId(state_key)) continue;
         const membership = rooms.member(room, state_key)?.membership ?? "leave";
         opened.onRoomMembership({ getRoomId: () => roomId }, { userId: state_key, membership });
         if (membership !== "join" && state_key !== userId) void opened.forceDiscardSession(roomId);
@@ -209,18 +215,32 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     }
   };
 
-  /** A request from a device whose keys are not known would be dropped without a word. */
-  const knowSenders = async (
-    opened: SdkCrypto,
-    toDevice: readonly { type: string; sender?: string; content: object }[],
-  ) => {
-    for (const { type, sender, content } of toDevice) {
-      const device = text((content as { from_device?: unknown }).from_device);
-      if (type !== "m.key.verification.request" || sender === undefined || device === undefined) continue;
-      const { DeviceId, UserId } = await wasm();
-      const known = await opened.olmMachine.getDevice(new UserId(sender), new DeviceId(device));
-      if (!known) await learnKeys(sender);
+  /**
+   * Anybody can send anything to a device. What can't be made sense of is left out: an answer that fails comes again and
+   * again, and nothing after it would ever be heard.
+   */
+  const orNothing = async (work: () => unknown): Promise<void> => {
+    try {
+      await work();
+    } catch (error) {
+      log.warn("a message to this device made no sense", { error });
     }
+  };
+
+  /** A request from a device whose keys are not known would be dropped without a word. */
+  const knowSender = async ({ olmMachine }: SdkCrypto, { type, sender, content }: BareEvent): Promise<void> => {
+    const device = text(record(content)?.from_device);
+    if (type !== VERIFICATION_REQUEST || sender === undefined || device === undefined) return;
+    const { DeviceId, UserId } = await wasm();
+    const known = await olmMachine.getDevice(new UserId(sender), new DeviceId(device));
+    if (!known) await learnKeys(sender);
+  };
+
+  const hearRequest = (opened: SdkCrypto, rawEvent: string): void => {
+    const { type, sender, content } = JSON.parse(rawEvent) as BareEvent;
+    const flowId = text(record(content)?.transaction_id);
+    if (type !== VERIFICATION_REQUEST || sender === undefined || flowId === undefined) return;
+    opened.onIncomingKeyVerificationRequest(sender, flowId);
   };
 
   return {
@@ -242,15 +262,20 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     },
 
     async takeKeys(answer) {
-      const opened = await crypto();
-      const toDeviceEvents = answer.to_device?.events ?? [];
-      await knowSenders(opened, toDeviceEvents);
-      await opened.processSyncChanges({
-        toDeviceEvents,
-        deviceLists: answer.device_lists,
-        oneTimeKeysCounts: answer.device_one_time_keys_count,
-        unusedFallbackKeys: answer.device_unused_fallback_key_types,
-      });
+      const [opened, { DeviceLists, UserId }] = await Promise.all([crypto(), wasm()]);
+      const { to_device: { events: toDevice = [] } = {}, device_lists: { changed = [], left = [] } = {} } = answer;
+      for (const event of toDevice) await orNothing(() => knowSender(opened, event));
+      const unusedFallbackKeys = answer.device_unused_fallback_key_types;
+      const taken = await opened.olmMachine.receiveSyncChanges(
+        JSON.stringify(toDevice.filter(({ content }) => record(content))),
+        new DeviceLists(
+          changed.filter(isUserId).map((person) => new UserId(person)),
+          left.filter(isUserId).map((person) => new UserId(person)),
+        ),
+        new Map(Object.entries(answer.device_one_time_keys_count ?? {})),
+        unusedFallbackKeys && new Set(unusedFallbackKeys),
+      );
+      for (const { rawEvent } of taken) await orNothing(() => hearRequest(opened, rawEvent));
     },
 
     afterSync(step) {
@@ -302,13 +327,15 @@ function standInFor(roomId: string, rooms: RoomStore, loadMembers: (roomId: stri
   const room = (): number => rooms.numberOf(roomId) ?? 0;
   const visibility = (): string =>
     text(rooms.stateContent(room(), "m.room.history_visibility").history_visibility) ?? "shared";
+  const members = (...memberships: readonly Membership[]): readonly RoomMember[] =>
+    rooms.members(room(), ...memberships).filter(({ userId }) => isUserId(userId));
   const forInvited = (): boolean => visibility() !== "joined";
   return {
     roomId,
-    getJoinedMembers: () => rooms.members(room(), "join"),
+    getJoinedMembers: () => members("join"),
     async getEncryptionTargetMembers() {
       await loadMembers(roomId);
-      return forInvited() ? rooms.members(room(), "join", "invite") : rooms.members(room(), "join");
+      return forInvited() ? members("join", "invite") : members("join");
     },
     shouldEncryptForInvitedMembers: forInvited,
     getHistoryVisibility: visibility,

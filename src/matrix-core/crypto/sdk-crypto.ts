@@ -26,12 +26,7 @@ export interface SdkCrypto extends CryptoApi {
   readonly olmMachine: OlmMachine;
   readonly outgoingRequestProcessor: { makeOutgoingRequest(request: KeysQueryRequest | object): Promise<void> };
   readonly perSessionBackupDownloader: { onDecryptionKeyMissingError(roomId: string, sessionId: string): void };
-  processSyncChanges(changes: {
-    readonly toDeviceEvents: readonly object[];
-    readonly deviceLists: object | undefined;
-    readonly oneTimeKeysCounts: object | undefined;
-    readonly unusedFallbackKeys: readonly string[] | undefined;
-  }): Promise<unknown>;
+  onIncomingKeyVerificationRequest(sender: string, transactionId: string): void;
   onCryptoEvent(room: RoomStandIn, event: Pick<SdkEvent, "getContent">): Promise<void>;
   onRoomMembership(event: { getRoomId(): string }, member: RoomMember, oldMembership?: string): void;
   onSyncCompleted(state: object): void;

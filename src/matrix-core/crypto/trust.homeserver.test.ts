@@ -184,3 +184,36 @@ test("what was written just before a sign-out can be read after the next sign-in
   const later = await followRoom(again, roomId);
   await later.reach(() => later.texts().includes("see you later"));
 });
+
+test("nothing that somebody sends to a device stops its sync", async () => {
+  const [eve, session] = await Promise.all([newAccount(inject("homeserver"), "eve"), signIn(ada)]);
+  await stepOf(session)({ kind: "SetUp" });
+  const odd = [null, 7, "x", [], {}, { transaction_id: 7, from_device: {} }, { transaction_id: "x", from_device: "" }];
+  const types = ["m.key.verification.request", "m.key.verification.start", "m.room_key_request", "m.room.encrypted"];
+  const refused: string[] = [];
+  for (const [index, content] of odd.entries()) {
+    for (const type of types) {
+      await eve
+        .call("PUT", `/sendToDevice/${type}/${index}`, { messages: { [ada.userId]: { "*": content } } })
+        .catch(() => refused.push(type));
+    }
+  }
+  expect(refused.length).toBeLessThan(odd.length * types.length);
+  const roomId = await ada.createRoom({ name: "Garden" });
+  await followRoom(session, roomId);
+});
+
+test("a member whose id is none keeps nobody from writing", async () => {
+  const roomId = await ada.createRoom({ encrypted: true });
+  const membersPath = `/rooms/${encodeURIComponent(roomId)}/members`;
+  const { chunk } = await ada.call<{ chunk: MatrixEvent[] }>("GET", membersPath);
+  const odd = { ...chunk[0], event_id: "$odd", state_key: "@eve:no server", content: { membership: "invite" } };
+  proxy.intercept((_, path) =>
+    path.endsWith("/members") ? { status: 200, body: { chunk: [...chunk, odd] } } : undefined,
+  );
+  const session = await signIn(ada, proxy.address);
+  await stepOf(session)({ kind: "SetUp" });
+  const room = await followRoom(session, roomId);
+  await room.timeline.composer().send("still here");
+  await room.reach((rows) => rows.some((row) => row.body === "still here" && !row.isLocalEcho));
+});
