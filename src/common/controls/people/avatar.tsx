@@ -21,15 +21,17 @@ export interface StatusDotRequest {
 interface AvatarBoxProps {
   readonly size: number;
   readonly statusDot: StatusDotRequest | undefined;
+  /** Two faces lie over one another. */
+  readonly holdsTwo?: boolean;
   readonly className: string | undefined;
   readonly children: (dot: StatusDotPlace | undefined) => ReactNode;
 }
 
 /** The box of an avatar, with its dot laid over the faces that are drawn for the dot's place. */
-function AvatarBox({ size, statusDot, className, children }: AvatarBoxProps) {
+function AvatarBox({ size, statusDot, holdsTwo = false, className, children }: AvatarBoxProps) {
   const dot = statusDot && statusDotPlace(statusDot.size, size);
   return (
-    <div style={faceStyle(size)} className={classNames(styles.avatar, className)}>
+    <div style={faceStyle(size)} className={classNames(styles.avatar, (dot || holdsTwo) && styles.layered, className)}>
       {children(dot)}
       {statusDot && dot && (
         <div className={styles.placed} style={{ left: dot.left, top: dot.top }}>
@@ -71,7 +73,7 @@ export function RoomAvatar({ room, faces, size, statusDot, className }: RoomAvat
   const [back, front] = faces;
   const { face, backCut } = stackedFacesPlace(size);
   return (
-    <AvatarBox size={size} statusDot={statusDot} className={className}>
+    <AvatarBox size={size} statusDot={statusDot} holdsTwo={faces.length > 0} className={className}>
       {(dot) =>
         back && front ? (
           <>

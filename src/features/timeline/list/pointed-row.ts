@@ -12,6 +12,7 @@ export class PointedRow {
   readonly #marks: RowMarkStore;
   #under: ItemId | undefined;
   #rest: ReturnType<typeof setTimeout> | undefined;
+  #frame = 0;
 
   constructor(marks: RowMarkStore) {
     this.#marks = marks;
@@ -30,9 +31,13 @@ export class PointedRow {
 
   readonly scrolled = (): void => {
     clearTimeout(this.#rest);
+    cancelAnimationFrame(this.#frame);
     this.#rest = setTimeout(() => {
-      this.#rest = undefined;
-      this.#marks.move("pointed", this.#under);
+      // Where frames are late, the next one may bring another scroll event.
+      this.#frame = requestAnimationFrame(() => {
+        this.#rest = undefined;
+        this.#marks.move("pointed", this.#under);
+      });
     }, REST_MS);
   };
 }

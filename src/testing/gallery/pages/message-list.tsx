@@ -16,7 +16,8 @@ import styles from "./message-list.module.css";
 
 /**
  * A room's message list with as many rows as the address asks for (`&rows=5000`), and with mosaics where it says
- * `&mosaics`. `window.list` counts what the list does, and lets rows arrive.
+ * `&mosaics`. `window.list` counts what the list does, and lets rows arrive. `&plain` shows the same text as the engine
+ * alone lists it, to compare with.
  */
 const asked = new URLSearchParams(window.location.search);
 
@@ -169,7 +170,22 @@ function List() {
   );
 }
 
+function PlainList() {
+  const open = useStore(stores.timeline);
+  if (open.kind !== "Open") return null;
+  return (
+    <div className={styles.plain}>
+      <ol>
+        {open.rows.map(({ itemId, body }) => (
+          <li key={itemId}>{body}</li>
+        ))}
+      </ol>
+    </div>
+  );
+}
+
 export function Page() {
+  if (asked.has("plain")) return <PlainList />;
   return (
     <ToastHost>
       <DialogLayer>
