@@ -7,6 +7,7 @@ import type { CryptoLink } from "../crypto/crypto-link.ts";
 import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { Content, MatrixEvent } from "../matrix-event.ts";
 import { startFamilies } from "../session/families.ts";
+import type { SyncAnswer } from "../session/homeserver.ts";
 import { applySync, type SyncEncryption } from "./sync-apply.ts";
 
 const KIM = "@kim:x";
@@ -92,6 +93,7 @@ test("whatever strangers write into a room, the sync goes on and every list foll
   const hear = (): void => {
     heard += 1;
   };
+  operations.watchPresence("MemberList", ["@ada:x"]);
   const timeline = await operations.openTimeline(ROOM);
   const followers = [
     timeline.followRows(hear),
@@ -102,6 +104,8 @@ test("whatever strangers write into a room, the sync goes on and every list foll
     operations.followPins(ROOM, hear),
     operations.followFriends(hear),
     operations.followInboxUnread(hear),
+    operations.followTyping(ROOM, hear),
+    operations.followPresence(hear),
   ];
 
   for (const odd of ODD) {
@@ -119,6 +123,31 @@ test("whatever strangers write into a room, the sync goes on and every list foll
         invite: { [`!${number}:x`]: invitation },
       }).catch((error: Error) => problems.push(`${what}: ${error.stack?.split("\n").slice(0, 3).join(" ")}`));
     }
+  }
+  for (const odd of ODD) {
+    what = `what passes by with ${JSON.stringify(odd)}`;
+    const content = Object.fromEntries(
+      ["presence", "status_msg", "last_active_ago", "currently_active"].map((name) => [name, odd]),
+    );
+    const receipts = {
+      $1: odd,
+      $2: { "m.read": odd },
+      $3: { "m.read": { "@ada:x": odd, "@eve:x": { ts: odd, thread_id: odd } } },
+    };
+    const ephemeral = [
+      { type: "m.typing", content: { user_ids: odd } },
+      { type: "m.typing", content: { user_ids: [odd, "@ada:x"] } },
+      { type: "m.receipt", content: receipts },
+    ];
+    number += 1;
+    const answer = {
+      next_batch: `${number}`,
+      presence: { events: [{ type: "m.presence", sender: "@ada:x", content }] },
+      rooms: { join: { [ROOM]: { ephemeral: { events: ephemeral } } } },
+    };
+    await applySync(answer as SyncAnswer, context, encryption).catch((error: Error) =>
+      problems.push(`${what}: ${error.stack?.split("\n").slice(0, 3).join(" ")}`),
+    );
   }
   expect(problems).toEqual([]);
   expect(heard).toBeGreaterThan(ODD.length * STATE.length);
