@@ -26,6 +26,9 @@ const VERIFICATION_REQUEST = "m.key.verification.request";
 
 const DECRYPTED_AT_ONCE = 16;
 
+/** How long closing waits for the library's own look at the backup. */
+const BACKUP_CHECK_MS = 1000;
+
 /** The library refuses a whole list for one id that is none, and strangers can put such a one into a room. */
 const USER_ID = /^@[^:\0]*:(?:[a-z0-9.-]+|\[[0-9a-f:.]+\])(?::\d{1,5})?$/i;
 const isUserId = (id: string): boolean => USER_ID.test(id);
@@ -318,6 +321,13 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       await lateKeys.close();
       const opened = await opening?.catch(() => undefined);
       opened?.stop();
+      // The library looks for a backup by itself and must not find its machine gone.
+      const checking = opened?.backupManager.keyBackupCheckInProgress?.catch(() => undefined);
+      if (checking) {
+        const limit = new AbortController();
+        await Promise.race([checking, pause(BACKUP_CHECK_MS, limit.signal)]);
+        limit.abort();
+      }
       await factory?.close();
     },
   };
