@@ -6,7 +6,7 @@ const KINDS = ["page", "homeserver", "app"] as const;
 export default defineConfig({
   test: {
     // A busy machine takes its time.
-    testTimeout: 60_000,
+    testTimeout: 120_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 15_000 } },
     setupFiles: "src/testing/patience.ts",

@@ -5,9 +5,9 @@ import { StubBridge } from "./stub-bridge.ts";
 
 const openPage = builtPages();
 
-test("the page starts and shows the version of its build", async () => {
-  const page = await openPage(new ScriptedCore());
-  await page.getByText(/^Talvero \d+\.\d+\.\d+$/).waitFor();
+test("the page starts and waits for its core", async () => {
+  const page = await openPage(new ScriptedCore().starts("account", { kind: "Restoring" }));
+  await page.getByText("Restoring the session...").waitFor();
 });
 
 test("bytes and absent values cross to the scripted core and the stub bridge as they are", async () => {

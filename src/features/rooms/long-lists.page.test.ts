@@ -35,7 +35,7 @@ test("in long lists a change draws only what shows it, and only the open room's 
   // Roles and names of a thousand rows take long to work out.
   const row = (name: string) => page.locator(`button[aria-label="${name}"]`);
   await row("room-999").waitFor({ state: "attached" });
-  await vi.waitFor(async () => expect(await drawn(page)).toEqual({ rows: [], entries: [] }), { timeout: 5000 });
+  await vi.waitFor(async () => expect(await drawn(page)).toEqual({ rows: [], entries: [] }));
   const asked = new Set(core.sent("roomCapabilities").map(([roomId]) => roomId));
   expect(asked).toEqual(new Set([home.spaceId, open.roomId]));
 
