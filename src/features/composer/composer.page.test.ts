@@ -272,7 +272,9 @@ describe("the box's keys", () => {
     const { core, type, press } = await openBox();
     await type(" ");
     await press("ArrowUp");
+    await press("Control+a");
     await press("Backspace");
+    expect(await core.asked("keepDraft", 2)).toEqual([KEY, ""]);
     expect(core.sent("lastEditable")).toEqual([]);
     await press("ArrowUp");
     expect(await core.asked("lastEditable")).toEqual([KEY]);
