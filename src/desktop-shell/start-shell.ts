@@ -76,7 +76,7 @@ const ENGINE_IDLE_S = 600;
  */
 export async function startDesktopShell(options: ShellOptions): Promise<DesktopShell> {
   const bus = process.platform === "linux" ? openSessionBus() : Promise.resolve(undefined);
-  const desktop = { display: await openDisplay(), bus };
+  const desktop = { display: openDisplay(), bus };
   try {
     return await startShell(options, desktop, ["--no-startup-window"], (link) =>
       ExtensionLink.load(link, join(options.scriptFolder, "window-extension")),
@@ -92,7 +92,7 @@ class RefusedExtensionError extends Error {}
 
 /** What the desktop offers beside the engine. */
 interface Desktop {
-  readonly display: X11Display | undefined;
+  readonly display: Promise<X11Display | undefined>;
   readonly bus: Promise<MessageBus | undefined>;
 }
 
@@ -103,12 +103,13 @@ async function startShell(
   switches: readonly string[],
   loadExtension: (link: ProtocolLink) => Promise<ExtensionLink | undefined>,
 ): Promise<DesktopShell> {
-  const engine = await launchEngine({ ...options, reachableHosts: options.playerHosts, switches });
+  const launch = launchEngine({ ...options, reachableHosts: options.playerHosts, switches });
+  const [engine, display] = await Promise.all([launch, desktop.display]);
   const timer = setTimeout(() => {
     log.error("the engine gives no answer; an administrator may have forbidden its remote debugging");
     engine.kill();
   }, ANSWER_MS);
-  const shell = new Shell(engine, options, desktop);
+  const shell = new Shell(engine, options, display, desktop.bus);
   try {
     const extension = loadExtension(engine.link).catch((cause) => {
       throw new RefusedExtensionError("the engine takes no extension", { cause });
@@ -153,7 +154,12 @@ class Shell implements DesktopShell {
   readonly #lost = new Listeners<[]>();
   #closing = false;
 
-  constructor(engine: Engine, options: ShellOptions, { display, bus }: Desktop) {
+  constructor(
+    engine: Engine,
+    options: ShellOptions,
+    display: X11Display | undefined,
+    bus: Promise<MessageBus | undefined>,
+  ) {
     const { link } = engine;
     const { relay, scriptFolder } = options;
     this.#engine = engine;

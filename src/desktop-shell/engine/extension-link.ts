@@ -1,8 +1,9 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { ProtocolLink, ProtocolRecord, ProtocolSession } from "./protocol-link.ts";
 
-/** How long the extension may take to come up, in steps of 20 ms. */
-const TRIES = 250;
+/** How long the extension may take to come up: the app's first window waits for it. */
+const TRIES = 1000;
+const STEP_MS = 5;
 
 /** Calls the engine's window functions in the worker of the shell's own extension, the only place that has them. */
 export class ExtensionLink {
@@ -62,7 +63,7 @@ export class ExtensionLink {
         await this.#waitForFunctions(session);
         return session;
       }
-      await sleep(20);
+      await sleep(STEP_MS);
     }
     throw new Error("the engine didn't start the window extension");
   }
@@ -72,7 +73,7 @@ export class ExtensionLink {
       const expression = 'typeof chrome === "object" && !!chrome.windows';
       const { result } = await session.call("Runtime.evaluate", { expression, returnByValue: true });
       if (result.value === true) return;
-      await sleep(5);
+      await sleep(STEP_MS);
     }
     throw new Error("the window extension has no window functions");
   }
