@@ -124,6 +124,20 @@ test("goes on after a soft log-out with the same device and what was stored", as
   expect(devices).toHaveLength(2);
 });
 
+test("gives nobody else the stored keys, and signs whoever came instead out again", async () => {
+  const eve = await newAccount(inject("homeserver"), "eve");
+  const { app, session } = await signIn();
+  await session.close();
+  const { userId: user_id, deviceId: device_id, accessToken: access_token } = eve;
+  proxy.intercept((_, path) =>
+    path.endsWith("/login") ? { status: 200, body: { user_id, device_id, access_token } } : undefined,
+  );
+  await expect(app.resumeWithPassword(ada.password)).rejects.toThrow("LoginFailed");
+  await expect(eve.call("GET", "/account/whoami")).rejects.toThrow();
+  proxy.intercept(undefined);
+  expect((await app.resumeWithPassword(ada.password)).userId()).toBe(ada.userId);
+});
+
 test("a session that the homeserver ended leaves nothing behind", async () => {
   const { app, session } = await signIn();
   await syncOf(session).reach("Running");
