@@ -174,7 +174,7 @@ function PlainList() {
   const open = useStore(stores.timeline);
   if (open.kind !== "Open") return null;
   return (
-    <div className={styles.plain}>
+    <div data-plain="" className={styles.plain}>
       <ol>
         {open.rows.map(({ itemId, body }) => (
           <li key={itemId}>{body}</li>
