@@ -2,36 +2,33 @@ import type { RoomKeyInfo } from "@matrix-org/matrix-sdk-crypto-wasm";
 import type { MatrixClient } from "matrix-js-sdk";
 import type { CryptoEvent } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { Logger } from "../../shared/log.ts";
-import { type BareEvent, type MatrixEvent, record, text } from "../matrix-event.ts";
+import { type MatrixEvent, text } from "../matrix-event.ts";
 import type { Connection } from "../session/connection.ts";
 import { sdk } from "../session/sdk.ts";
 import type { Encryption, Lock } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore } from "../storage/event-store.ts";
 import { IDBFactory, installIndexedDb } from "../storage/indexed-db/factory.ts";
-import type { Membership, RoomStore } from "../storage/room-store.ts";
+import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed, Changes } from "../sync/changes.ts";
 import type { SyncEncryption } from "../sync/sync-apply.ts";
 import { pause } from "../sync/sync-loop.ts";
 import { atOnce } from "./at-once.ts";
+import { takeDeviceMessages, VERIFICATION_REQUEST } from "./device-messages.ts";
 import { openLateKeys } from "./late-keys.ts";
-import { type RoomMember, type RoomStandIn, type SdkCrypto, sdkCrypto } from "./sdk-crypto.ts";
+import { standInFor } from "./room-stand-in.ts";
+import { type SdkCrypto, sdkCrypto } from "./sdk-crypto.ts";
+import { isUserId } from "./user-ids.ts";
 
 const log = new Logger("matrix-core/crypto/crypto-link");
 
 /** Events that gain nothing from encryption: what they say stands in their relation, which is never encrypted. */
 const SENT_IN_THE_CLEAR = new Set(["m.reaction"]);
 
-const VERIFICATION_REQUEST = "m.key.verification.request";
-
 const DECRYPTED_AT_ONCE = 16;
 
 /** How long closing waits for the library's own look at the backup. */
 const BACKUP_CHECK_MS = 1000;
-
-/** The library refuses a whole list for one id that is none, and strangers can put such a one into a room. */
-const USER_ID = /^@[^:\0]*:(?:[a-z0-9.-]+|\[[0-9a-f:.]+\])(?::\d{1,5})?$/i;
-const isUserId = (id: string): boolean => USER_ID.test(id);
 
 /** The library tells the sender's reason in these words only. */
 const WITHHELD_FROM_UNVERIFIED = "The sender has disabled encrypting to unverified devices.";
@@ -218,34 +215,6 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     }
   };
 
-  /**
-   * Anybody can send anything to a device. What can't be made sense of is left out: an answer that fails comes again and
-   * again, and nothing after it would ever be heard.
-   */
-  const orNothing = async (work: () => unknown): Promise<void> => {
-    try {
-      await work();
-    } catch (error) {
-      log.warn("a message to this device made no sense", { error });
-    }
-  };
-
-  /** A request from a device whose keys are not known would be dropped without a word. */
-  const knowSender = async ({ olmMachine }: SdkCrypto, { type, sender, content }: BareEvent): Promise<void> => {
-    const device = text(record(content)?.from_device);
-    if (type !== VERIFICATION_REQUEST || sender === undefined || device === undefined) return;
-    const { DeviceId, UserId } = await wasm();
-    const known = await olmMachine.getDevice(new UserId(sender), new DeviceId(device));
-    if (!known) await learnKeys(sender);
-  };
-
-  const hearRequest = (opened: SdkCrypto, rawEvent: string): void => {
-    const { type, sender, content } = JSON.parse(rawEvent) as BareEvent;
-    const flowId = text(record(content)?.transaction_id);
-    if (type !== VERIFICATION_REQUEST || sender === undefined || flowId === undefined) return;
-    opened.onIncomingKeyVerificationRequest(sender, flowId);
-  };
-
   return {
     crypto,
     whenOpen: (follower) => void followers.push(follower),
@@ -265,20 +234,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     },
 
     async takeKeys(answer) {
-      const [opened, { DeviceLists, UserId }] = await Promise.all([crypto(), wasm()]);
-      const { to_device: { events: toDevice = [] } = {}, device_lists: { changed = [], left = [] } = {} } = answer;
-      for (const event of toDevice) await orNothing(() => knowSender(opened, event));
-      const unusedFallbackKeys = answer.device_unused_fallback_key_types;
-      const taken = await opened.olmMachine.receiveSyncChanges(
-        JSON.stringify(toDevice.filter(({ content }) => record(content))),
-        new DeviceLists(
-          changed.filter(isUserId).map((person) => new UserId(person)),
-          left.filter(isUserId).map((person) => new UserId(person)),
-        ),
-        new Map(Object.entries(answer.device_one_time_keys_count ?? {})),
-        unusedFallbackKeys && new Set(unusedFallbackKeys),
-      );
-      for (const { rawEvent } of taken) await orNothing(() => hearRequest(opened, rawEvent));
+      await takeDeviceMessages(await crypto(), answer, learnKeys);
     },
 
     afterSync(step) {
@@ -330,25 +286,5 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       }
       await factory?.close();
     },
-  };
-}
-
-function standInFor(roomId: string, rooms: RoomStore, loadMembers: (roomId: string) => Promise<void>): RoomStandIn {
-  const room = (): number => rooms.numberOf(roomId) ?? 0;
-  const visibility = (): string =>
-    text(rooms.stateContent(room(), "m.room.history_visibility").history_visibility) ?? "shared";
-  const members = (...memberships: readonly Membership[]): readonly RoomMember[] =>
-    rooms.members(room(), ...memberships).filter(({ userId }) => isUserId(userId));
-  const forInvited = (): boolean => visibility() !== "joined";
-  return {
-    roomId,
-    getJoinedMembers: () => members("join"),
-    async getEncryptionTargetMembers() {
-      await loadMembers(roomId);
-      return forInvited() ? members("join", "invite") : members("join");
-    },
-    shouldEncryptForInvitedMembers: forInvited,
-    getHistoryVisibility: visibility,
-    getBlacklistUnverifiedDevices: () => null,
   };
 }

@@ -1,0 +1,61 @@
+import { Logger } from "../../shared/log.ts";
+import { type BareEvent, record, text } from "../matrix-event.ts";
+import type { SyncAnswer } from "../session/homeserver.ts";
+import type { SdkCrypto } from "./sdk-crypto.ts";
+import { isUserId } from "./user-ids.ts";
+
+const log = new Logger("matrix-core/crypto/device-messages");
+
+export const VERIFICATION_REQUEST = "m.key.verification.request";
+
+/**
+ * Hands the encryption layer what a sync answer brought for this device: keys, requests, and whose devices changed. The
+ * keys are on the disk when it completes. `learnKeys` asks for a person's devices.
+ */
+export async function takeDeviceMessages(
+  crypto: SdkCrypto,
+  answer: SyncAnswer,
+  learnKeys: (userId: string) => Promise<void>,
+): Promise<void> {
+  const { DeviceId, DeviceLists, UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+  const { to_device: { events = [] } = {}, device_lists: { changed = [], left = [] } = {} } = answer;
+
+  /** A request from a device whose keys are not known would be dropped without a word. */
+  const knowSender = async ({ type, sender, content }: BareEvent): Promise<void> => {
+    const device = text(record(content)?.from_device);
+    if (type !== VERIFICATION_REQUEST || sender === undefined || device === undefined) return;
+    const known = await crypto.olmMachine.getDevice(new UserId(sender), new DeviceId(device));
+    if (!known) await learnKeys(sender);
+  };
+
+  const hearRequest = ({ type, sender, content }: BareEvent): void => {
+    const flowId = text(record(content)?.transaction_id);
+    if (type !== VERIFICATION_REQUEST || sender === undefined || flowId === undefined) return;
+    crypto.onIncomingKeyVerificationRequest(sender, flowId);
+  };
+
+  for (const event of events) await orNothing(() => knowSender(event));
+  const unusedFallbackKeys = answer.device_unused_fallback_key_types;
+  const taken = await crypto.olmMachine.receiveSyncChanges(
+    JSON.stringify(events.filter(({ content }) => record(content))),
+    new DeviceLists(
+      changed.filter(isUserId).map((person) => new UserId(person)),
+      left.filter(isUserId).map((person) => new UserId(person)),
+    ),
+    new Map(Object.entries(answer.device_one_time_keys_count ?? {})),
+    unusedFallbackKeys && new Set(unusedFallbackKeys),
+  );
+  for (const { rawEvent } of taken) await orNothing(() => hearRequest(JSON.parse(rawEvent)));
+}
+
+/**
+ * Anybody can send anything to a device. What can't be made sense of is left out: an answer that fails comes again and
+ * again, and nothing after it would ever be heard.
+ */
+async function orNothing(work: () => unknown): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    log.warn("a message to this device made no sense", { error });
+  }
+}
