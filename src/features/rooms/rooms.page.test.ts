@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
-import type { SpaceTree } from "../../shared/core-port/rooms.ts";
+import type { RoomSummary, SpaceTree } from "../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { room } from "../../testing/records.ts";
@@ -219,6 +219,20 @@ const treeWithout = (tree: SpaceTree, roomId: string): SpaceTree => ({
     ...category,
     rooms: category.rooms.filter((one) => one.roomId !== roomId),
   })),
+});
+
+test("a long list opens at the open channel, above the reader's panel", async () => {
+  const many = Array.from({ length: 60 }, (_, index) => room(`channel-${index}`));
+  const core = livelyAccount({ room: many[40] as RoomSummary });
+  core.starts("spaceTree", { ...gardenTree, rooms: many, categories: [] });
+  const page = await openPage(core);
+  await row(page, "channel-40").waitFor();
+  const [open, panel] = await Promise.all([
+    row(page, "channel-40").boundingBox(),
+    page.getByRole("region", { name: "User panel" }).boundingBox(),
+  ]);
+  expect((open?.y ?? 0) + (open?.height ?? 0)).toBeLessThan(panel?.y ?? 0);
+  expect(open?.y).toBeGreaterThan(80);
 });
 
 test("the focus of a room that has gone from the list moves to the top, and is not lost", async () => {

@@ -1,4 +1,4 @@
-import { type FocusEvent, type ReactNode, useState } from "react";
+import { type FocusEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { IconButton } from "../../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../../common/controls/class-names.ts";
@@ -60,6 +60,12 @@ export function RowFrame({
   children,
 }: RowFrameProps) {
   const [holdsFocus, setHoldsFocus] = useState(false);
+  const item = useRef<HTMLLIElement>(null);
+  const isSelected = look.tone === "Selected";
+  // The room may have been opened from elsewhere, and stand far down its list.
+  useLayoutEffect(() => {
+    if (isSelected) item.current?.scrollIntoView({ block: "nearest" });
+  }, [isSelected]);
   const actions = Number(onInvite !== undefined) + Number(onSettings !== undefined);
   const button = (
     <button
@@ -67,7 +73,7 @@ export function RowFrame({
       type="button"
       aria-label={name}
       aria-description={state}
-      aria-current={look.tone === "Selected" ? "page" : undefined}
+      aria-current={isSelected ? "page" : undefined}
       className={classNames(styles.row, shape === "Conversation" ? styles.conversation : styles.channel)}
       onClick={onClick}
       onContextMenu={contextMenuOf(onMenu)}
@@ -89,6 +95,7 @@ export function RowFrame({
   return (
     <li
       {...focusNotes}
+      ref={item}
       data-menu-open={menuOpen || undefined}
       className={classNames(
         styles.item,
