@@ -27,6 +27,8 @@ const SENT_IN_THE_CLEAR = new Set(["m.reaction"]);
 
 const DECRYPTED_AT_ONCE = 16;
 
+const TRUST_SETTLES_MS = 100;
+
 /** How long closing waits for the library's own look at the backup. */
 const BACKUP_CHECK_MS = 1000;
 
@@ -179,12 +181,21 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   });
 
   // Once the reader has verified a person anew, or wants that no more, what was kept back may be read.
+  const trustChanged = new Set<string>();
+  const openDoubted = (): void => {
+    const people = [...trustChanged];
+    trustChanged.clear();
+    if (!database.isOpen) return;
+    for (const room of events.roomsInDoubt(people)) {
+      const roomId = rooms.idOf(room);
+      if (roomId !== undefined) void lateKeys.retry(roomId).catch(() => undefined);
+    }
+  };
   followers.push((crypto, { UserTrustStatusChanged }) => {
     crypto.on(UserTrustStatusChanged, (person) => {
-      for (const room of events.roomsInDoubt(person)) {
-        const roomId = rooms.idOf(room);
-        if (roomId !== undefined) void lateKeys.retry(roomId).catch(() => undefined);
-      }
+      // One answer about a large room's members tells of thousands.
+      if (trustChanged.size === 0) setTimeout(openDoubted, TRUST_SETTLES_MS).unref();
+      trustChanged.add(person);
     });
   });
 

@@ -197,10 +197,14 @@ export class EventStore {
       .map((row) => row.event_id);
   }
 
-  /** The rooms with events that are kept back because their sender's identity is another one than was verified. */
-  roomsInDoubt(sender: string): readonly number[] {
+  /** The rooms with events of these people that are kept back, as their identity is another one than was verified. */
+  roomsInDoubt(senders: Iterable<string>): readonly number[] {
     return this.#database
-      .all<{ room: number }>("SELECT DISTINCT room FROM event WHERE undecrypted = 'identity' AND sender = ?", sender)
+      .all<{ room: number }>(
+        `SELECT DISTINCT room FROM event WHERE undecrypted = 'identity'
+         AND sender IN (SELECT value FROM json_each(?))`,
+        JSON.stringify([...senders]),
+      )
       .map((row) => row.room);
   }
 
