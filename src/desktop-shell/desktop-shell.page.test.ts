@@ -52,6 +52,7 @@ const PAGE = testPage(
     open: () => { const opened = open("https://example.org/opened"); document.getElementById("link").click(); return opened; },
     zoom: () => devicePixelRatio,
     visibility: () => document.visibilityState,
+    drop: () => !document.body.dispatchEvent(new DragEvent("drop", { cancelable: true, bubbles: true, dataTransfer: new DataTransfer() })),
     leave: () => { location.href = "https://example.org/left"; },
     reload: () => { location.reload(); },
   };
@@ -130,6 +131,7 @@ it("carries messages between the page and the child as structured copies, in ord
 
 it("sends addresses out and lets the page go nowhere", async () => {
   expect(await inPage("open")).toBeNull();
+  expect(await inPage("drop")).toBe(true);
   await inPage("leave");
   await until("the addresses", () => addresses.length === 3);
   expect(addresses).toEqual(["opened", "link", "left"].map((path) => `https://example.org/${path}`));

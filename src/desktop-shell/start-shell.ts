@@ -119,7 +119,7 @@ async function startShell(
   } catch (error) {
     // An engine that ended by itself has said why, which stands in the log.
     if ((await shell.endEngine()) === 0) throw error;
-    const hasDisplay = process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+    const hasDisplay = process.platform !== "linux" || display !== undefined || process.env.WAYLAND_DISPLAY;
     throw new Error(`the browser that draws the windows ended at once${hasDisplay ? "" : ": there is no display"}`);
   } finally {
     clearTimeout(timer);

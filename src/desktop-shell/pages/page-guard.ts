@@ -72,9 +72,15 @@ function preventLast<Name extends keyof EventsByName>(
 /** Keeps the browser's own shortcuts, and the opening of what is dropped, away from any frame of an app. */
 export function guardFrame(): void {
   preventLast("keydown", isBrowserKey);
-  const holdsFiles = (event: DragEvent): boolean => event.dataTransfer?.types.includes("Files") ?? false;
-  for (const name of ["dragover", "drop"] as const)
-    preventLast(name, (event) => holdsFiles(event) || !isEditable(event.target));
+  const hasNoPlace = (event: DragEvent): boolean =>
+    event.dataTransfer?.types.includes("Files") || !isEditable(event.target);
+  preventLast("drop", hasNoPlace);
+  preventLast("dragover", (event) => {
+    if (!hasNoPlace(event)) return false;
+    // The pointer says so too.
+    if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
+    return true;
+  });
 }
 
 /**
