@@ -30,17 +30,24 @@ interface Restart {
 /** A restart with 1,000 and with 10,000 rooms, and what one changed room costs the lists. */
 export async function run(): Promise<Figure[]> {
   process.env.TALVERO_E2E = "1";
-  const few = await withAccount(1000, (folder, book) => ({ restart: restart(folder), share: changeShare(book) }));
-  const many = await withAccount(10_000, (folder) => restart(folder));
+  const few = await withAccount(1000, (folder, book) => ({
+    restart: restart(folder),
+    fastest: fastestRestart(folder),
+    share: changeShare(book),
+  }));
+  const many = await withAccount(10_000, (folder) => ({ ...restart(folder), fastest: fastestRestart(folder) }));
   if (few.restart.rooms !== 1000 || many.rooms !== 10_000) throw new Error("a list is not complete");
   return [
     inTime("from open to the complete list of 1,000 rooms, after a restart", few.restart.milliseconds, 100),
     atMost("memory then", few.restart.megabytes, 150, "MB"),
     plain("the same with 10,000 rooms", many.milliseconds, "ms"),
-    atMost("times as long with 10,000 rooms", many.milliseconds / few.restart.milliseconds, 12, "times"),
+    atMost("times as long with 10,000 rooms", many.fastest / few.fastest, 12, "times"),
     atMost("a changed room, of sorting its list again", few.share, 0.1),
   ];
 }
+
+/** What else the machine does only ever adds to a restart, so a ratio is one of the fastest. */
+const fastestRestart = (folder: string): number => Math.min(...[1, 2, 3, 4].map(() => restart(folder).milliseconds));
 
 function restart(folder: string): Restart {
   const ran = spawnSync(process.execPath, [join(import.meta.dirname, "restart.ts"), folder, SERVICE], {
