@@ -208,10 +208,11 @@ it("loads a crashed page again, with a new port", async () => {
     .map((line) => line.trim().split(/\s+/));
   const engine = processes.find((words) => Number(words[1]) === process.pid && words.includes("--no-startup-window"));
   const profile = engine?.find((word) => word.startsWith("--user-data-dir=")) ?? "none";
-  const page = processes.find(
+  // The engine may hold a process ready for its next page, which looks the same.
+  const pages = processes.filter(
     (words) => words.includes(profile) && words.includes("--type=renderer") && !words.includes("--extension-process"),
   );
-  process.kill(Number(page?.[0]), "SIGKILL");
+  for (const [id] of pages) process.kill(Number(id), "SIGKILL");
   await until("the page is back", () => loads === before + 1);
   expect(crashes).toEqual(["crashed"]);
   expect(await inPage("echo")).toMatchObject({ sizes: [true, true, true] });
