@@ -55,6 +55,11 @@ export class X11Display {
     this.#client.ChangeWindowAttributes(window, { eventMask: PropertyChange | StructureNotify });
   }
 
+  /** Ends what `watch` began: every key that another program takes may change a property of its window. */
+  unwatch(window: number): void {
+    this.#client.ChangeWindowAttributes(window, { eventMask: 0 });
+  }
+
   atom(name: string): Promise<number> {
     const known = this.#atoms.get(name);
     if (known !== undefined) return known;

@@ -63,9 +63,13 @@ function listen(place: string, onLaterStart: (handedOver: unknown) => void): Pro
   });
 }
 
+/** How long the process that holds the folder may take to answer; one that hangs has been told all the same. */
+const ANSWER_MS = 5000;
+
 function handOver(place: string, handedOver: unknown): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = createConnection(place, () => socket.end(JSON.stringify(handedOver)));
+    socket.setTimeout(ANSWER_MS, () => socket.destroy());
     socket.on("error", () => resolve(false));
     socket.on("close", (failed) => resolve(!failed));
   });

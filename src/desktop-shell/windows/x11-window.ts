@@ -76,8 +76,12 @@ export class X11Windows implements NativeWindows {
       this.#display.property(id, "WM_WINDOW_ROLE"),
       this.#display.numbers(id, "_NET_WM_PID"),
     ]);
+    if (owner !== undefined && owner !== this.#engineId) {
+      if (this.#unknown.delete(id)) this.#display.unwatch(id);
+      return;
+    }
     if (classes.length === 0 || role.length === 0 || owner === undefined || !this.#unknown.delete(id)) return;
-    if (owner !== this.#engineId || !classes.toString("latin1").includes(WINDOW_CLASS)) return;
+    if (!classes.toString("latin1").includes(WINDOW_CLASS)) return;
     const expected = this.#expected.shift();
     if (expected === undefined) this.#early.push(id);
     else expected.found(new X11Window(this.#display, id, expected.shown));
