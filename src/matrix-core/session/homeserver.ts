@@ -149,7 +149,6 @@ export function homeserverOver(transport: Transport, userId: string) {
 
   return {
     request,
-    download: transport.download,
     upload: transport.upload,
 
     sync: (query: Query, options: RequestOptions) => get<SyncAnswer>("/sync", query, options),
@@ -162,7 +161,6 @@ export function homeserverOver(transport: Transport, userId: string) {
         body: reason === undefined ? {} : { reason },
       }),
     leaveRoom: (roomId: string) => post(path`/rooms/${roomId}/leave`),
-    forgetRoom: (roomId: string) => post(path`/rooms/${roomId}/forget`),
     invite: (roomId: string, person: string, reason?: string) =>
       post(path`/rooms/${roomId}/invite`, { user_id: person, reason }),
     kick: (roomId: string, person: string, reason?: string) =>
@@ -171,12 +169,8 @@ export function homeserverOver(transport: Transport, userId: string) {
       post(path`/rooms/${roomId}/ban`, { user_id: person, reason }),
     unban: (roomId: string, person: string, reason?: string) =>
       post(path`/rooms/${roomId}/unban`, { user_id: person, reason }),
-    resolveAlias: (alias: string) =>
-      get<{ room_id: string; servers?: readonly string[] }>(path`/directory/room/${alias}`),
-    createAlias: (alias: string, roomId: string) => put(path`/directory/room/${alias}`, { room_id: roomId }),
     deleteAlias: (alias: string) => request("DELETE", path`/directory/room/${alias}`),
     localAliases: (roomId: string) => get<{ aliases?: readonly string[] }>(path`/rooms/${roomId}/aliases`),
-    directoryVisibility: (roomId: string) => get<{ visibility: string }>(path`/directory/list/room/${roomId}`),
     setDirectoryVisibility: (roomId: string, visibility: "public" | "private") =>
       put(path`/directory/list/room/${roomId}`, { visibility }),
     publicRooms: (body: object, server?: string) =>
@@ -191,11 +185,8 @@ export function homeserverOver(transport: Transport, userId: string) {
       get<{ rooms: readonly HierarchyRoom[]; next_batch?: string }>(path`/rooms/${spaceId}/hierarchy`, query, {
         prefix: CLIENT_V1,
       }),
-    upgradeRoom: (roomId: string, version: string) =>
-      post<{ replacement_room: string }>(path`/rooms/${roomId}/upgrade`, { new_version: version }),
 
     // State
-    roomState: (roomId: string) => get<readonly MatrixEvent[]>(path`/rooms/${roomId}/state`),
     stateContent: (roomId: string, type: string, key = "") => get<Content>(path`/rooms/${roomId}/state/${type}/${key}`),
     putState: (roomId: string, type: string, key: string, content: object) =>
       put<{ event_id: string }>(path`/rooms/${roomId}/state/${type}/${key}`, content),
@@ -218,12 +209,6 @@ export function homeserverOver(transport: Transport, userId: string) {
     ) => get<RelationsPage>(path`/rooms/${roomId}/relations/${eventId}/${relationType}`, query, { prefix: CLIENT_V1 }),
     threads: (roomId: string, query: { include?: "all" | "participated"; from?: string; limit?: number } = {}) =>
       get<RelationsPage>(path`/rooms/${roomId}/threads`, query, { prefix: CLIENT_V1 }),
-    timestampToEvent: (roomId: string, ts: number, dir: "b" | "f") =>
-      get<{ event_id: string; origin_server_ts: number }>(
-        path`/rooms/${roomId}/timestamp_to_event`,
-        { ts, dir },
-        { prefix: CLIENT_V1 },
-      ),
     search: (body: object, nextBatch?: string) =>
       request<Json>("POST", "/search", { body, query: { next_batch: nextBatch } }),
 
@@ -238,8 +223,6 @@ export function homeserverOver(transport: Transport, userId: string) {
       post(path`/rooms/${roomId}/receipt/${type}/${eventId}`, thread === undefined ? {} : { thread_id: thread }),
     readMarkers: (roomId: string, markers: { "m.fully_read"?: string; "m.read"?: string; "m.read.private"?: string }) =>
       post(path`/rooms/${roomId}/read_markers`, markers),
-    report: (roomId: string, eventId: string, reason: string) =>
-      post(path`/rooms/${roomId}/report/${eventId}`, { reason }),
 
     // The account's own data
     accountData: (type: string) => get<Content>(path`/user/${userId}/account_data/${type}`),
@@ -266,13 +249,8 @@ export function homeserverOver(transport: Transport, userId: string) {
       }),
 
     // Alerts
-    pushRules: () => get<{ global: Json }>("/pushrules/"),
     setPushRule: (kind: string, ruleId: string, body: object) => put(path`/pushrules/global/${kind}/${ruleId}`, body),
     deletePushRule: (kind: string, ruleId: string) => request("DELETE", path`/pushrules/global/${kind}/${ruleId}`),
-    setPushRuleEnabled: (kind: string, ruleId: string, enabled: boolean) =>
-      put(path`/pushrules/global/${kind}/${ruleId}/enabled`, { enabled }),
-    setPushRuleActions: (kind: string, ruleId: string, actions: readonly unknown[]) =>
-      put(path`/pushrules/global/${kind}/${ruleId}/actions`, { actions }),
     notifications: (query: { from?: string; limit?: number; only?: string } = {}) =>
       get<{ notifications: readonly Json[]; next_token?: string }>("/notifications", query),
 
@@ -292,14 +270,6 @@ export function homeserverOver(transport: Transport, userId: string) {
     uploadIdentity: (body: object) => post("/keys/device_signing/upload", body),
     keyBackup: () => get<{ version: string }>("/room_keys/version"),
     capabilities: () => get<{ capabilities: Json }>("/capabilities"),
-    versions: () =>
-      get<{ versions: readonly string[]; unstable_features?: Readonly<Record<string, boolean>> }>(
-        "/versions",
-        {},
-        {
-          prefix: "/_matrix/client",
-        },
-      ),
     devices: () => get<{ devices: readonly Device[] }>("/devices"),
     renameDevice: (deviceId: string, name: string) => put(path`/devices/${deviceId}`, { display_name: name }),
     deleteDevices: (devices: readonly string[], auth?: object) => post("/delete_devices", { devices, auth }),
