@@ -287,7 +287,6 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     async close() {
       await lateKeys.close();
       const opened = await opening?.catch(() => undefined);
-      opened?.stop();
       // The library looks for a backup by itself and must not find its machine gone.
       const checking = opened?.backupManager.keyBackupCheckInProgress?.catch(() => undefined);
       if (checking) {
@@ -295,6 +294,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
         await Promise.race([checking, pause(BACKUP_CHECK_MS, limit.signal)]);
         limit.abort();
       }
+      opened?.stop();
       await factory?.close();
     },
   };
