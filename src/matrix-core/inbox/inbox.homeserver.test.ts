@@ -69,7 +69,7 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
   expect(await reader.roomMode(room)).toBeUndefined();
   await reader.setRoomMode(room, "MentionsOnly");
   expect(await reader.roomMode(room)).toBe("MentionsOnly");
-  await reader.muteUntil(room, Date.now() + 1200);
+  await reader.muteUntil(room, Date.now() + 60_000);
   expect(await reader.roomMode(room)).toBe("Muted");
   const count = alerts.length;
   await ada.say(room, "muted", mention(kim));
@@ -82,6 +82,7 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
     count,
   ]);
   // The mute ends by itself, and the mode from before it is in force again.
+  await reader.muteUntil(room, Date.now() + 500);
   await until(rooms.rows, (rows) => rows[0]?.isMuted === false);
   expect(await reader.roomMode(room)).toBe("MentionsOnly");
   await reader.setRoomMode(room, undefined);

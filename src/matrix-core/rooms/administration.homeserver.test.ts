@@ -77,7 +77,7 @@ test("a space grows channels and categories, which its members join and a modera
     (names) => !names.includes("go"),
   );
   expect(staff).not.toBe(general);
-}, 60_000);
+});
 
 test("a room is found by its address and in the directory, and joined; the switcher finds what the reader has", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
