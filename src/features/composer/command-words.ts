@@ -1,4 +1,4 @@
-import type { ComposerCommand, ModeratingCommand, SendOutcome } from "../../shared/core-port/composing.ts";
+import { type ComposerCommand, isModerating, type SendOutcome } from "../../shared/core-port/composing.ts";
 
 type Refused = Extract<SendOutcome, { readonly kind: "Refused" }>;
 
@@ -16,8 +16,6 @@ export const COMMAND_NAMES: Readonly<Record<ComposerCommand, string>> = {
   Unflip: "unflip",
 };
 
-const MODERATING: ReadonlySet<ComposerCommand> = new Set<ModeratingCommand>(["Ban", "Kick", "Unban"]);
-
 /** What the reader is told of a command that was not run. */
 export function refusalText(refused: Refused): string {
   const { command } = refused;
@@ -26,7 +24,7 @@ export function refusalText(refused: Refused): string {
     case "NeedsText":
       return `${name} needs a text after it.`;
     case "NotAllowed":
-      return MODERATING.has(command) ? "You may not do that here." : `You can't use ${name} in this room.`;
+      return isModerating(command) ? "You may not do that here." : `You can't use ${name} in this room.`;
     case "NoPerson":
       return "Name a person after the command.";
     case "NotInRoom":

@@ -1,4 +1,4 @@
-import type { ComposerCommand, ModeratingCommand } from "../../shared/core-port/composing.ts";
+import type { ComposerCommand } from "../../shared/core-port/composing.ts";
 import { type EditorDocument, joinedLine, type Line, PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { PillLinks } from "../../shared/markup/pill-link.ts";
 
@@ -28,10 +28,6 @@ export const GESTURES: Partial<Readonly<Record<ComposerCommand, string>>> = {
   TableFlip: "(╯°□°)╯︵ ┻━┻",
   Unflip: "┬─┬ノ( º _ ºノ)",
 };
-
-export function isModerating(command: ComposerCommand): command is ModeratingCommand {
-  return command === "Ban" || command === "Kick" || command === "Unban";
-}
 
 /** The command that a text begins with, and the rest of the text. A slash before any other word is plain text. */
 export function commandOf(markdown: string): { readonly command: ComposerCommand; readonly rest: string } | undefined {

@@ -1,12 +1,13 @@
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
-import type {
-  CommandRefusal,
-  CompletionList,
-  CompletionRow,
-  ComposerCommand,
-  ComposerFile,
-  OversizedFile,
-  ReplyTarget,
+import {
+  type CommandRefusal,
+  type CompletionList,
+  type CompletionRow,
+  type ComposerCommand,
+  type ComposerFile,
+  isModerating,
+  type OversizedFile,
+  type ReplyTarget,
 } from "../../shared/core-port/composing.ts";
 import type { ItemId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import { type EditorDocument, EMPTY_DOCUMENT } from "../../shared/markup/document.ts";
@@ -18,7 +19,7 @@ import type { Acting } from "../timeline/acting.ts";
 import type { ItemIds } from "../timeline/item-ids.ts";
 import type { OpenTimeline } from "../timeline/open-timeline.ts";
 import type { RoomView } from "../timeline/room-view.ts";
-import { COMMANDS, commandOf, GESTURES, hidden, isModerating, personOf } from "./commands.ts";
+import { COMMANDS, commandOf, GESTURES, hidden, personOf } from "./commands.ts";
 import type { Completions } from "./completions.ts";
 import type { Drafts } from "./drafts.ts";
 import type { Outbox } from "./outbox.ts";

@@ -21,6 +21,10 @@ export interface ComposerFile {
 
 export type ModeratingCommand = "Ban" | "Kick" | "Unban";
 
+export function isModerating(command: string): command is ModeratingCommand {
+  return command === "Ban" || command === "Kick" || command === "Unban";
+}
+
 /** The slash commands of the message box. */
 export type ComposerCommand = ModeratingCommand | "Leave" | "Msg" | "Me" | "Shrug" | "Spoiler" | "TableFlip" | "Unflip";
 

@@ -1,15 +1,12 @@
 import type { CoreFilesOutcome, CoreSendOutcome, Loose } from "../../../matrix-core/interface.ts";
-import type {
-  CompletionRow,
-  FilesOutcome,
-  ModeratingCommand,
-  SendOutcome,
+import {
+  type CompletionRow,
+  type FilesOutcome,
+  isModerating,
+  type SendOutcome,
 } from "../../../shared/core-port/composing.ts";
 import { present } from "../../../shared/core-port/present.ts";
 import { demanded } from "../demanded.ts";
-
-const MODERATING: ReadonlySet<string> = new Set<ModeratingCommand>(["Ban", "Kick", "Unban"]);
-const isModerating = (command: string): command is ModeratingCommand => MODERATING.has(command);
 
 export function fromSendOutcome(outcome: CoreSendOutcome): SendOutcome {
   const { kind } = outcome;
