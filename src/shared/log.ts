@@ -24,6 +24,8 @@ export const CORE_LOG_PREFIX = "talvero-core-";
 export const HOST_LOG_PREFIX = "talvero-host-";
 export const MAIN_LOG_PREFIX = "talvero-main-";
 export const RENDERER_LOG_PREFIX = "talvero-renderer-";
+/** Of every process. */
+export const LOG_PREFIXES = [CORE_LOG_PREFIX, HOST_LOG_PREFIX, MAIN_LOG_PREFIX, RENDERER_LOG_PREFIX];
 
 /** The most records that wait for a sink. */
 export const EARLY_LIMIT = 1000;

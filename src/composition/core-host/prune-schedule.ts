@@ -1,7 +1,5 @@
-import { CORE_LOG_PREFIX, HOST_LOG_PREFIX, MAIN_LOG_PREFIX, RENDERER_LOG_PREFIX } from "../../shared/log.ts";
+import { LOG_PREFIXES } from "../../shared/log.ts";
 import type { PendingWork } from "./pending-work.ts";
-
-const LOG_PREFIXES = [CORE_LOG_PREFIX, HOST_LOG_PREFIX, MAIN_LOG_PREFIX, RENDERER_LOG_PREFIX];
 
 /** Has the old log files of every process deleted: at the start and at each local midnight. */
 export class PruneSchedule {

@@ -1,8 +1,7 @@
 import { open } from "node:fs/promises";
 import { join } from "node:path";
-import { CORE_LOG_PREFIX, HOST_LOG_PREFIX, localDay, MAIN_LOG_PREFIX, RENDERER_LOG_PREFIX } from "../../shared/log.ts";
+import { LOG_PREFIXES, localDay } from "../../shared/log.ts";
 
-const LOG_PREFIXES = [CORE_LOG_PREFIX, HOST_LOG_PREFIX, MAIN_LOG_PREFIX, RENDERER_LOG_PREFIX];
 const LINES_SHOWN = 200;
 const TIMED_LINE = /^\d{4}-\d{2}-\d{2} \d{2}:\d{2}:\d{2}\.\d{3}/;
 const PIECE_LENGTH = 256 * 1024;
