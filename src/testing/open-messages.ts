@@ -1,9 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { fromBindingDiffs } from "../composition/core-host/streams/list-changes.ts";
 import { openAppParts } from "../matrix-core/app/app-operations.ts";
 import type { CoreSession, CoreTimeline, ListChanges } from "../matrix-core/interface.ts";
 import { startMessages } from "../matrix-core/timeline/messages.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
-import { apply, type ListDiff } from "../shared/list-diff.ts";
+import { apply } from "../shared/list-diff.ts";
 import type { TestAccount } from "./homeserver.ts";
 import { plainSession, until } from "./plain-session.ts";
 
@@ -26,7 +27,7 @@ export function followRows(timeline: CoreTimeline): FollowedRows {
   const batches: ListChanges<MessageItem>[] = [];
   timeline.followRows((changes) => {
     batches.push(changes);
-    rows = apply(rows, diffsOf(changes));
+    rows = apply(rows, fromBindingDiffs(changes));
   });
   const isMessage = ({ kind }: MessageItem): boolean => kind === "Message";
   return {
@@ -55,12 +56,6 @@ export async function followRoom(session: CoreSession, roomId: string, limitMs =
       await sleep(50);
     }
   }
-}
-
-function diffsOf(changes: ListChanges<MessageItem>): ListDiff<MessageItem>[] {
-  return changes.map(({ kind, values, index }) =>
-    kind === "Reset" ? { kind, values: values ?? [] } : ({ kind, index, value: values?.[0] } as ListDiff<MessageItem>),
-  );
 }
 
 /** A signed-in reader with the messages' family alone, in rooms without encryption. */

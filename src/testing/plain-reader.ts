@@ -1,3 +1,4 @@
+import { fromBindingDiffs } from "../composition/core-host/streams/list-changes.ts";
 import type { PersonTrust } from "../matrix-core/crypto/person-trust.ts";
 import { startInbox } from "../matrix-core/inbox/inbox.ts";
 import { watchAttention } from "../matrix-core/inbox/room-attention.ts";
@@ -5,7 +6,7 @@ import type { Follower, ListChanges, RoomListName } from "../matrix-core/interfa
 import { startPeople } from "../matrix-core/people/people.ts";
 import { startRooms } from "../matrix-core/rooms/rooms.ts";
 import type { Rail, RoomSummary } from "../shared/core-port/rooms.ts";
-import { apply, type ListDiff } from "../shared/list-diff.ts";
+import { apply } from "../shared/list-diff.ts";
 import type { TestAccount } from "./homeserver.ts";
 import { plainSession } from "./plain-session.ts";
 
@@ -56,14 +57,7 @@ export function listRows(
 ): () => readonly RoomSummary[] {
   let rows: readonly RoomSummary[] = [];
   follow((changes) => {
-    rows = apply(rows, diffsOf(changes));
+    rows = apply(rows, fromBindingDiffs(changes));
   });
   return () => rows;
 }
-
-const diffsOf = (changes: ListChanges<RoomSummary>): ListDiff<RoomSummary>[] =>
-  changes.map(({ values, ...change }) =>
-    change.kind === "Reset" || change.kind === "Append" || values === undefined
-      ? ({ ...change, values } as ListDiff<RoomSummary>)
-      : ({ ...change, value: values[0] } as ListDiff<RoomSummary>),
-  );

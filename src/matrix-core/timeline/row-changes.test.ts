@@ -1,19 +1,11 @@
 import { expect, test } from "vitest";
-import { apply, type ListDiff } from "../../shared/list-diff.ts";
-import type { ListChanges } from "../interface.ts";
+import { fromBindingDiffs } from "../../composition/core-host/streams/list-changes.ts";
+import { apply } from "../../shared/list-diff.ts";
 import { rowChanges } from "./row-changes.ts";
 
 interface Row {
   readonly itemId: string;
   readonly text: string;
-}
-
-/** The changes as the core host hands them to the page. */
-function diffs(changes: ListChanges<Row>): readonly ListDiff<Row>[] {
-  return changes.map(({ kind, values, index }) => {
-    const single = kind === "Set" || kind === "Insert";
-    return { kind, index, ...(single ? { value: values?.[0] } : { values }) } as ListDiff<Row>;
-  });
 }
 
 test("a list that follows the changes always equals the new rows, whatever moved", () => {
@@ -31,7 +23,7 @@ test("a list that follows the changes always equals the new rows, whatever moved
     for (let count = random(4); count > 0; count -= 1) {
       next.splice(random(next.length + 1), 0, { itemId: `${round}-${count}`, text: "new" });
     }
-    expect(apply(rows, diffs(rowChanges(rows, next)))).toEqual(next);
+    expect(apply(rows, fromBindingDiffs(rowChanges(rows, next)))).toEqual(next);
     rows = next;
   }
 });
