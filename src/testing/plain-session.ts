@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { serverOf } from "../matrix-core/rooms/links.ts";
 import { Vault } from "../matrix-core/secrets/vault.ts";
 import { type Connection, connect } from "../matrix-core/session/connection.ts";
 import { homeserverOver } from "../matrix-core/session/homeserver.ts";
@@ -74,7 +75,7 @@ export function plainSession(
   const context: SessionContext = {
     userId,
     deviceId,
-    serverName: userId.slice(userId.indexOf(":") + 1),
+    serverName: serverOf(userId),
     folder,
     database,
     rooms,

@@ -5,6 +5,7 @@ import type { AppParts } from "../app/app-operations.ts";
 import { localPartOf } from "../people/face.ts";
 import { isListed } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
+import { compareNames } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import type { RoomView } from "../timeline/room-view.ts";
@@ -60,7 +61,7 @@ export function completionsOf(
         (a, b) =>
           a.distance - b.distance ||
           recency(a.face) - recency(b.face) ||
-          a.face.displayName.localeCompare(b.face.displayName),
+          compareNames(a.face.displayName, b.face.displayName),
       )
       .slice(0, MOST_ROWS)
       .map(({ face }) => ({ kind: "Member", ...face }));
@@ -80,7 +81,7 @@ export function completionsOf(
         return { roomId, displayName, distance: distanceOf(query, displayName) + (isElsewhere ? 0.5 : 0) };
       })
       .filter(({ distance }) => distance < NO_MATCH)
-      .sort((a, b) => a.distance - b.distance || a.displayName.localeCompare(b.displayName))
+      .sort((a, b) => a.distance - b.distance || compareNames(a.displayName, b.displayName))
       .slice(0, MOST_ROWS)
       .map(({ roomId, displayName }) => ({ kind: "Room", roomId, displayName }));
 

@@ -5,7 +5,7 @@ import { text } from "../matrix-event.ts";
 import { knowMembers } from "../rooms/inviting.ts";
 import { levelOf, type Powers, powersOf, ROLE_LEVELS, roleOf } from "../rooms/power-levels.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
-import { compareTexts } from "../rooms/summary.ts";
+import { compareNames, compareTexts } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { personFace } from "./face.ts";
 import { verificationOf } from "./profiles.ts";
@@ -14,8 +14,6 @@ import { verificationOf } from "./profiles.ts";
 const MOST_VERIFIED = 300;
 /** Members who come one after another are told together. */
 const GATHER_MS = 100;
-
-const names = new Intl.Collator(undefined, { sensitivity: "base", numeric: true });
 
 /** Follows a room's members in the groups of their roles: those known at once, then the whole list. */
 export function followMembers(
@@ -78,9 +76,7 @@ export function followMembers(
         .filter(([, group]) => group.length > 0)
         .map(([role, group]) => ({
           role,
-          members: group.sort(
-            (a, b) => names.compare(a.displayName, b.displayName) || compareTexts(a.userId, b.userId),
-          ),
+          members: group.sort((a, b) => compareNames(a.displayName, b.displayName) || compareTexts(a.userId, b.userId)),
         })),
     };
     const text = JSON.stringify(list);

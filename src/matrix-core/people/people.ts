@@ -13,6 +13,7 @@ import type { Follower } from "../interface.ts";
 import { record } from "../matrix-event.ts";
 import { followValue } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
+import { compareNames, compareTexts } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { takeOwnAccountData } from "../sync/own-step.ts";
 import { told } from "../told.ts";
@@ -28,7 +29,6 @@ import { spaceProfileOperations } from "./space-profiles.ts";
 const log = new Logger("matrix-core/people/people");
 
 const IGNORED = "m.ignored_user_list";
-const names = new Intl.Collator(undefined, { sensitivity: "base", numeric: true });
 
 /** The reader's own profile and status, and the people around them. */
 export function startPeople(context: SessionContext, book: RoomBook, trust: PersonTrust) {
@@ -75,7 +75,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     }
     return [...latest.values()]
       .map(({ friend }) => friend)
-      .sort((a, b) => names.compare(a.person.displayName, b.person.displayName) || (a.roomId < b.roomId ? -1 : 1));
+      .sort((a, b) => compareNames(a.person.displayName, b.person.displayName) || compareTexts(a.roomId, b.roomId));
   };
 
   const operations = {
@@ -111,5 +111,3 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     },
   };
 }
-
-export type People = ReturnType<typeof startPeople>;

@@ -7,6 +7,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
 import { type RoomAddress, roomAddressOf } from "./address.ts";
 import { ENCRYPTED } from "./direct-messages.ts";
+import { serverOf } from "./links.ts";
 import { type Arrivals, failed, patiently } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
 
@@ -82,9 +83,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
 
   const summaryOf = async ({ target, via: servers }: RoomAddress) => {
     const through =
-      servers.length > 0 || !target.startsWith("!") || !target.includes(":")
-        ? servers
-        : [target.slice(target.indexOf(":") + 1)];
+      servers.length > 0 || !target.startsWith("!") || !target.includes(":") ? servers : [serverOf(target)];
     return { summary: await homeserver.roomSummary(target, through), through };
   };
 

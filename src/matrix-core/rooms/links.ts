@@ -1,14 +1,14 @@
+import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { text } from "../matrix-event.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import { levelOf, powersOf } from "./power-levels.ts";
 
-const BASE = "https://matrix.to/#/";
 const MOST_SERVERS = 3;
 
 /** The link to a person, a room's address, or an id; ids of rooms need servers to go through. */
 export function linkTo(target: string, via: readonly string[] = []): string {
   const query = via.map((server) => `via=${encodeURIComponent(server)}`).join("&");
-  return `${BASE}${target.split("/").map(encodeURIComponent).join("/")}${query === "" ? "" : `?${query}`}`;
+  return `${PERMALINK_PREFIX}${target.split("/").map(encodeURIComponent).join("/")}${query === "" ? "" : `?${query}`}`;
 }
 
 /** The link to a room, by its address where it has one; with `eventId` to a message in it. */
@@ -20,7 +20,7 @@ export function roomLink(rooms: RoomStore, roomId: string, ownServer: string, ev
 }
 
 /** Servers that will still know the room: that of its mightiest member, then those with the most members. */
-export function serversOf(rooms: RoomStore, roomId: string, ownServer: string): string[] {
+function serversOf(rooms: RoomStore, roomId: string, ownServer: string): string[] {
   const room = rooms.numberOf(roomId);
   const members = room === undefined ? [] : rooms.members(room, "join");
   if (room === undefined || members.length === 0) return [ownServer];
@@ -36,4 +36,5 @@ export function serversOf(rooms: RoomStore, roomId: string, ownServer: string): 
   return [...new Set([serverOf(mightiest), ...servers])].filter((server) => server !== "").slice(0, MOST_SERVERS);
 }
 
+/** The homeserver that an id was made on. */
 export const serverOf = (id: string): string => id.slice(id.indexOf(":") + 1);

@@ -4,6 +4,7 @@ import { Logger } from "../../shared/log.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
+import { serverOf } from "./links.ts";
 import { roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 
@@ -70,7 +71,7 @@ export function membershipOperations(
       const room = rooms.numberOf(roomId);
       const invitation = room === undefined ? undefined : rooms.member(room, userId)?.event;
       // The inviter's server is the one that surely knows the room.
-      const via = invitation ? [invitation.sender.slice(invitation.sender.indexOf(":") + 1)] : [];
+      const via = invitation ? [serverOf(invitation.sender)] : [];
       await patiently(() => homeserver.joinRoom(roomId, via));
       const arrived = arrivals.arrived(roomId);
       if (invitation?.content.is_direct === true) {

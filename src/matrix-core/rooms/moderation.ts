@@ -25,14 +25,13 @@ import {
   type Powers,
   powersOf,
   ROLE_LEVELS,
+  ROLES,
   roleLevelOf,
   withActionLevel,
 } from "./power-levels.ts";
 
 const POWER_LEVELS = "m.room.power_levels";
 const ACTIONS = Object.keys(ACTION_RULES) as readonly RoomAction[];
-const ROLES = Object.keys(ROLE_LEVELS) as readonly Role[];
-
 /** What may be done to members, and which role may do what. */
 export function moderationOperations(context: SessionContext) {
   const { homeserver, rooms, userId: ownId } = context;

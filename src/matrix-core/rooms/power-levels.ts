@@ -1,15 +1,15 @@
 import type { Role, RoleLevel, RoomAction } from "../../shared/core-port/people.ts";
 import type { RoomRights } from "../../shared/core-port/rooms.ts";
 import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
+import { POLL_START } from "../timeline/event-kinds.ts";
 
 /** The levels of the three roles. A level between two of them is a custom one. */
 export const ROLE_LEVELS: Readonly<Record<Role, number>> = { Admin: 100, Moderator: 50, Member: 0 };
-const ROLES = Object.keys(ROLE_LEVELS) as readonly Role[];
+/** The highest first. */
+export const ROLES = Object.keys(ROLE_LEVELS) as readonly Role[];
 
 /** Makers of rooms of version 12 and later stand above every level. */
 export const MAKER_LEVEL = Number.POSITIVE_INFINITY;
-
-const POLL_STARTS = ["m.poll.start", "org.matrix.msc3381.poll.start"];
 
 /** Where an action's level stands in the power levels' content, and what it is when it isn't written there. */
 type Rule =
@@ -28,7 +28,7 @@ export const ACTION_RULES: Readonly<Record<RoomAction, Rule>> = {
   MentionRoom: { notification: "room", initial: 50 },
   ManageMessages: { field: "redact", initial: 50 },
   PinMessages: { events: ["m.room.pinned_events"], initial: "state_default" },
-  CreatePolls: { events: POLL_STARTS, initial: "events_default" },
+  CreatePolls: { events: POLL_START, initial: "events_default" },
 };
 
 /** A room's power levels with what else decides who stands where. */

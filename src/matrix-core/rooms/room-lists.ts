@@ -4,9 +4,7 @@ import type { Follower, ListChange, ListChanges, RoomListName } from "../interfa
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 import { type ListRule, SortedList } from "./sorted-list.ts";
-import { compareTexts } from "./summary.ts";
-
-const names = new Intl.Collator(undefined, { sensitivity: "base", numeric: true });
+import { compareNames, compareTexts } from "./summary.ts";
 
 const isShown = (entry: RoomEntry): boolean =>
   entry.membership === "join" && !entry.isReplaced && !entry.summary.isSpace;
@@ -19,7 +17,7 @@ const pinnedFirst = (a: RoomEntry, b: RoomEntry): number => Number(b.summary.isP
 export const byActivity = (a: RoomEntry, b: RoomEntry): number =>
   pinnedFirst(a, b) || b.lastActivity - a.lastActivity || byId(a, b);
 export const byName = (a: RoomEntry, b: RoomEntry): number =>
-  pinnedFirst(a, b) || names.compare(a.summary.displayName, b.summary.displayName) || byId(a, b);
+  pinnedFirst(a, b) || compareNames(a.summary.displayName, b.summary.displayName) || byId(a, b);
 const newestFirst = (a: RoomEntry, b: RoomEntry): number => b.since - a.since || byId(a, b);
 
 function byId(a: RoomEntry, b: RoomEntry): number {

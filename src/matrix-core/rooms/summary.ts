@@ -214,6 +214,11 @@ function orderOf(room: number, rooms: RoomStore): string | undefined {
   return undefined;
 }
 
+const names = new Intl.Collator(undefined, { sensitivity: "base", numeric: true });
+
+/** As a reader looks for names: whatever the case and the accents, numbers by their value. */
+export const compareNames = (a: string, b: string): number => names.compare(a, b);
+
 /** By code points, the same on every machine. */
 export function compareTexts(a: string, b: string): number {
   return a < b ? -1 : a > b ? 1 : 0;

@@ -5,6 +5,7 @@ import type { AppServices } from "../app/app-services.ts";
 import { openCryptoLink } from "../crypto/crypto-link.ts";
 import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { CoreSession, SessionState } from "../interface.ts";
+import { serverOf } from "../rooms/links.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { ChangeFeed } from "../sync/changes.ts";
@@ -97,7 +98,7 @@ export function openSession(
   const context: SessionContext = {
     userId: record.userId,
     deviceId: record.deviceId,
-    serverName: record.userId.slice(record.userId.indexOf(":") + 1),
+    serverName: serverOf(record.userId),
     folder,
     database,
     rooms,
