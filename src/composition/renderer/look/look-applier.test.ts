@@ -34,7 +34,7 @@ beforeEach(() => {
   marks = {};
   installed = [];
   told = [];
-  flags = { SyncContrast: true, SyncMotion: true };
+  flags = { SyncContrast: true, SyncMotion: true, SaturateCustomColours: true };
 });
 
 test("before any answer the page goes by the system and the defaults", () => {

@@ -79,7 +79,8 @@ export class LookApplier {
     this.#tellZoom = onChange(bridge.setZoom);
     this.#tellIcon = onChange(bridge.setAppIcon);
     const { theme, deviceDarkTheme, colourTheme, appIcon, look } = settings;
-    const stores = [theme, deviceDarkTheme, colourTheme, appIcon, look, ...FLAGS.map(settings.settingFlag)];
+    // The look is read last: its sheet also depends on the others, and would be made anew for each that came later.
+    const stores = [theme, deviceDarkTheme, colourTheme, appIcon, ...FLAGS.map(settings.settingFlag), look];
     this.#stops = [
       ...stores.map((store) => store.subscribe(this.#update)),
       ...Object.values(media).map((query: MediaQueryList) => {
