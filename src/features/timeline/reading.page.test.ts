@@ -27,10 +27,18 @@ async function topOf(page: Page, text: string | Locator): Promise<number> {
   const [area, found] = await Promise.all([scroller(page).boundingBox(), item.boundingBox()]);
   return Math.round((found?.y ?? Number.NaN) - (area?.y ?? Number.NaN));
 }
+/** Scrolls by wheel, as far as the list goes, until it has come to rest. */
 const scrollBy = async (page: Page, pixels: number): Promise<void> => {
-  await scroller(page).hover();
+  const area = scroller(page);
+  await area.hover();
+  const rest = await area.evaluateHandle((element) => ({
+    came: new Promise<void>((came) => {
+      const wheeled = (): void => element.addEventListener("scrollend", () => came(), { once: true });
+      element.addEventListener("wheel", wheeled, { once: true, passive: true });
+    }),
+  }));
   await page.mouse.wheel(0, pixels);
-  await page.waitForTimeout(300);
+  await rest.evaluate(({ came }) => came);
 };
 
 test("a room opens at its first unread message, under the bar that counts them, and marks what was read", async () => {
