@@ -46,7 +46,7 @@ export interface Picture extends Size {
 }
 
 /** Key presses that the main process takes before the page sees them, told by the action's name. */
-export interface CaughtKey {
+interface CaughtKey {
   readonly action: string;
   readonly gestures: readonly Gesture[];
 }

@@ -38,7 +38,7 @@ import { X11Windows } from "./windows/x11-window.ts";
 
 const log = new Logger("desktop-shell/start-shell");
 
-export interface ShellOptions {
+interface ShellOptions {
   /** The installed browser that draws the windows, as `findEngine` gives it. */
   readonly program: string;
   /** The folder for the engine's own profile. */

@@ -14,7 +14,7 @@ export const HOST_START: CoreHostStart = {
 /** Lets everything run that waits for nothing but its turn. */
 export const turns = (): Promise<void> => new Promise((resolve) => setImmediate(resolve));
 
-export interface CoreHostRun {
+interface CoreHostRun {
   readonly core: ScriptedCoreModule;
   readonly host: RunningHost;
   readonly page: PageEnd;

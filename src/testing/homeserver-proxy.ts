@@ -2,13 +2,13 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse, r
 import type { AddressInfo, Socket } from "node:net";
 
 /** What the proxy says instead of the homeserver. */
-export interface StandInAnswer {
+interface StandInAnswer {
   readonly status: number;
   readonly body: object;
 }
 
 /** Answers a request itself, or lets it through. */
-export type Interception = (method: string, path: string) => StandInAnswer | undefined;
+type Interception = (method: string, path: string) => StandInAnswer | undefined;
 
 /** The way to a homeserver, which a test can cut, or on which it can answer in the homeserver's place. */
 export interface HomeserverProxy {

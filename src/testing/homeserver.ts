@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 
 /** What the driver needs of a new room. Everything left out takes the server's own default. */
-export interface NewRoom {
+interface NewRoom {
   readonly name?: string;
   readonly topic?: string;
   readonly encrypted?: boolean;

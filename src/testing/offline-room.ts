@@ -5,8 +5,8 @@ import { takeOwnStep } from "../matrix-core/sync/own-step.ts";
 import { TestAccount } from "./homeserver.ts";
 import { openMessages } from "./open-messages.ts";
 
-export const READER = "@kim:test";
-export const ADA = "@ada:test";
+const READER = "@kim:test";
+const ADA = "@ada:test";
 
 /** A joined room whose messages come from the test alone; no homeserver ever answers. */
 export function offlineRoom(roomId = "!room:test") {

@@ -9,7 +9,7 @@ import type { TestAccount } from "./homeserver.ts";
 import { plainSession, until } from "./plain-session.ts";
 
 /** A timeline's rows, as the page would hold them. */
-export interface FollowedRows {
+interface FollowedRows {
   readonly timeline: CoreTimeline;
   rows(): readonly MessageItem[];
   /** The changes so far, batch by batch. */

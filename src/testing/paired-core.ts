@@ -4,7 +4,7 @@ import { openPortCore } from "../composition/core-port/port-core.ts";
 import { type LogRecord, startLog } from "../shared/log.ts";
 import { ScriptedCore } from "./scripted-core.ts";
 
-export interface PairedCore {
+interface PairedCore {
   /** The page's core, over a real port. */
   readonly core: Core;
   /** The other end of the port. */

@@ -18,7 +18,7 @@ import { applySync, syncPosition } from "../matrix-core/sync/sync-apply.ts";
 import { startSyncLoop } from "../matrix-core/sync/sync-loop.ts";
 import type { TestAccount } from "./homeserver.ts";
 
-export interface PlainSession {
+interface PlainSession {
   readonly context: SessionContext;
   /** Starts the sync; completes once the first answer is in the store. */
   sync(): Promise<void>;

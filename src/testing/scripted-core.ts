@@ -4,13 +4,13 @@ import type { RequestAnswer, RequestArgs, RequestName } from "../shared/core-por
 import type { StreamArgs, StreamItem, StreamName } from "../shared/core-port/streams.ts";
 
 /** One request that the page sent. */
-export interface SentRequest<Name extends RequestName = RequestName> {
+interface SentRequest<Name extends RequestName = RequestName> {
   readonly method: Name;
   readonly args: RequestArgs<Name>;
 }
 
 /** A request that waits for the test to answer it. */
-export interface HeldRequest<Name extends RequestName> {
+interface HeldRequest<Name extends RequestName> {
   readonly args: RequestArgs<Name>;
   answer(value: RequestAnswer<Name>): void;
   refuse(kind: string, message?: string): void;

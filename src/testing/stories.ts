@@ -91,7 +91,7 @@ export const rail: Rail = {
   rooms: { roomCount: 2, hasUnread: true, unreadMentions: 0 },
 };
 
-export const seedlingMessages: readonly MessageItem[] = [
+const seedlingMessages: readonly MessageItem[] = [
   row("TimelineStart"),
   row("DateDivider", { timestampMs: Date.UTC(2026, 0, 5) }),
   message(priya, "Morning! The tomatoes on the south wall have their first real leaves."),
@@ -116,7 +116,7 @@ export const seedlingMessages: readonly MessageItem[] = [
   message(kofi, "Mara, did you order the new watering cans?", { isHighlighted: true }),
 ];
 
-export const jonasMessages: readonly MessageItem[] = [
+const jonasMessages: readonly MessageItem[] = [
   row("TimelineStart"),
   row("DateDivider", { timestampMs: Date.UTC(2026, 0, 4) }),
   message(jonas, "Are you coming to the allotment meeting on Thursday?"),

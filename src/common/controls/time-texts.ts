@@ -15,10 +15,10 @@ const MONTHS = [
 ] as const;
 
 /** The day of something that was sent, seen from now. A time on a later day than today (a wrong clock) is "Earlier". */
-export type SentDay = "Today" | "Yesterday" | "Earlier";
+type SentDay = "Today" | "Yesterday" | "Earlier";
 
 /** The day of something that is yet to come, seen from now. */
-export type ComingDay = "Today" | "Tomorrow" | "Later";
+type ComingDay = "Today" | "Tomorrow" | "Later";
 
 /** A number in decimal, with a leading zero when it has one digit. */
 export function twoDigits(value: number): string {

@@ -68,11 +68,11 @@ interface Ending {
   ended(error?: CoreError): void;
 }
 
-export interface MembersFollower extends Ending {
+interface MembersFollower extends Ending {
   list(groups: MemberGroups): void;
 }
 
-export interface PinnedFollower extends Ending {
+interface PinnedFollower extends Ending {
   list(pinned: PinnedList): void;
 }
 

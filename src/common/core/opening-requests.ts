@@ -3,7 +3,7 @@ import type { ReadableStore } from "./readable-store.ts";
 import { ValueStore } from "./value-store.ts";
 
 /** Something asked of a room's view, which may not be there yet. */
-export interface RoomRequest {
+interface RoomRequest {
   readonly roomId: RoomId;
 }
 

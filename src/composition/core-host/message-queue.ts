@@ -8,7 +8,7 @@ import { RunningHost } from "./running-host.ts";
 const logger = new Logger("composition/core-host/main");
 
 /** What the process gives the queue. */
-export interface HostProcess {
+interface HostProcess {
   readonly toMain: (message: FromCoreHost) => void;
   readonly loadBinding: (folder: string) => Promise<CoreModule>;
   /** Writes the log into the day's files of the folder from now on. */

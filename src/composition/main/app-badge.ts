@@ -8,7 +8,7 @@ export function badgeText(total: number): string {
   return total > MOST_SHOWN ? `${MOST_SHOWN}+` : `${total}`;
 }
 
-export interface Badges {
+interface Badges {
   setText(text: string): void;
   setCount(count: number): void;
 }

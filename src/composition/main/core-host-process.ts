@@ -10,7 +10,7 @@ const logger = new Logger("composition/main/core-host-process");
 const STOP_TIMEOUT_MS = 10_000;
 
 /** What the core host tells once the Matrix core is open. */
-export type CoreReady = Omit<Extract<FromCoreHost, { type: "coreVersion" }>, "type">;
+type CoreReady = Omit<Extract<FromCoreHost, { type: "coreVersion" }>, "type">;
 
 interface Waiting {
   readonly resolve: (value: boolean) => void;

@@ -2,7 +2,7 @@ const IDLE_READ_EVERY_MS = 30_000;
 const IDLE_AFTER_S = 600;
 
 /** Runs an operation every so many milliseconds, the first time after one of them; answers what stops it. */
-export type Repeat = (operation: () => void, everyMs: number) => () => void;
+type Repeat = (operation: () => void, everyMs: number) => () => void;
 
 /** Tells each time that the reader has left the computer alone for long, or has come back to it. */
 export class IdleWatch {

@@ -30,7 +30,7 @@ const WINDOW_SIZE = { width: 1280, height: 800 };
 /** The shortcuts that work wherever the focus is, so the page never sees their keys. */
 const ZOOM_KEY_KINDS: readonly (ShortcutId & ZoomAction)[] = ["ZoomIn", "ZoomOut", "ResetZoom"];
 
-export interface MainWindowWiring {
+interface MainWindowWiring {
   readonly platform: DesktopPlatform;
   /** The page's daily log. */
   readonly rendererLog: DailyFileWriter;

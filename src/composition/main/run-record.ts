@@ -34,7 +34,7 @@ export function testModeOf({ TALVERO_E2E, TALVERO_E2E_USER_DATA }: NodeJS.Proces
 
 const RUN_NAMES = { packed: "Talvero", source: "Talvero-dev" } as const;
 
-export interface RunPlace {
+interface RunPlace {
   readonly userData: string;
   /** The name under which the core keeps its secrets in the system's secret service. */
   readonly secretService: string;

@@ -1,5 +1,5 @@
 /** The operations of a start, in the order in which they run. */
-export interface StartSteps<Settings> {
+interface StartSteps<Settings> {
   /** Answers whether this start holds the data folder. */
   readonly claimDataFolder: () => Promise<boolean>;
   readonly endSecondStart: () => Promise<void>;

@@ -11,7 +11,7 @@ const THEME_FILE_MAX_BYTES = 1024 * 1024;
 const UNWRITABLE_REASON = "the file could not be written";
 const UNREADABLE_REASON = "the file could not be read";
 
-export interface TextFileOperations {
+interface TextFileOperations {
   readonly chooseSavePath: (defaultPath: string, filters: readonly FileFilter[]) => Promise<ChosenPath>;
   readonly chooseFile: (filters: readonly FileFilter[]) => Promise<ChosenPath>;
   readonly write: (path: string, text: string) => Promise<void>;

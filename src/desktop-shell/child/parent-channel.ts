@@ -2,7 +2,7 @@ import { type ChildPort, childPort, type FedPort } from "./child-port.ts";
 import type { ToChild, ToParent } from "./wire.ts";
 
 /** A child process's channel to the main process that started it. */
-export interface ParentChannel {
+interface ParentChannel {
   /** Sends a structured copy of the message to the main process. */
   post(message: unknown): void;
   /** Completes once every message posted so far has left this process; wait for it before an exit. */
@@ -10,7 +10,7 @@ export interface ParentChannel {
 }
 
 /** The part of Node's process that the channel needs. */
-export interface ChildProcessSide {
+interface ChildProcessSide {
   send?(message: ToParent, done: (error: Error | null) => void): boolean;
   on(event: "message", listener: (message: ToChild) => void): unknown;
   on(event: "disconnect", listener: () => void): unknown;

@@ -24,7 +24,7 @@ export interface LongBytes {
   readonly bytes: Uint8Array;
 }
 
-export interface WrittenMessage {
+interface WrittenMessage {
   readonly text: string;
   /** In the order of their ids; they must reach the other end before the text is read. */
   readonly long: readonly LongBytes[];

@@ -28,7 +28,7 @@ const OPEN_RECORD = 0xbf;
 const STOP = 0xff;
 
 /** An envelope's head: the tag for embedded CBOR, then a byte array's head with a length of four bytes. */
-export const ENVELOPE_HEAD_LENGTH = 7;
+const ENVELOPE_HEAD_LENGTH = 7;
 const ENVELOPE_HEAD = [0xd8, 0x18, 0x5a, 0, 0, 0, 0];
 
 /** The length of the whole message that begins with these bytes, or none while its head isn't complete. */

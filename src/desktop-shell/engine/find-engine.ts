@@ -21,7 +21,7 @@ const ELSEWHERE: Partial<Record<NodeJS.Platform, readonly string[]>> = {
 };
 
 /** No engine is installed: Talvero has nothing to draw its windows with. */
-export class MissingEngineError extends Error {
+class MissingEngineError extends Error {
   override readonly name = "MissingEngineError";
 
   constructor(chosen: string | undefined) {

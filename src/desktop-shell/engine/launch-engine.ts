@@ -8,7 +8,7 @@ import { ProtocolLink } from "./protocol-link.ts";
 
 const log = new Logger("desktop-shell/engine/launch-engine");
 
-export interface EngineOptions {
+interface EngineOptions {
   readonly program: string;
   /** The engine's own profile; nobody else's is touched. */
   readonly profile: string;

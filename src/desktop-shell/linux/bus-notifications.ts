@@ -14,7 +14,7 @@ const USUAL_TIME = -1;
 const busText = (text: string): string => text.replaceAll("\0", "");
 
 /** The text as a service shows it literally that reads markup. */
-export const escapeMarkup = (text: string): string =>
+const escapeMarkup = (text: string): string =>
   text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 
 interface Service {

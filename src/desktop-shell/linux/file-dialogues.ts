@@ -15,7 +15,7 @@ const PORTAL_PATH = "/org/freedesktop/portal/desktop";
 const CHOOSER = "org.freedesktop.portal.FileChooser";
 const REQUEST = "org.freedesktop.portal.Request";
 
-export interface FileQuestion {
+interface FileQuestion {
   readonly kind: "Save" | "Open";
   /** The name or path that a save dialogue offers. */
   readonly offered?: string;

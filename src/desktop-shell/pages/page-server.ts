@@ -25,7 +25,7 @@ export interface PlayerFrames {
   readonly referer: string;
 }
 
-export interface PageServerOptions {
+interface PageServerOptions {
   readonly files: PageFiles;
   /** The folder of the shell's own page scripts. */
   readonly scriptFolder: string;

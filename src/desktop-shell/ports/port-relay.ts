@@ -3,7 +3,7 @@ import type { ToChild } from "../child/wire.ts";
 import type { PortPair } from "../interface.ts";
 
 /** The page's end of one port, as the relay feeds it. */
-export interface PageSide {
+interface PageSide {
   text(text: string): void;
   closed(): void;
 }

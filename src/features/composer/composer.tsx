@@ -32,7 +32,7 @@ export interface ComposerHandle {
   readonly focus: () => void;
 }
 
-export interface ComposerProps {
+interface ComposerProps {
   readonly core: Core;
   readonly timelineKey: TimelineKey;
   readonly room: RoomSummary | undefined;

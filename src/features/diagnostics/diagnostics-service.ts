@@ -12,7 +12,7 @@ const logger = new Logger("features/diagnostics/diagnostics-service");
 const SDK_NAME = "matrix-js-sdk";
 const SHORT_COMMIT = 7;
 
-export interface DiagnosticsSources {
+interface DiagnosticsSources {
   readonly appVersion: string;
   readonly systemFacts: () => Promise<SystemFacts>;
   readonly logFolder: string;

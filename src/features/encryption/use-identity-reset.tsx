@@ -18,7 +18,7 @@ const RESET_IDENTITY_QUESTION: ConfirmationQuestion = {
   danger: true,
 };
 
-export interface IdentityReset {
+interface IdentityReset {
   /** The reset is being started. */
   readonly busy: boolean;
   /** It is being started or waits for the reader's confirmation. */

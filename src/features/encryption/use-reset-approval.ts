@@ -8,7 +8,7 @@ import { ACCOUNT_PAGE_FAILED, resetProblemOf } from "./reset-problems.ts";
 const logger = new Logger("features/encryption/use-reset-approval");
 
 /** A reset that the reader approves on their account page. */
-export interface ResetApproval {
+interface ResetApproval {
   readonly url: string;
   /** The core waits for the approval. */
   readonly waiting: boolean;

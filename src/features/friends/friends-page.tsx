@@ -17,7 +17,7 @@ import { emptySentenceOf, type FriendsTab, friendStatusLine, offeredTabs, shownF
 
 const HEADING_WORDS: Readonly<Record<FriendsTab, string>> = { Online: "Online", All: "All Friends" };
 
-export interface FriendsPageProps {
+interface FriendsPageProps {
   readonly core: Core;
   readonly avatars: AvatarImages;
   /** Drawn under the page's header. */

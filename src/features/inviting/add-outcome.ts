@@ -5,7 +5,7 @@ import type { AddFailure } from "../../shared/core-port/rooms.ts";
 type PickedPerson = Pick<PersonFace, "userId" | "displayName">;
 
 /** What came of adding people to a group conversation. */
-export type AddOutcome =
+type AddOutcome =
   | { readonly kind: "AllInvited" }
   | {
       readonly kind: "SomeRefused";

@@ -8,7 +8,7 @@ const logger = new Logger("features/notifications/notification-broker");
 
 const MARK_AS_READ_INDEX = 0;
 
-export interface AlertWiring {
+interface AlertWiring {
   readonly show: (content: NotificationContent, events: NotificationEvents) => ShownNotification;
   /** Opens the room of a clicked notification in the main window. */
   readonly clicked: (room: RoomToOpen) => void;
@@ -18,7 +18,7 @@ export interface AlertWiring {
 }
 
 /** The part of the core host's link that alerts come from and answers go to. */
-export interface AlertHost {
+interface AlertHost {
   onAlert(listener: (alert: Alert) => void): () => void;
   replyToAlert(roomId: string, eventId: string, markdown: string): Promise<void>;
   markAlertRead(roomId: string): Promise<boolean>;

@@ -7,7 +7,7 @@ import { contextMenuOf, type OpenContextMenu } from "../../common/controls/menus
 import styles from "./rail-entry.module.css";
 
 /** The mark beside an entry. */
-export type RailPill = "Selected" | "Unread" | "None";
+type RailPill = "Selected" | "Unread" | "None";
 
 export function pillOf(selected: boolean, unread: boolean): RailPill {
   if (selected) return "Selected";

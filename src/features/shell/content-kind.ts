@@ -1,6 +1,6 @@
 import type { ChosenPlace } from "../../common/core/places/chosen-place-store.ts";
 
-export type ContentKind = "Explore" | "None" | "Room" | "Friends" | "EmptyPlace";
+type ContentKind = "Explore" | "None" | "Room" | "Friends" | "EmptyPlace";
 
 /** What the workspace's content area shows. */
 export function contentOf(exploreShown: boolean, chosen: ChosenPlace | undefined): ContentKind {

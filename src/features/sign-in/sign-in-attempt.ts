@@ -6,8 +6,7 @@ import { problemOf } from "./sign-in-problems.ts";
 export type SignInStep = Extract<Account, { kind: "SigningIn" }>["step"];
 
 /** How an attempt ended when it did not sign the reader in. */
-export type SignInOutcome =
-  { readonly kind: "Failed"; readonly problem: string } | { readonly kind: "NoWay" | "Cancelled" };
+type SignInOutcome = { readonly kind: "Failed"; readonly problem: string } | { readonly kind: "NoWay" | "Cancelled" };
 
 /** What this page started, and how the last of it ended. An attempt that runs has no outcome. */
 export interface SignInAttempt {

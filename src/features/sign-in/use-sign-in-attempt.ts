@@ -8,7 +8,7 @@ import { FIRST_ATTEMPT, nextAttempt, type SignInAttempt, type SignInStep } from 
 const logger = new Logger("features/sign-in/use-sign-in-attempt");
 
 /** Signs in step by step. No operation fails: how one ends is in `state`, or only in the log. */
-export interface SignInAttempts {
+interface SignInAttempts {
   readonly state: SignInAttempt;
   /** Asks the homeserver how it signs people in; once it has asked for a password, signs in with it. */
   readonly signIn: (homeserver: string, user: string, password: string) => Promise<void>;

@@ -34,7 +34,7 @@ export interface TimelineHandle {
   readonly focusNewest: () => void;
 }
 
-export interface TimelineProps {
+interface TimelineProps {
   readonly core: Core;
   readonly timelineKey: TimelineKey;
   readonly room: RoomSummary | undefined;

@@ -41,7 +41,7 @@ interface Named {
   readonly displayName: string;
 }
 
-export type NamedPerson =
+type NamedPerson =
   | { readonly kind: "Found"; readonly userId: string; readonly rest: string }
   /** Nobody was named, or nobody here goes by the name. */
   | { readonly kind: "Missing" }

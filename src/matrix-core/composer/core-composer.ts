@@ -30,7 +30,7 @@ import type { UploadLimit } from "./upload-limit.ts";
 
 const MESSAGE = "m.room.message";
 
-export interface ComposerParts {
+interface ComposerParts {
   readonly context: SessionContext;
   readonly view: RoomView;
   readonly threadRootId: string | undefined;

@@ -62,7 +62,7 @@ function openKeys(factory: IDBFactory, client: MatrixClient, storageKey: Uint8Ar
 }
 
 /** Follows what the encryption layer tells; called before anything of a sync reaches it. */
-export type CryptoFollower = (crypto: SdkCrypto, events: typeof CryptoEvent) => void;
+type CryptoFollower = (crypto: SdkCrypto, events: typeof CryptoEvent) => void;
 
 /** The only way to the SDK's encryption layer. Whatever needs it waits until it is open. */
 export interface CryptoLink extends Encryption, SyncEncryption {

@@ -8,7 +8,7 @@ export interface RecoveryKeyHolder {
   during<Result>(key: HeldKey | undefined, work: () => Promise<Result>): Promise<Result>;
 }
 
-export interface HeldKey {
+interface HeldKey {
   readonly id: string;
   readonly key: Uint8Array<ArrayBuffer>;
 }

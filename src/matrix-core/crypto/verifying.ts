@@ -16,7 +16,7 @@ const TRUST_WAIT_MS = 5000;
 const TRUST_LOOK_MS = 250;
 
 /** What runs and waits among the verifications, for the notice. */
-export interface VerifyingState {
+interface VerifyingState {
   /** A verification of this device runs. */
   readonly isOwnRunning: boolean;
   /** The oldest request that nobody has answered. */

@@ -15,7 +15,7 @@ export const IS_MESSAGE = `type IN ('m.room.message', 'm.room.encrypted', 'm.sti
   AND event ->> '$.unsigned.redacted_because' IS NULL`;
 
 /** Where the reader stands in a room's live history. */
-export interface ReadPosition {
+interface ReadPosition {
   readonly segment: number;
   /** The reader has read up to this position. */
   readonly position: number;

@@ -27,7 +27,7 @@ const LONGEST_WAIT_MS = 24 * 3_600_000;
 /** After a status that ran out could not be cleared. */
 const RETRY_MS = 60_000;
 
-export interface OwnStatusKeeper {
+interface OwnStatusKeeper {
   readonly status: Told<OwnStatus>;
   readonly isQuiet: () => boolean;
   setStatus(choice: StatusChoice): Promise<void>;

@@ -28,7 +28,7 @@ interface Known {
   readonly askedAt?: number;
 }
 
-export interface PresenceWatch {
+interface PresenceWatch {
   followPresence(onPresence: (presence: PersonPresence) => void): Follower;
   watchPresence(scope: PresenceScope, userIds: readonly string[]): void;
   /** While nobody looks, nobody is asked about. */

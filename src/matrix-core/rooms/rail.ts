@@ -59,7 +59,7 @@ export function unreadRoomOf({ summary }: RoomEntry, latest: LatestLine): Unread
 }
 
 /** The rail as it stands. Where rooms in no space are listed on Home, those that mention the reader wait there too. */
-export function railOf(book: RoomBook, placement: RoomsPlacement, latest: LatestLine): Rail {
+function railOf(book: RoomBook, placement: RoomsPlacement, latest: LatestLine): Rail {
   const own: RoomEntry[] = [];
   const waiting: RoomEntry[] = [];
   for (const entry of book.entries.values()) {

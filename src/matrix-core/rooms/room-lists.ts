@@ -16,7 +16,7 @@ const pinnedFirst = (a: RoomEntry, b: RoomEntry): number => Number(b.summary.isP
 
 export const byActivity = (a: RoomEntry, b: RoomEntry): number =>
   pinnedFirst(a, b) || b.lastActivity - a.lastActivity || byId(a, b);
-export const byName = (a: RoomEntry, b: RoomEntry): number =>
+const byName = (a: RoomEntry, b: RoomEntry): number =>
   pinnedFirst(a, b) || compareNames(a.summary.displayName, b.summary.displayName) || byId(a, b);
 const newestFirst = (a: RoomEntry, b: RoomEntry): number => b.since - a.since || byId(a, b);
 

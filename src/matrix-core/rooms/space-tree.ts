@@ -61,7 +61,7 @@ export function openSpaceDirectory({ homeserver }: SessionContext, book: RoomBoo
 }
 
 /** A space with its channels in categories; none while the reader is not in it. */
-export function treeOf(book: RoomBook, directory: SpaceDirectory, spaceId: string): SpaceTree | undefined {
+function treeOf(book: RoomBook, directory: SpaceDirectory, spaceId: string): SpaceTree | undefined {
   const entry = book.entries.get(spaceId);
   if (entry?.membership !== "join" || !entry.summary.isSpace) return undefined;
   const mapped = book.spaces.spaces.find((space) => space.entry.summary.roomId === spaceId) ?? {

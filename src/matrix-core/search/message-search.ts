@@ -22,7 +22,7 @@ const SERVER_WAIT_MS = 5000;
 /** The letters before and after the first match that a hit shows. */
 const AROUND_MATCH = 120;
 
-export interface MessageSearch {
+interface MessageSearch {
   readonly rooms: readonly RoomSummary[];
   readonly words: string;
   readonly filters: SearchFilters;

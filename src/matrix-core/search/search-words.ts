@@ -10,7 +10,7 @@ const CONTENTS: Readonly<Record<string, SearchContent>> = {
 const AUTHORS: Readonly<Record<string, SearchAuthorType>> = { user: "Person", bot: "Bot" };
 
 /** Finds whom a word after "from:" or "mentions:" names. */
-export type PersonNamed = (name: string) => string | undefined;
+type PersonNamed = (name: string) => string | undefined;
 
 /**
  * Takes typed words apart: those of the form `key:value` that mean something are filters, all others are searched for.

@@ -26,7 +26,7 @@ type AccountOperations = Pick<
   | "endCalls"
 >;
 
-export interface Accounts {
+interface Accounts {
   readonly operations: AccountOperations;
   close(): Promise<void>;
 }

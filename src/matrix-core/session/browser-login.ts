@@ -24,14 +24,14 @@ const DONE_PAGE = `<!doctype html><meta charset="utf-8"><title>Talvero</title>
 <p>You can close this page and go back to Talvero.</p>`;
 
 /** Who signed in, and what signs the session's requests. */
-export interface BrowserAnswer {
+interface BrowserAnswer {
   readonly userId: string;
   readonly deviceId: string;
   readonly tokens: Tokens;
   readonly oauthClientId: string;
 }
 
-export interface BrowserAttempt {
+interface BrowserAttempt {
   readonly url: string;
   /** Fails with the kind "LoginCancelled" after `cancel`, when the reader cancels, or when it takes too long. */
   finish(): Promise<BrowserAnswer>;
@@ -112,7 +112,7 @@ interface CodeListener {
 }
 
 /** Waits on a free port of this machine for the browser to come back. */
-export async function listenForCode(state: string, limitMs = LIMIT_MS): Promise<CodeListener> {
+async function listenForCode(state: string, limitMs = LIMIT_MS): Promise<CodeListener> {
   let take: (code: string) => void;
   let refuse: (error: Error) => void;
   const code = new Promise<string>((resolve, reject) => {

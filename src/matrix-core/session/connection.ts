@@ -10,7 +10,7 @@ export interface Tokens {
   readonly refreshToken?: string | undefined;
 }
 
-export interface ConnectionOptions {
+interface ConnectionOptions {
   readonly baseUrl: string;
   readonly userId?: string;
   readonly deviceId?: string;

@@ -13,10 +13,10 @@ import { startMessages } from "../timeline/messages.ts";
 import type { Family, SessionContext } from "./session-context.ts";
 
 /** The operations that the session itself answers, in `core-session.ts`. */
-export type OwnOperation = "userId" | "followState" | "followSync" | "resumeWay" | "closeWaitsForBackup" | "close";
+type OwnOperation = "userId" | "followState" | "followSync" | "resumeWay" | "closeWaitsForBackup" | "close";
 
 /** What some families need beyond the context. */
-export interface FamilyNeeds extends Omit<EncryptionOptions, "conversationWith"> {
+interface FamilyNeeds extends Omit<EncryptionOptions, "conversationWith"> {
   readonly app: AppServices;
 }
 

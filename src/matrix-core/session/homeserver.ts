@@ -22,7 +22,7 @@ export interface Transport {
   upload(bytes: Uint8Array, options: UploadOptions): Promise<string>;
 }
 
-export interface UploadOptions {
+interface UploadOptions {
   readonly mimeType: string;
   /** Left out where the name is a secret, as an encrypted file's is. */
   readonly name?: string;
@@ -76,7 +76,7 @@ export interface HistoryPage {
   readonly end?: string;
 }
 
-export interface EventContext {
+interface EventContext {
   readonly event: MatrixEvent;
   readonly events_before?: readonly MatrixEvent[];
   readonly events_after?: readonly MatrixEvent[];
@@ -85,13 +85,13 @@ export interface EventContext {
   readonly end?: string;
 }
 
-export interface RelationsPage {
+interface RelationsPage {
   readonly chunk: readonly MatrixEvent[];
   readonly next_batch?: string;
   readonly prev_batch?: string;
 }
 
-export interface PublicRoom {
+interface PublicRoom {
   readonly room_id: string;
   readonly name?: string;
   readonly topic?: string;
@@ -116,7 +116,7 @@ export interface Device {
   readonly last_seen_ts?: number;
 }
 
-export interface FoundPerson {
+interface FoundPerson {
   readonly user_id: string;
   readonly display_name?: string;
   readonly avatar_url?: string;

@@ -3,7 +3,7 @@ import type { SignInWay } from "../../shared/core-port/account.ts";
 import { connect, homeserverError } from "./connection.ts";
 import { HomeserverError } from "./homeserver-error.ts";
 
-export interface LoginAnswer {
+interface LoginAnswer {
   readonly user_id: string;
   readonly device_id: string;
   readonly access_token: string;

@@ -2,7 +2,7 @@ import { Logger } from "../../shared/log.ts";
 
 const log = new Logger("matrix-core/session/sdk");
 
-export type Sdk = typeof import("matrix-js-sdk");
+type Sdk = typeof import("matrix-js-sdk");
 
 let loading: Promise<Sdk> | undefined;
 

@@ -6,7 +6,7 @@ export type Value = SQLInputValue;
 /** The steps from one version of a database's tables to the next, oldest first. Steps that were released never change. */
 export type Migrations = readonly string[];
 
-export interface DatabaseOptions {
+interface DatabaseOptions {
   /** FULL where a committed transaction must survive a power loss, as the crypto store's must. */
   readonly synchronous?: "NORMAL" | "FULL";
   /** Nobody else may have the file open, this program in another process included. */

@@ -22,7 +22,7 @@ const FILTER = syncFilter(50);
 
 export type Presence = "online" | "unavailable" | "offline";
 
-export interface SyncLoopOptions {
+interface SyncLoopOptions {
   readonly homeserver: Homeserver;
   /** Where the next answer goes on; none before the first one. */
   readonly position: () => string | undefined;
@@ -31,7 +31,7 @@ export interface SyncLoopOptions {
   readonly onState: (state: SyncState) => void;
 }
 
-export interface SyncLoop {
+interface SyncLoop {
   /** Completes once the first answer of this run is in the store. */
   readonly synced: Promise<void>;
   /** How the reader is seen by others from the next request on. */

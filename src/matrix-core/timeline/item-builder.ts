@@ -16,13 +16,13 @@ import { type RoomMaking, systemChangeOf } from "./system-change.ts";
 import { threadOf } from "./thread-summary.ts";
 
 /** What an item takes from the rows around it; the layout adds it. */
-export type Surrounding = "continuesGroup" | "joinsMosaic" | "readBy" | "pollEndLines";
+type Surrounding = "continuesGroup" | "joinsMosaic" | "readBy" | "pollEndLines";
 
 /** A row by itself. */
 export type OwnItem = Omit<MessageItem, Surrounding>;
 
 /** What this device knows of a message beside its event: that it is on its way, or being changed. */
-export interface Underway {
+interface Underway {
   readonly sendState: MessageItem["sendState"];
   readonly uploadPercent?: number | undefined;
 }
@@ -43,7 +43,7 @@ export interface ItemSources {
 }
 
 /** What this device can know of encrypted messages from before its sign-in. */
-export interface DeviceHistory {
+interface DeviceHistory {
   readonly signedInAt: number;
   /** Whether it has been let into the key backup, by a verification or the recovery key. */
   readonly hasBackup: () => boolean;
@@ -108,16 +108,13 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
 }
 
 /** The content of a message as the reader sees it, their own edit under way included. */
-export function contentNow(
-  stored: StoredEvent,
-  { context, editOf }: Pick<ItemSources, "context" | "editOf">,
-): CurrentContent {
+function contentNow(stored: StoredEvent, { context, editOf }: Pick<ItemSources, "context" | "editOf">): CurrentContent {
   const current = currentContent(stored, context.events);
   const edit = editOf(stored.event.event_id);
   return edit ? { content: edit, isEdited: true, revision: current.revision + 1 } : current;
 }
 
-export function isEditable(type: string, content: Content): boolean {
+function isEditable(type: string, content: Content): boolean {
   return (
     type === "m.room.message" && (TEXT_TYPES.has(text(content.msgtype) ?? "") || mediaOf(type, content) !== undefined)
   );

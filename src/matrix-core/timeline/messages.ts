@@ -37,7 +37,7 @@ import { watchTyping } from "./typing.ts";
 
 const log = new Logger("matrix-core/timeline/messages");
 
-export interface MessagesOptions {
+interface MessagesOptions {
   readonly context: SessionContext;
   readonly app: Pick<AppParts, "emoji" | "emojiUsed" | "settings">;
   readonly book: Pick<RoomBook, "entries" | "placeOf">;

@@ -32,7 +32,7 @@ const log = new Logger("matrix-core/timeline/open-timeline");
 /** Pages that bring no row, only edits and reactions, are followed by another, this often. */
 const MOST_PAGES = 8;
 
-export interface OpenTimelineParts {
+interface OpenTimelineParts {
   readonly context: SessionContext;
   readonly view: RoomView;
   readonly threadRootId: string | undefined;

@@ -28,14 +28,14 @@ const IGNORED = "m.ignored_user_list";
 const SIGNED_IN_AT = "timeline/signed-in-at";
 
 /** What a message box is made from, beside what all boxes share. */
-export interface BoxOf {
+interface BoxOf {
   readonly view: RoomView;
   readonly threadRootId: string | undefined;
   readonly timeline: OpenTimeline;
   readonly acting: Acting;
 }
 
-export interface OpenTimelinesOptions {
+interface OpenTimelinesOptions {
   readonly context: SessionContext;
   readonly ids: ItemIds;
   readonly source: EventSource;

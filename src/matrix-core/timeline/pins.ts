@@ -12,7 +12,7 @@ const PINNED = "m.room.pinned_events";
 /** The newest pin that the reader has seen in each room, by our own word: Matrix has none for it. */
 const SEEN = "timeline/seen-pins";
 
-export interface PinnedRows {
+interface PinnedRows {
   /** Loads a message unless it is there; gives whether it is. */
   readonly load: (roomId: string, eventId: string) => Promise<boolean>;
   readonly itemOf: (roomId: string, eventId: string) => MessageItem | undefined;

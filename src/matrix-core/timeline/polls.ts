@@ -61,7 +61,7 @@ export function pollEndOf(end: StoredEvent, sources: ItemSources): PollEndInfo |
   };
 }
 
-export function endsAtOf(content: Content): number | undefined {
+function endsAtOf(content: Content): number | undefined {
   return number(content[POLL_ENDS_AT]);
 }
 

@@ -22,7 +22,7 @@ interface RowsFollower {
   rows: readonly MessageItem[] | undefined;
 }
 
-export interface TimelineRowsOptions {
+interface TimelineRowsOptions {
   readonly context: SessionContext;
   readonly sources: ItemSources;
   readonly lookup: RelationLookup;

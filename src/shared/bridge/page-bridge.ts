@@ -23,7 +23,7 @@ import type {
 } from "./payloads.ts";
 
 /** Takes a listener off again; a second call does nothing. */
-export type StopListening = () => void;
+type StopListening = () => void;
 
 /** What the main window's page finds under the global name `talvero`: its reach into the main process. */
 export interface PageBridge {
@@ -62,7 +62,7 @@ export interface PageBridge {
 }
 
 /** What the start-up window's page finds under the global name `talveroStartup`. */
-export interface StartupBridge {
+interface StartupBridge {
   onStage(listener: (stage: StartupStage) => void): StopListening;
   onLook(listener: (look: StartupLook) => void): StopListening;
 }

@@ -16,7 +16,7 @@ export interface AccentFamily {
 }
 
 /** What a colour theme tints surfaces and text with, in the core's form. */
-export interface ColourThemeTints {
+interface ColourThemeTints {
   readonly base: string;
   readonly text: string;
 }

@@ -11,7 +11,7 @@ import { colourThemeOf } from "./colour-themes.ts";
 import { type ColourRules, lookSheet } from "./look-sheet.ts";
 
 /** What keeps the reader's look: the Matrix core's app. */
-export interface LookKeeper {
+interface LookKeeper {
   theme(): Promise<ThemeChoice>;
   deviceDarkTheme(): Promise<DarkThemeChoice>;
   colourTheme(): Promise<string | undefined>;

@@ -7,7 +7,7 @@ export type Mark = (typeof MARK_ORDER)[number];
 export const PILL_KINDS = ["Member", "Room", "RoomMention", "HereMention"] as const;
 
 /** The host of the service whose addresses name people, rooms and messages to every Matrix client. */
-export const PERMALINK_HOST = "matrix.to";
+const PERMALINK_HOST = "matrix.to";
 
 /** What stands before the id in the address of a person or a room. */
 export const PERMALINK_PREFIX = `https://${PERMALINK_HOST}/#/`;
@@ -20,13 +20,13 @@ export type Pill =
   | { readonly kind: "Member" | "Room"; readonly label: string; readonly href: string }
   | { readonly kind: "RoomMention" | "HereMention" };
 
-export interface TextNode {
+interface TextNode {
   readonly type: "text";
   readonly text: string;
   readonly marks: readonly Mark[];
 }
 
-export interface PillNode {
+interface PillNode {
   readonly type: "pill";
   readonly pill: Pill;
 }
@@ -41,7 +41,7 @@ export interface Paragraph {
   readonly line: Line;
 }
 
-export interface Blockquote {
+interface Blockquote {
   readonly type: "blockquote";
   readonly lines: readonly Line[];
 }

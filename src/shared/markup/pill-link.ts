@@ -1,7 +1,7 @@
 import { PERMALINK_PREFIX, type Pill } from "./document.ts";
 
 /** A pill link found in a line: the pill, and the position right after the link. */
-export interface PillLink {
+interface PillLink {
   readonly pill: Pill;
   readonly end: number;
 }

@@ -11,7 +11,7 @@ import { PillLinks } from "./pill-link.ts";
 import { ESCAPABLE, FENCE, MARKERS, QUOTE_START } from "./syntax.ts";
 
 /** A part of a written line. Only the writer's own text is escaped; syntax stands as it is. */
-export interface Piece {
+interface Piece {
   readonly text: string;
   readonly syntax: boolean;
 }

@@ -18,7 +18,7 @@ export interface KeyPress {
   readonly altKey: boolean;
 }
 
-export type ShortcutSection = "Messages" | "Navigation" | "Chat" | "Miscellaneous";
+type ShortcutSection = "Messages" | "Navigation" | "Chat" | "Miscellaneous";
 
 export interface ShortcutEntry {
   readonly id: ShortcutId;

@@ -6,7 +6,7 @@ import { type DialogLayerHandle, useDialogLayer } from "../dialogs/use-dialog-la
 const logger = new Logger("common/controls/account/use-sign-out");
 
 /** What signing out needs of the page's core. */
-export interface SigningOut {
+interface SigningOut {
   readonly signOut: () => Promise<unknown>;
 }
 

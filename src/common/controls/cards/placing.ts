@@ -30,7 +30,7 @@ export type CardAnchor =
 export type TooltipPlacement = "Above" | "Right";
 
 /** A tooltip's place; `pointer` is how far the pointer's middle stands from the card's left (or top) end. */
-export interface PlacedTooltip {
+interface PlacedTooltip {
   readonly side: "Above" | "Below" | "Right";
   readonly left: number;
   readonly top: number;

@@ -27,7 +27,7 @@ interface TooltipWords {
 }
 
 /** What a control takes, and puts on its element, so that a tooltip can stand by it. */
-export interface DescribedControlProps {
+interface DescribedControlProps {
   readonly "aria-describedby"?: string | undefined;
   readonly onPointerEnter?: ((event: PointerEvent<never>) => void) | undefined;
   readonly onPointerLeave?: ((event: PointerEvent<never>) => void) | undefined;

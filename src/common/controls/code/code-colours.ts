@@ -1,5 +1,5 @@
 /** The colours of code, each a token of the theme. */
-export type CodeColour =
+type CodeColour =
   "Addition" | "Attribute" | "Comment" | "Deletion" | "Keyword" | "Literal" | "Meta" | "String" | "Title" | "Type";
 
 const COLOURED_SCOPES: Readonly<Record<CodeColour, readonly string[]>> = {

@@ -1,7 +1,7 @@
 /** A piece of a code block: a text, or a scope that the language's grammar named, with what stands inside it. */
 export type CodeToken = string | CodeScope;
 
-export interface CodeScope {
+interface CodeScope {
   readonly scope: string;
   readonly tokens: readonly CodeToken[];
 }

@@ -8,7 +8,7 @@ import { DialogOverlay } from "./dialog-overlay.tsx";
 import { PROTIP_CAPITALS } from "./dialog-words.ts";
 
 /** A sentence, whole or in parts; a line break in its words starts a new line. */
-export type DialogSentence = string | readonly { readonly text: string; readonly bold?: boolean | undefined }[];
+type DialogSentence = string | readonly { readonly text: string; readonly bold?: boolean | undefined }[];
 
 /** A yes-or-no question that a view puts to the reader. */
 export interface ConfirmationQuestion {

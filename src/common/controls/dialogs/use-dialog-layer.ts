@@ -3,7 +3,7 @@ import type { ConfirmationQuestion } from "./confirmation-dialog.tsx";
 import type { DialogStack } from "./dialog-stack.ts";
 
 /** What a dialogue's overlay needs of its layer. */
-export interface DialogSlots {
+interface DialogSlots {
   readonly stack: DialogStack;
   /** Where overlays are drawn; absent until the layer stands. */
   readonly host: Element | null;

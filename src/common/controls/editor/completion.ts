@@ -16,7 +16,7 @@ interface Answer {
 }
 
 /** What the completion card shows. */
-export interface OpenCompletion {
+interface OpenCompletion {
   readonly trigger: CompletionTrigger;
   readonly rows: readonly CompletionRow[];
   /** The index of the lit row. */

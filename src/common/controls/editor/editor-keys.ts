@@ -4,7 +4,7 @@ import type { Completion } from "./completion.ts";
 import { completionInsert, insertCompletion } from "./completion-insert.ts";
 
 /** What a key press means to the field. A key that it passes goes to the page without the editor having seen it. */
-export type EditorKeyKind =
+type EditorKeyKind =
   "Submit" | "NewLine" | "Complete" | "Previous" | "Next" | "CloseCard" | "Refuse" | "Pass" | undefined;
 
 const refused = (key: string, ...modifiers: Gesture["modifiers"]): Gesture => ({ kind: "Key", key, modifiers });

@@ -13,7 +13,7 @@ export const Spoiler = Mark.create({
   },
 });
 
-export const SPOILER_TYPED = /(?:^|\s)\|\|(?=[^|]*[^|\s])([^|]+)\|\|$/;
+const SPOILER_TYPED = /(?:^|\s)\|\|(?=[^|]*[^|\s])([^|]+)\|\|$/;
 
 /** Underlines what is typed as `__text__`. It comes before the framework's own rules, one of which makes it bold. */
 export const UnderlineTyped = Extension.create({
@@ -25,4 +25,4 @@ export const UnderlineTyped = Extension.create({
   },
 });
 
-export const UNDERLINE_TYPED = /(?:^|\s)__(?=[^_]*[^_\s])([^_]+)__$/;
+const UNDERLINE_TYPED = /(?:^|\s)__(?=[^_]*[^_\s])([^_]+)__$/;

@@ -10,7 +10,7 @@ const logger = new Logger("common/controls/emoji/use-emoji-picker");
 /** What the picker asks of the core, which keeps the emoji, their search and the reader's skin tone. */
 export type EmojiRequests = Pick<Core, "emojiSections" | "searchEmoji" | "emojiSkinTone" | "setEmojiSkinTone">;
 
-export interface EmojiPickerState {
+interface EmojiPickerState {
   readonly tone: SkinTone | undefined;
   readonly sections: readonly EmojiSection[] | undefined;
   readonly search: string;

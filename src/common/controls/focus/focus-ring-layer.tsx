@@ -6,7 +6,7 @@ const VIEWPORT = "data-focus-ring-viewport";
 const LAYERED = "data-ring-layered";
 
 /** What a scrolling element takes so that its focus ring layer hears the focus inside it. */
-export interface FocusRingViewportProps {
+interface FocusRingViewportProps {
   readonly "data-focus-ring-viewport": "";
   readonly onFocus: (event: FocusEvent) => void;
   readonly onBlur: (event: FocusEvent) => void;

@@ -14,7 +14,7 @@ export interface OutlineMeasures {
 }
 
 /** Where a focus ring stands, and how much of it is cut off at each side. */
-export interface RingPlace {
+interface RingPlace {
   readonly left: number;
   readonly top: number;
   readonly width: number;

@@ -10,7 +10,7 @@ import {
   SCROLL_HOLD_MS,
 } from "./scroll-bar-state.ts";
 
-export type ScrollBarKind = "Thin" | "Regular" | "ThinSideways";
+type ScrollBarKind = "Thin" | "Regular" | "ThinSideways";
 
 const BAR_CLASSES: Record<ScrollBarKind, string | undefined> = {
   Thin: styles.thin,

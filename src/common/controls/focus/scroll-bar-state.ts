@@ -1,7 +1,7 @@
 /** How long the bar stays after the last scroll. */
 export const SCROLL_HOLD_MS = 800;
 
-export interface ScrollBarState {
+interface ScrollBarState {
   readonly pointerOver: boolean;
   /** Until when a scroll holds the bar, in milliseconds of the wall clock. */
   readonly heldUntil?: number;

@@ -2,7 +2,7 @@ import { type ReactNode, useId } from "react";
 import styles from "./radio-list.module.css";
 import { RadioRing } from "./radio-ring.tsx";
 
-export interface RadioChoice {
+interface RadioChoice {
   readonly key: string;
   readonly content: ReactNode;
 }

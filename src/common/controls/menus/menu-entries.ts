@@ -42,7 +42,7 @@ export interface MenuItem {
   readonly action: MenuAction;
 }
 
-export interface MenuTile {
+interface MenuTile {
   readonly key: string;
   readonly label: string;
   readonly emoji: string;

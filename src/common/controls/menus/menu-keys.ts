@@ -51,7 +51,7 @@ const alongTiles = (from: number, step: 1 | -1, kinds: readonly MenuSpot["kind"]
   kinds[from] === "Tile" && kinds[from + step] === "Tile" ? { kind: "Move", index: from + step } : NONE;
 
 /** The moves by which a menu carries out what a key does. */
-export interface MenuMoves {
+interface MenuMoves {
   readonly highlight: (key: string | undefined) => void;
   readonly run: (spot: MenuSpot, modifiers: MenuModifiers) => void;
   readonly openSubmenu: (key: string) => void;

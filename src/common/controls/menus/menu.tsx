@@ -7,7 +7,7 @@ import { type MenuEntry, type MenuModifiers, type MenuSpot, spotsOf, type Traili
 import { MenuEntryView, type SpotProps } from "./menu-entry-view.tsx";
 import { answerKey, type MenuLevel, menuKeyAction } from "./menu-keys.ts";
 
-export type MenuWidth = "Menu" | "Message" | "SpaceMenu" | "Card" | "Choices" | "Field";
+type MenuWidth = "Menu" | "Message" | "SpaceMenu" | "Card" | "Choices" | "Field";
 
 interface MenuProps {
   readonly entries: readonly MenuEntry[];

@@ -1,5 +1,5 @@
 /** A stretch of a text: one emoji, or whatever stands between two. */
-export interface EmojiPiece {
+interface EmojiPiece {
   readonly text: string;
   readonly emoji: boolean;
 }

@@ -8,7 +8,7 @@ export const NOT_SENT_TEXT = "Not sent.";
 export const SPOILER_WORD = "Spoiler";
 
 /** What a row of the timeline shows as its text. */
-export type MessageTextKind = "Formatted" | "Deleted" | "OtherEvent" | "None";
+type MessageTextKind = "Formatted" | "Deleted" | "OtherEvent" | "None";
 
 export function messageTextOf(item: Pick<MessageItem, "kind" | "media">): MessageTextKind {
   switch (item.kind) {

@@ -11,7 +11,7 @@ export interface MessageParts {
 }
 
 /** The reader's settings that decide it. */
-export interface MessagePartFlags {
+interface MessagePartFlags {
   readonly linkMedia: boolean;
   readonly uploadedMedia: boolean;
   readonly embeds: boolean;

@@ -12,7 +12,7 @@ import { QUOTE_PLACE, RichRuns } from "./rich-runs.tsx";
 
 const ATTACHMENT_HINT = "Click to see attachment";
 
-export interface QuoteSender {
+interface QuoteSender {
   readonly name: string;
   readonly paletteIndex: number;
   readonly initials: string;

@@ -3,10 +3,10 @@ import type { TimelineKey } from "../../../shared/timeline-key.ts";
 import { useToast } from "../toasts/use-toast.ts";
 
 /** How the start of an edit ended; only a failure is worth a word to the reader. */
-export type EditStartOutcome = "Started" | "Dropped" | "NothingToEdit" | "Failed";
+type EditStartOutcome = "Started" | "Dropped" | "NothingToEdit" | "Failed";
 
 /** What starting an edit needs of the page's edit store. */
-export interface EditStarter {
+interface EditStarter {
   readonly start: (key: TimelineKey, itemId: string) => Promise<EditStartOutcome>;
   readonly startLast: (key: TimelineKey) => Promise<EditStartOutcome>;
 }

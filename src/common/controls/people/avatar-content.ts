@@ -28,7 +28,7 @@ export function useAvatarContent(pictures: AvatarPictures, source: FaceSource, d
 export type SenderFaceSource = Partial<Pick<MessageLine, "senderAvatarIndex" | "senderInitials" | "senderAvatarUrl">>;
 
 /** The face source of whoever sent a message. */
-export function senderFaceOf({ senderAvatarIndex, senderInitials, senderAvatarUrl }: SenderFaceSource): FaceSource {
+function senderFaceOf({ senderAvatarIndex, senderInitials, senderAvatarUrl }: SenderFaceSource): FaceSource {
   return {
     avatarIndex: senderAvatarIndex ?? 0,
     initials: senderInitials ?? "",

@@ -33,7 +33,7 @@ export function usePreviewRevoked(previewUrl: string | undefined, urls: ObjectUr
   }, [previewUrl, urls]);
 }
 
-export interface PicturePicking {
+interface PicturePicking {
   /** Reads the file and hands its picture on, unless another choice was made meanwhile. */
   readonly pick: (file: File, onChosen: (picture: ChosenPicture) => void) => void;
   /** Tells that another choice was made: the file being read no longer counts. */

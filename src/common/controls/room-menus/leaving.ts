@@ -7,7 +7,7 @@ import type { ShowToast } from "../toasts/use-toast.ts";
 const logger = new Logger("common/controls/room-menus/leaving");
 
 /** What the reader is about to leave, by the name that they see. */
-export interface LeaveSubject {
+interface LeaveSubject {
   readonly kind: "Room" | "Space" | "Group";
   readonly name: string;
 }

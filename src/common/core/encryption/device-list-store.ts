@@ -9,7 +9,7 @@ import { Subscribers } from "../subscribers.ts";
 
 const logger = new Logger("common/core/encryption/device-list");
 
-export type DeviceListState =
+type DeviceListState =
   | { readonly kind: "Unread" }
   /** The devices are those read before, if any. */
   | { readonly kind: "Reading"; readonly devices?: readonly OwnDevice[] }

@@ -7,7 +7,7 @@ import { Subscribers } from "../subscribers.ts";
 
 const logger = new Logger("common/core/people/member-list-store");
 
-export type MemberListState =
+type MemberListState =
   | { readonly kind: "Closed" }
   | { readonly kind: "Opening" | "Ended"; readonly roomId: RoomId }
   | { readonly kind: "Open"; readonly roomId: RoomId; readonly list: MemberGroups };

@@ -14,7 +14,7 @@ import type { ReadableStore } from "../readable-store.ts";
 import type { ColourThemeSetting } from "./colour-theme-setting.ts";
 
 /** A setting's value; none until the core has answered or the reader has chosen. */
-export type SettingReading<Value> = ReadableStore<Value | undefined>;
+type SettingReading<Value> = ReadableStore<Value | undefined>;
 
 /**
  * The reader's settings. A setter shows its choice at once and completes when the core has taken it; it fails with the

@@ -23,7 +23,7 @@ export type EditState =
   { readonly kind: "None" } | (TimelineKey & { readonly kind: "Starting"; readonly itemId: ItemId }) | EditingState;
 
 /** "Dropped": another edit was started, saved or ended before the answer came. */
-export type EditStart = "Started" | "Failed" | "Dropped";
+type EditStart = "Started" | "Failed" | "Dropped";
 
 const NONE: EditState = { kind: "None" };
 

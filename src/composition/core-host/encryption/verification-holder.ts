@@ -14,7 +14,7 @@ const FINAL_STAGES: ReadonlySet<string> = new Set<VerificationStage["kind"]>([
   "Failed",
 ]);
 
-export interface StageSink {
+interface StageSink {
   stage(stage: Loose<VerificationStage>): void;
   end(): void;
 }

@@ -16,7 +16,7 @@ export interface Holders extends StreamHolders {
 type Answered<Name extends RequestName> = RequestAnswer<Name> | Promise<RequestAnswer<Name>>;
 
 /** Code for exactly those requests that the core host does not hand on by name. */
-export type OwnAnswers = {
+type OwnAnswers = {
   readonly [Name in RequestName as (typeof REQUESTS)[Name] extends "core host" ? Name : never]: (
     ...args: RequestArgs<Name>
   ) => Answered<Name>;

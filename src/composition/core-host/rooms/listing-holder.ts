@@ -4,7 +4,7 @@ import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { ThreadEntry } from "../../../shared/core-port/reading.ts";
 import { refusal } from "../rejection.ts";
 
-export interface ThreadSink {
+interface ThreadSink {
   threads(threads: readonly ThreadEntry[]): void;
   end(): void;
 }

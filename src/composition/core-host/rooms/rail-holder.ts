@@ -8,7 +8,7 @@ const logger = new Logger("composition/core-host/rooms/rail-holder");
 
 const DEFAULT_ROOMS_PLACEMENT: RoomsPlacement = "Server";
 
-export interface RailSink {
+interface RailSink {
   rail(rail: Rail): void;
   end(): void;
 }

@@ -26,7 +26,7 @@ export interface StreamHolders {
 }
 
 /** The streams that live within a session. */
-export type SessionStreamName = {
+type SessionStreamName = {
   [Name in StreamName]: (typeof STREAMS)[Name] extends "session" ? Name : never;
 }[StreamName];
 

@@ -10,7 +10,7 @@ import { refusal } from "../rejection.ts";
 const logger = new Logger("composition/core-host/timeline/timeline-holder");
 
 /** Where a timeline's changes go. `end` tells that the core host has stopped following it. */
-export interface TimelineSink {
+interface TimelineSink {
   rows(changes: ListChanges<MessageItem>): void;
   end(): void;
 }

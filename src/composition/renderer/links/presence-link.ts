@@ -6,7 +6,7 @@ import { Logger } from "../../../shared/log.ts";
 const logger = new Logger("composition/renderer/presence-link");
 
 /** Whether the window can be seen. */
-export interface WindowVisibility {
+interface WindowVisibility {
   isHidden(): boolean;
   onChange(listener: () => void): () => void;
 }

@@ -1,5 +1,5 @@
 /** How far the invitation of one candidate is. */
-export type InviteStatus = "Invite" | "Sending" | "Sent";
+type InviteStatus = "Invite" | "Sending" | "Sent";
 
 /** What a candidate's button shows. */
 export function inviteButtonOf(status: InviteStatus): {

@@ -12,7 +12,7 @@ import type { PeoplePicking } from "./use-people-picker.ts";
 const HINT = "Add friends or server members to group DMs.";
 
 /** The list is lower while a group's name and picture stand under it. */
-export type ListHeight = "Full" | "BesideGroupRow";
+type ListHeight = "Full" | "BesideGroupRow";
 
 export interface PeoplePickerProps {
   readonly picker: PeoplePicking;

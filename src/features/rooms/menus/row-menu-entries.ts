@@ -74,7 +74,7 @@ export function roomMenuEntries(
 }
 
 /** What the menu of a conversation knows of the other person. */
-export interface MenuPartner {
+interface MenuPartner {
   readonly ignored: boolean;
   readonly inviteSpaces: readonly OfferedSpace[];
 }

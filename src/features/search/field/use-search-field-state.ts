@@ -1,5 +1,5 @@
 /** What stands in the header's search field. */
-export interface SearchFieldValue {
+interface SearchFieldValue {
   readonly text: string;
   readonly chips: readonly never[];
 }

@@ -2,7 +2,7 @@ import type { Core } from "../../../common/core/core.ts";
 import type { SearchQuery, SearchSort } from "../../../shared/core-port/reading.ts";
 import type { SearchOrigin } from "../search-origin.ts";
 
-export interface AskedSearch {
+interface AskedSearch {
   readonly origin: SearchOrigin;
   readonly query: SearchQuery;
   readonly sort: SearchSort;

@@ -23,7 +23,7 @@ import {
 } from "./column-state.ts";
 
 /** What the views do to the right column. The operations stay the same for the workspace's life. */
-export interface ColumnOperations {
+interface ColumnOperations {
   readonly turn: (toggle: ColumnToggle, roomId: RoomId) => void;
   readonly turnFiles: (roomId: RoomId) => void;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;

@@ -3,7 +3,7 @@
  * Where the row is too narrow the parts give way one after another, by `order`; when that is not enough, those that may
  * go are taken out, and the rest is fitted anew.
  */
-export interface GiveWaySlot {
+interface GiveWaySlot {
   readonly natural: number;
   readonly floor: number;
   /** The lower number gives way first. */
@@ -62,14 +62,14 @@ export function widthsOf(slots: readonly GiveWaySlot[], available: number): read
   }
 }
 
-export interface HeaderParts {
+interface HeaderParts {
   /** The width of the title's own text. */
   readonly title: number;
   readonly buttons: readonly HeaderButtonKind[];
   readonly field: boolean;
 }
 
-export interface HeaderWidths {
+interface HeaderWidths {
   readonly title: number;
   readonly topic: number;
   /** In the order of the bar; none for a button that is taken out. */

@@ -89,7 +89,7 @@ function BellCard({ core, room: { roomId }, opening }: RoomOfCore & { readonly o
   );
 }
 
-export type AddKind = "AddToDm" | "InviteToGroup";
+type AddKind = "AddToDm" | "InviteToGroup";
 
 /** How people are added to the conversation, if it is one and the reader may. */
 export function addToDmOf(

@@ -1,6 +1,6 @@
 import { type RefCallback, useCallback, useRef, useState } from "react";
 
-export interface HeaderReading {
+interface HeaderReading {
   /** The row's inner width. */
   readonly row: number;
   /** What the title's text would take. */

@@ -5,7 +5,7 @@ import { arrangeRestart, type RestartParts } from "./restart-talvero.ts";
 
 const logger = new Logger("features/system-start/hardware-acceleration/change-hardware-acceleration");
 
-export interface HardwareAccelerationParts extends RestartParts {
+interface HardwareAccelerationParts extends RestartParts {
   readonly settings: StartSettingsStore;
   readonly quit: () => Promise<void>;
 }

@@ -11,7 +11,7 @@ const SCRIPT_NAME = "talvero-restart";
 const WAIT_THEN_START = 'while kill -0 "$1" 2>/dev/null; do sleep 0.1; done; shift; exec "$@"';
 
 /** Starts a program that outlives this one; completes once it has started. */
-export type DetachedStart = (program: string, args: readonly string[]) => Promise<void>;
+type DetachedStart = (program: string, args: readonly string[]) => Promise<void>;
 
 export const DETACHED_START_ON_DISK: DetachedStart = (program, args) =>
   new Promise((resolve, reject) => {

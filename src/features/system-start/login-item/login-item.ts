@@ -10,7 +10,7 @@ export interface LoginItem {
   set(on: boolean): Promise<"Changed" | "Refused">;
 }
 
-export interface LoginItemEnvironment {
+interface LoginItemEnvironment {
   readonly platform: DesktopPlatform;
   readonly packed: boolean;
   /** The running packaged image on Linux. */

@@ -11,7 +11,7 @@ import type { StartSettingsStore } from "../start-settings/start-settings-store.
 
 const logger = new Logger("features/system-start/page-link/start-settings-service");
 
-export interface StartSettingsParts {
+interface StartSettingsParts {
   readonly settings: StartSettingsStore;
   /** Whether the run is a packed copy. */
   readonly installed: boolean;

@@ -5,7 +5,7 @@ import { bringToFront } from "../window-front.ts";
 const logger = new Logger("features/system-start/single-instance/single-instance");
 
 /** Claims a folder for this process, or hands something over to the one that holds it. */
-export type FolderClaim = (
+type FolderClaim = (
   folder: string,
   handedOver: unknown,
   onLaterStart: (handedOver: unknown) => void,

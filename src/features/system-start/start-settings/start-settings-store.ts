@@ -10,7 +10,7 @@ const logger = new Logger("features/system-start/start-settings/start-settings-s
 
 const START_SETTINGS_FILE = "start-settings.json";
 
-export interface SettingsFiles {
+interface SettingsFiles {
   read(file: string): string;
   write(file: string, text: string): Promise<void>;
   rename(from: string, to: string): Promise<void>;

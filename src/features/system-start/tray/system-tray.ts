@@ -7,12 +7,12 @@ const TRAY_TOOLTIP = "Talvero";
 /** Whether this kind of run has a tray at all; the desktop may still offer none. */
 export const hasTray = (platform: DesktopPlatform, packed: boolean): boolean => platform === "Linux" && packed;
 
-export interface TrayUpdates {
+interface TrayUpdates {
   state(): UpdateState;
   onChange(listener: (state: UpdateState) => void): Stop;
 }
 
-export interface TrayActions {
+interface TrayActions {
   restartToUpdate(): void;
   quit(): void;
 }

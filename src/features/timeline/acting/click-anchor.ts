@@ -2,7 +2,7 @@ import type { MouseEvent } from "react";
 import type { CardAnchor } from "../../../common/controls/cards/placing.ts";
 
 /** Between a row's button or toolbar and the card beside it. */
-export const CARD_GAP = 8;
+const CARD_GAP = 8;
 
 export const besideAnchor = (element: Element): CardAnchor => ({
   kind: "Beside",

@@ -1,7 +1,7 @@
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 
 /** What saving an edit comes to. */
-export type EditSaveKind = "Close" | "AskDelete" | "Save";
+type EditSaveKind = "Close" | "AskDelete" | "Save";
 
 /** White space at the ends makes no other text, but what is saved keeps it. */
 export function editSaveKind(item: Pick<MessageItem, "media">, original: string, typed: string): EditSaveKind {

@@ -29,7 +29,7 @@ export interface PositionKeeper {
 }
 
 /** One drawing of a message list, and whom its scrolling tells. */
-export interface DrawnList {
+interface DrawnList {
   readonly roomId: RoomId;
   readonly rows: readonly MessageItem[];
   readonly around: OpenTimeline["around"];

@@ -15,7 +15,7 @@ import type { RowMarkStore } from "./row-marks.ts";
 import type { RowActions } from "./use-row-actions.ts";
 
 /** What the box needs in which a message is edited. */
-export interface EditHost {
+interface EditHost {
   readonly save: (item: MessageItem, markdown: string) => void;
   readonly cancel: () => void;
   readonly emoji: EmojiRequests;

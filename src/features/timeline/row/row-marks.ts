@@ -3,7 +3,7 @@ import type { Listener, Remover } from "../../../common/core/readable-store.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 
 /** What one row at a time has. */
-export interface RowMarks {
+interface RowMarks {
   /** The pointer rests on it. */
   readonly pointed: boolean;
   /** The keyboard holds it. */

@@ -1,7 +1,7 @@
 import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
 import type { SystemChange } from "../../../shared/core-port/messages.ts";
 
-export interface SystemSentence {
+interface SystemSentence {
   /** Leads the line. */
   readonly name: string;
   /** Follows the name. */

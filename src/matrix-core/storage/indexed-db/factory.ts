@@ -34,15 +34,15 @@ const TABLES = [
   `,
 ];
 
-export class IDBOpenDBRequest extends IDBRequest {
+class IDBOpenDBRequest extends IDBRequest {
   onupgradeneeded: Handler = null;
   onblocked: Handler = null;
 }
 
 /** Only so that the name exists for whoever asks what an event is. */
-export class IDBVersionChangeEvent {}
+class IDBVersionChangeEvent {}
 
-export class IDBDatabase extends EventSource {
+class IDBDatabase extends EventSource {
   onversionchange: Handler = null;
   onclose: Handler = null;
   readonly name: string;

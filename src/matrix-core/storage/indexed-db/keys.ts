@@ -10,7 +10,7 @@ const TEXT = 0x30;
 const BYTES = 0x40;
 const LIST = 0x50;
 
-export function dataError(): DOMException {
+function dataError(): DOMException {
   return new DOMException("this is no valid key", "DataError");
 }
 
