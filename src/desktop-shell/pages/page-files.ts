@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFileSync } from "node:fs";
 import { extname, join, normalize, sep } from "node:path";
 
 export interface PageFile {
@@ -22,13 +22,16 @@ const TYPES: Readonly<Record<string, string>> = {
   ".wasm": "application/wasm",
 };
 
-/** The files of a folder, and nothing outside it. */
+/**
+ * The files of a folder, and nothing outside it. They are read at once: the first paint waits for each, and on a busy
+ * machine the steps of a read in the background take longer than the read.
+ */
 export function pageFilesIn(folder: string): PageFiles {
   return async (path) => {
     const file = normalize(join(folder, decodeURIComponent(path)));
     if (!file.startsWith(normalize(folder) + sep)) return undefined;
     try {
-      return { bytes: await readFile(file), type: TYPES[extname(file)] ?? "application/octet-stream" };
+      return { bytes: readFileSync(file), type: TYPES[extname(file)] ?? "application/octet-stream" };
     } catch {
       return undefined;
     }
