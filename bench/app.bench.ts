@@ -9,7 +9,7 @@ import { openTestDesktop, type TestDesktop } from "../src/testing/desktop.ts";
 import { inBulk, newAccount, type TestAccount } from "../src/testing/homeserver.ts";
 import { until } from "../src/testing/shell-run.ts";
 import { emptyWindow, FIRST_PAINT } from "./empty-window.ts";
-import { type Figure, plain } from "./figure.ts";
+import { type Figure, median, plain } from "./figure.ts";
 import { megabytesOf } from "./memory.ts";
 
 const ROOMS = 1000;
@@ -17,9 +17,6 @@ const STARTS = 5;
 const MESSAGES = 9;
 const MAIN = resolve(import.meta.dirname, "../dist/main/main.js");
 const CORE = resolve(import.meta.dirname, "../dist/native/talvero-core.mjs");
-
-const median = (values: readonly number[]): number =>
-  values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 /** The whole app as its reader starts it, beside an empty window of the same engine and the homeserver's own time. */
 export async function run(): Promise<Figure[]> {

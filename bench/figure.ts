@@ -17,6 +17,10 @@ export function inTime(name: string, milliseconds: number, bar: number): Figure 
   return { name, value: milliseconds, bar, unit: "ms", timed: true };
 }
 
+/** The middle one of several measured values. */
+export const median = (values: readonly number[]): number =>
+  values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
+
 /** A figure without a bar, there to be read. */
 export function plain(name: string, value: number, unit = ""): Figure {
   return { name, value, unit };

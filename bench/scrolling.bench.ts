@@ -3,19 +3,42 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium } from "playwright-core";
 import { serveBuiltGallery } from "../src/testing/gallery/server.ts";
-import { atMost, type Figure, plain } from "./figure.ts";
+import { atMost, type Figure, median, plain } from "./figure.ts";
 
 const ROWS = 5000;
 const ROUNDS = 7;
 const FRAME_MS = 1000 / 60;
 
-const median = (values: readonly number[]): number =>
-  values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
+/** What the engine reports of a frame that it was to draw. */
+interface FrameReport {
+  readonly name: string;
+  readonly args?: {
+    readonly chrome_frame_reporter?: { readonly state?: string; readonly affects_smoothness?: boolean };
+  };
+}
+
+/** Gives how many frames the engine dropped during a movement, as far as the reader could see it. */
+async function droppedDuring(browser: Browser, move: () => Promise<unknown>): Promise<number> {
+  const session = await browser.newBrowserCDPSession();
+  const reports: FrameReport[] = [];
+  session.on("Tracing.dataCollected", ({ value }) => reports.push(...(value as unknown as FrameReport[])));
+  const complete = new Promise((done) => session.once("Tracing.tracingComplete", done));
+  await session.send("Tracing.start", { traceConfig: { includedCategories: ["cc", "benchmark"] } });
+  await move();
+  await session.send("Tracing.end");
+  await complete;
+  await session.detach();
+  const frames = reports.flatMap(
+    ({ name, args }) => (name === "PipelineReporter" && args?.chrome_frame_reporter) || [],
+  );
+  if (frames.length === 0) throw new Error("the engine reported no frames");
+  return frames.filter(({ state, affects_smoothness }) => state === "STATE_DROPPED" && affects_smoothness).length;
+}
 
 interface Scrolled {
-  /** In how many frames the list moved. */
-  readonly frames: number;
-  /** What one of them cost the page's thread, in milliseconds. */
+  /** How many frames the engine dropped. */
+  readonly dropped: number;
+  /** What a frame cost the page's thread, in milliseconds. */
   readonly cost: number;
 }
 
@@ -48,16 +71,11 @@ async function openList(browser: Browser, address: string): Promise<() => Promis
     await page.waitForTimeout(500);
     const framesBefore = await frames.evaluate((seen) => seen.frames);
     const before = await worked();
-    await session.send("Input.synthesizeScrollGesture", {
-      x: 500,
-      y: 300,
-      yDistance: 3000,
-      speed: 2000,
-      gestureSourceType: "mouse",
-    });
+    const gesture = { x: 500, y: 300, yDistance: 3000, speed: 2000, gestureSourceType: "mouse" } as const;
+    const dropped = await droppedDuring(browser, () => session.send("Input.synthesizeScrollGesture", gesture));
     const after = await worked();
     const moved = (await frames.evaluate((seen) => seen.frames)) - framesBefore;
-    return { frames: moved, cost: (after - before) / moved };
+    return { dropped, cost: (after - before) / moved };
   };
 }
 
@@ -87,9 +105,11 @@ export async function run(): Promise<Figure[]> {
   const medianOf = (scrolls: readonly Scrolled[], of: keyof Scrolled): number =>
     median(scrolls.map((scroll) => scroll[of]));
   const cost = medianOf(ofMessages, "cost");
+  const ofPlainDropped = medianOf(ofPlain, "dropped");
+  const ofMessagesDropped = medianOf(ofMessages, "dropped");
   return [
-    plain("frames in which 5,000 messages moved", medianOf(ofMessages, "frames")),
-    plain("frames in which a plain list of the same text moved", medianOf(ofPlain, "frames")),
+    plain("frames dropped by a plain list", ofPlainDropped),
+    atMost("frames dropped by 5,000 messages of the same text, beyond those", ofMessagesDropped - ofPlainDropped, 2),
     atMost("what a frame costs the page's thread, in frames of the plain list", cost / medianOf(ofPlain, "cost"), 3),
     atMost("the same, of the time that a frame has", cost / FRAME_MS, 0.5),
   ];

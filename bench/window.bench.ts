@@ -5,13 +5,10 @@ import { startChildProgram } from "../src/desktop-shell/processes/child-program.
 import { pageBridgeOn } from "../src/shared/bridge/page-bridge.ts";
 import { openLoaded, type ShellRun, startShellRun, until } from "../src/testing/shell-run.ts";
 import { emptyWindow, FIRST_PAINT } from "./empty-window.ts";
-import { atMost, type Figure } from "./figure.ts";
+import { atMost, type Figure, median } from "./figure.ts";
 
 const MESSAGES = 400;
 const LARGE = 10_000_000;
-
-const median = (values: readonly number[]): number =>
-  values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 /** The product's own page in the shell's window, with a child that echoes at the other end of its port. */
 async function ownWindow(): Promise<{ readonly paint: number; readonly run: ShellRun; readonly page: ShellPage }> {

@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import type { Figure } from "../bench/figure.ts";
+import { type Figure, median } from "../bench/figure.ts";
 
 const folder = fileURLToPath(new URL("../bench", import.meta.url));
 const RUNS_OF_TIMED = 9;
@@ -21,10 +21,6 @@ process.stdout.write("\\n${MARK}" + JSON.stringify(await run()) + "\\n", () => p
   const line = ran.stdout.split("\n").findLast((text) => text.startsWith(MARK));
   if (ran.status !== 0 || line === undefined) throw new Error(`it ended with ${ran.status ?? ran.signal}`);
   return JSON.parse(line.slice(MARK.length)) as Figure[];
-}
-
-function median(values: readonly number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 }
 
 /** The figures of a bench; where one is a time, the medians of nine runs. */
