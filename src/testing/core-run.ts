@@ -13,6 +13,13 @@ export interface CoreFolder {
   remove(): Promise<void>;
 }
 
+/** The kind under which the core refuses a piece of work. */
+export const failureKind = (work: Promise<unknown>): Promise<unknown> =>
+  work.then(
+    () => "nothing failed",
+    (error: Error) => JSON.parse(error.message).kind,
+  );
+
 export function coreFolder(): CoreFolder {
   // The secrets lie in the folder then, as in every test run.
   process.env.TALVERO_E2E = "1";

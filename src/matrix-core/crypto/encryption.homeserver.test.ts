@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import type { ComparedEmoji, IncomingRequest } from "../../shared/core-port/encryption.ts";
-import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
+import { type CoreFolder, coreFolder, failureKind } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { followRoom } from "../../testing/open-messages.ts";
@@ -52,12 +52,6 @@ function watch(session: CoreSession) {
   };
 }
 
-const kindOf = (work: Promise<unknown>): Promise<unknown> =>
-  work.then(
-    () => "nothing failed",
-    (error: Error) => JSON.parse(error.message).kind,
-  );
-
 function follow(verification: CoreVerification) {
   const stages: string[] = [];
   let emojis: readonly ComparedEmoji[] | undefined;
@@ -103,8 +97,8 @@ test("sets recovery up, recovers on a new device, verifies another by emoji and 
   const second = await device(ada);
   await second.reach("Incomplete");
   expect(second.last.notice).toEqual({ verification: { kind: "Unverified" }, recovery: "EnterKey" });
-  expect(await kindOf(second.session.setUpRecovery())).toBe("BackupExists");
-  expect(await kindOf(second.session.recover("EsTc 1234"))).toBe("WrongRecoveryKey");
+  expect(await failureKind(second.session.setUpRecovery())).toBe("BackupExists");
+  expect(await failureKind(second.session.recover("EsTc 1234"))).toBe("WrongRecoveryKey");
   await second.session.recover(key);
   await second.reach("Enabled");
   expect(second.last.notice).toEqual({});
@@ -112,7 +106,7 @@ test("sets recovery up, recovers on a new device, verifies another by emoji and 
   const third = await device(ada);
   await third.reach("Incomplete");
   const asked = await third.session.requestVerification();
-  expect(await kindOf(third.session.requestVerification())).toBe("Busy");
+  expect(await failureKind(third.session.requestVerification())).toBe("Busy");
   const { flowId, isOwnDevice } = (await until(
     () => first.last.incoming,
     (request) => request !== undefined,
@@ -125,7 +119,7 @@ test("sets recovery up, recovers on a new device, verifies another by emoji and 
 
   const reset = await third.session.resetIdentity();
   expect(reset.confirmation()).toEqual({ kind: "Password" });
-  expect(await kindOf(reset.finish("wrong"))).toBe("WrongPassword");
+  expect(await failureKind(reset.finish("wrong"))).toBe("WrongPassword");
   expect(first.last.status).toBe("Enabled");
   const newKey = await reset.finish(ada.password);
   expect(newKey).not.toBe(key);
@@ -139,7 +133,7 @@ test("verifies a person in their conversation, and keeps back what they write un
   const ben = await newAccount(inject("homeserver"), "ben");
   const [one, other] = [await device(ada), await device(ben)];
   await Promise.all([one.reach("Disabled"), other.reach("Disabled")]);
-  expect(await kindOf(one.session.verifyPerson(ben.userId))).toBe("DeviceUnverified");
+  expect(await failureKind(one.session.verifyPerson(ben.userId))).toBe("DeviceUnverified");
   await Promise.all([one.session.setUpRecovery(), other.session.setUpRecovery()]);
 
   const asking = one.session.verifyPerson(ben.userId);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import type { IncomingRequest, RecoveryStep } from "../../shared/core-port/encryption.ts";
-import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
+import { type CoreFolder, coreFolder, failureKind } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { followRoom } from "../../testing/open-messages.ts";
@@ -43,12 +43,6 @@ const stepOf = (session: CoreSession) => {
       (found) => JSON.stringify(found) === JSON.stringify(wanted),
     );
 };
-
-const kindOf = (work: Promise<unknown>): Promise<unknown> =>
-  work.then(
-    () => "nothing failed",
-    (error: Error) => JSON.parse(error.message).kind,
-  );
 
 /** The homeserver wants the password for every identity, the first one too. */
 const wantApproval = (path: string, seen: { refused: number }) => {
@@ -142,7 +136,7 @@ test("never replaces an identity that another device made meanwhile", async () =
       : undefined;
   });
   const key = await first.setUpRecovery();
-  expect(await kindOf(late.setUpRecovery())).toBe("BackupExists");
+  expect(await failureKind(late.setUpRecovery())).toBe("BackupExists");
   expect(proxy.requests.filter((request) => request.endsWith("/device_signing/upload"))).toHaveLength(1);
   await late.recover(key);
 });
@@ -157,7 +151,7 @@ test("offers the reset, which asks for the password, where that was typed too lo
   await reach({ kind: "SetUp" });
   const seen = { refused: 0 };
   proxy.intercept((_, path) => wantApproval(path, seen));
-  expect(await kindOf(session.setUpRecovery())).toBe("IdentityUnreachable");
+  expect(await failureKind(session.setUpRecovery())).toBe("IdentityUnreachable");
   await reach({ kind: "SetUp", refusal: "ResetIdentity" });
   seen.refused = 0;
   const reset = await session.resetIdentity();

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
-import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
+import { type CoreFolder, coreFolder, failureKind } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { until } from "../../testing/plain-session.ts";
 import { openSignInPage, type SignInPage } from "../../testing/sign-in-page.ts";
@@ -30,12 +30,6 @@ const runs = (session: CoreSession) => {
   );
 };
 
-const kindOf = (work: Promise<unknown>): Promise<unknown> =>
-  work.then(
-    () => "nothing failed",
-    (error: Error) => JSON.parse(error.message).kind,
-  );
-
 test("signs in on the homeserver's page, renews the session, and goes on with the same device after a log-out", async () => {
   const app = await folder.open();
   expect(await app.signInWay(page.address)).toBe("Browser");
@@ -52,7 +46,7 @@ test("signs in on the homeserver's page, renews the session, and goes on with th
   const states: SessionState[] = [];
   session.followState((state) => states.push(state));
   page.forget();
-  await kindOf(session.devices());
+  await failureKind(session.devices());
   await until(
     () => states,
     ([state]) => state?.kind === "SoftLoggedOut",
@@ -75,7 +69,7 @@ test("listens for the one right answer only, and no longer than it must", async 
   const app = await folder.open();
   const login = await app.startLogin(page.address);
   const address = new URL(login.authorisationUrl()).searchParams.get("redirect_uri") ?? "";
-  const finished = kindOf(login.finish());
+  const finished = failureKind(login.finish());
   for (const wrong of ["", "?code=stolen", "?code=stolen&state=guessed", "elsewhere?code=x&state=y"]) {
     expect((await fetch(`${address}${wrong}`)).status).toBe(404);
   }
