@@ -1,12 +1,13 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize } from "node:path";
-import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, inject } from "vitest";
+import type { Page } from "playwright-core";
+import { inject } from "vitest";
 import type { BridgeOperation } from "../shared/bridge/bridge-object.ts";
 import { CORE_PORT_MESSAGE } from "../shared/bridge/channels.ts";
 import type { CoreHostMessage, PageMessage } from "../shared/core-port/port-messages.ts";
 import type { ScriptedCore } from "./scripted-core.ts";
 import { StubBridge } from "./stub-bridge.ts";
+import { testBrowser } from "./test-browser.ts";
 
 const ORIGIN = "https://talvero.invalid";
 const TYPES: Readonly<Record<string, string>> = {
@@ -81,40 +82,17 @@ function joinPage({
 }
 
 /**
- * For a file of page tests: keeps one browser while the file's tests run. The result opens the app's built page with a
- * scripted core at the other end of its port; it closes with its test. A fault that the page throws fails the test.
+ * For a file of page tests: the result opens the app's built page with a scripted core at the other end of its port.
  */
 export function builtPages(): (core: ScriptedCore, options?: BuiltPageOptions) => Promise<Page> {
-  let browser: Browser;
-  const contexts = new Set<BrowserContext>();
-  let faults: Error[] = [];
-
-  beforeAll(async () => {
-    browser = await chromium.launch({
-      executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
-      // As in the product's windows, scroll bars take their room.
-      ignoreDefaultArgs: ["--hide-scrollbars"],
-    });
-  });
-  afterEach(async () => {
-    await Promise.all([...contexts].map((context) => context.close()));
-    contexts.clear();
-    const [fault] = faults;
-    faults = [];
-    if (fault) throw fault;
-  });
-  afterAll(() => browser?.close());
-
+  const openPage = testBrowser();
   return async (core, options = {}) => {
     const { bridge = new StubBridge(), width = 1280, height = 800, dark = true, reducedMotion, prepare } = options;
-    const context = await browser.newContext({
+    const page = await openPage({
       viewport: { width, height },
       colorScheme: dark ? "dark" : "light",
       reducedMotion: reducedMotion ? "reduce" : "no-preference",
     });
-    contexts.add(context);
-    const page = await context.newPage();
-    page.on("pageerror", (fault) => faults.push(fault));
     await page.route(`${ORIGIN}/**`, async (route) => {
       const path = normalize(new URL(route.request().url()).pathname);
       const body = await readFile(join(inject("pages"), path)).catch(() => undefined);

@@ -4,6 +4,7 @@ import type { IncomingRequest, VerificationStart } from "../../shared/core-port/
 import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people } from "../../testing/stories.ts";
+import { focusedName } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 const emojis = [
@@ -18,8 +19,6 @@ beforeEach(() => {
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const compared = (page: Page) => page.getByRole("list", { name: "Emoji to compare" });
-const focusedName = (page: Page) =>
-  page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
 
 it("verifies this device with another one, in the notices", async () => {
   core.starts("encryptionNotice", { verification: { kind: "Unverified" } });

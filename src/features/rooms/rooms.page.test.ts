@@ -6,6 +6,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import { room } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { conversations, gardenTree, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+import { focusedName } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 const reset = <Row>(values: readonly Row[]) => [{ kind: "Reset" as const, values }];
@@ -15,11 +16,9 @@ const row = (page: Page, name: string) =>
   page.getByRole("navigation").last().getByRole("button", { name, exact: true });
 const openRow = (page: Page) =>
   page.getByRole("navigation").last().locator("[aria-current=page]").getAttribute("aria-label");
-const focused = (page: Page) =>
-  page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
 const press = async (page: Page, ...keys: readonly string[]) => {
   for (const key of keys) await page.keyboard.press(key);
-  return focused(page);
+  return focusedName(page);
 };
 /** Waits until the page has drawn what has come to it. */
 const settled = (page: Page) =>
@@ -241,6 +240,6 @@ test("the focus of a room that has gone from the list moves to the top, and is n
   await row(page, "harvest-party").focus();
   core.feeds("spaceTree", treeWithout(gardenTree, rooms.harvest.roomId), spaces.garden.spaceId);
   await row(page, "harvest-party").waitFor({ state: "detached" });
-  await vi.waitFor(async () => expect(await focused(page)).toBe("welcome"));
+  await vi.waitFor(async () => expect(await focusedName(page)).toBe("welcome"));
   expect(await row(page, "welcome").getAttribute("tabindex")).toBe("0");
 });

@@ -1,12 +1,11 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { startGallery } from "../../../testing/gallery-page.ts";
+import { focusedName } from "../../../testing/test-browser.ts";
 
 const open = startGallery();
 
 const tooltips = (page: Page) => page.getByRole("tooltip").allTextContents();
-const focusedName = (page: Page) =>
-  page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
 
 it("shows a tooltip after a rest of 400 ms, and at once to the keyboard", async () => {
   const page = await open("cards");

@@ -1,11 +1,10 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { startGallery } from "../../../testing/gallery-page.ts";
+import { focusedName } from "../../../testing/test-browser.ts";
 
 const open = startGallery();
 
-const focusedName = (page: Page) =>
-  page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
 const dialogs = (page: Page) =>
   page.evaluate(() => [...document.querySelectorAll('[role="dialog"]')].map((each) => each.getAttribute("aria-label")));
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();

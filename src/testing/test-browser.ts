@@ -1,0 +1,40 @@
+import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll } from "vitest";
+
+/**
+ * For a file of page tests: keeps one browser while the file's tests run. The result opens an empty page, which closes
+ * with its test. A fault that the page throws fails the test.
+ */
+export function testBrowser(): (options: BrowserContextOptions) => Promise<Page> {
+  let browser: Browser;
+  const contexts = new Set<BrowserContext>();
+  let faults: Error[] = [];
+
+  beforeAll(async () => {
+    browser = await chromium.launch({
+      executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
+      // As in the product's windows, scroll bars take their room.
+      ignoreDefaultArgs: ["--hide-scrollbars"],
+    });
+  });
+  afterEach(async () => {
+    await Promise.all([...contexts].map((context) => context.close()));
+    contexts.clear();
+    const [fault] = faults;
+    faults = [];
+    if (fault) throw fault;
+  });
+  afterAll(() => browser?.close());
+
+  return async (options) => {
+    const context = await browser.newContext(options);
+    contexts.add(context);
+    const page = await context.newPage();
+    page.on("pageerror", (fault) => faults.push(fault));
+    return page;
+  };
+}
+
+/** The name of the control that has the focus, as a screen reader says it. */
+export const focusedName = (page: Page): Promise<string | null | undefined> =>
+  page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
