@@ -1,5 +1,11 @@
 import type { Emoji as EmojiData } from "emojibase";
-import type { EmojiCategory, EmojiEntry, EmojiSection, SkinTone } from "../../shared/core-port/emoji.ts";
+import {
+  type EmojiCategory,
+  type EmojiEntry,
+  type EmojiSection,
+  SKIN_TONES,
+  type SkinTone,
+} from "../../shared/core-port/emoji.ts";
 import { Logger } from "../../shared/log.ts";
 import type { AppDatabase, EmojiUse } from "./app-database.ts";
 
@@ -7,8 +13,6 @@ const log = new Logger("matrix-core/app/emoji");
 
 /** The newest emoji version that the systems we run on can draw. Newer ones would show as empty boxes. */
 const NEWEST_VERSION = 15.1;
-
-const SKIN_TONES: readonly SkinTone[] = ["Default", "Light", "MediumLight", "Medium", "MediumDark", "Dark"];
 
 /** The sections in the picker's order, with the data's groups that each one holds. */
 const SECTIONS: readonly (readonly [EmojiCategory, readonly number[]])[] = [

@@ -1,5 +1,5 @@
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
-import type { SkinTone } from "../../shared/core-port/emoji.ts";
+import { SKIN_TONES, type SkinTone } from "../../shared/core-port/emoji.ts";
 import type {
   AppIconChoice,
   DarkThemeChoice,
@@ -72,7 +72,7 @@ const SETTINGS = {
   spoilerDisplay: choice<SpoilerDisplay>("OnClick", "Moderated", "Always"),
   roomsPlacement: choice<RoomsPlacement>("Server", "DirectMessages", "HomeSection"),
   searchScope: choice<SearchScope>("Room", "Place"),
-  emojiSkinTone: choice<SkinTone>("Default", "Light", "MediumLight", "Medium", "MediumDark", "Dark"),
+  emojiSkinTone: choice<SkinTone>(...SKIN_TONES),
   channelListWidth: optional((width: number) => Number.isFinite(width) && width > 0, "that is no width"),
 };
 

@@ -14,4 +14,7 @@ export interface EmojiSection {
   readonly emoji: readonly EmojiEntry[];
 }
 
-export type SkinTone = "Default" | "Light" | "MediumLight" | "Medium" | "MediumDark" | "Dark";
+/** The lightest first, after the yellow of no tone. */
+export const SKIN_TONES = ["Default", "Light", "MediumLight", "Medium", "MediumDark", "Dark"] as const;
+
+export type SkinTone = (typeof SKIN_TONES)[number];

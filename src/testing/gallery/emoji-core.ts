@@ -1,9 +1,13 @@
 import emojiData from "emojibase-data/en/compact.json";
 import shortcodes from "emojibase-data/en/shortcodes/github.json";
 import type { EmojiRequests } from "../../common/controls/emoji/use-emoji-picker.ts";
-import type { EmojiCategory, EmojiEntry, EmojiSection, SkinTone } from "../../shared/core-port/emoji.ts";
-
-const TONES: readonly SkinTone[] = ["Default", "Light", "MediumLight", "Medium", "MediumDark", "Dark"];
+import {
+  type EmojiCategory,
+  type EmojiEntry,
+  type EmojiSection,
+  SKIN_TONES,
+  type SkinTone,
+} from "../../shared/core-port/emoji.ts";
 
 const GROUPS: readonly (readonly [EmojiCategory, readonly number[]])[] = [
   ["People", [0, 1]],
@@ -35,7 +39,7 @@ export function galleryEmoji(): EmojiRequests {
   };
   const entryOf = ({ unicode, label, hexcode, skins }: (typeof emojiData)[number]): EmojiEntry => {
     const shortcode = [codes[hexcode] ?? []].flat()[0];
-    const toned = skins?.[TONES.indexOf(tone) - 1]?.unicode ?? unicode;
+    const toned = skins?.[SKIN_TONES.indexOf(tone) - 1]?.unicode ?? unicode;
     return { emoji: toned, name: label, ...(shortcode && { shortcode }) };
   };
   return {

@@ -1,12 +1,12 @@
 import { type KeyboardEvent, type Ref, useEffect, useRef } from "react";
-import type { SkinTone } from "../../../shared/core-port/emoji.ts";
+import { SKIN_TONES, type SkinTone } from "../../../shared/core-port/emoji.ts";
 import { FOCUS_AWAY } from "../buttons/focus-away.ts";
 import { Tooltip } from "../cards/tooltip.tsx";
 import { classNames } from "../class-names.ts";
 import ring from "../focus/focus-ring.module.css";
 import { rovedIndex } from "../focus/roving-focus.ts";
 import styles from "./emoji-tone-button.module.css";
-import { SKIN_TONE_NAMES, SKIN_TONES, toneHand } from "./skin-tones.ts";
+import { SKIN_TONE_NAMES, toneHand } from "./skin-tones.ts";
 
 /** Enter and Space press the focused button here; the picker must not take them for a pick. */
 function keepPress(event: KeyboardEvent): void {

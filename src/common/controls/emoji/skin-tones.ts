@@ -1,7 +1,5 @@
 import type { SkinTone } from "../../../shared/core-port/emoji.ts";
 
-export const SKIN_TONES: readonly SkinTone[] = ["Default", "Light", "MediumLight", "Medium", "MediumDark", "Dark"];
-
 export const SKIN_TONE_NAMES: Readonly<Record<SkinTone, string>> = {
   Default: "Default skin tone",
   Light: "Light skin tone",
