@@ -6,14 +6,12 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { CoreModule } from "../src/matrix-core/interface.ts";
-import type { ThemeChoice } from "../src/shared/core-port/settings.ts";
+import { THEME_CHOICES } from "../src/shared/core-port/settings.ts";
 import { completeSession, displayProblem } from "./desktop-session.ts";
 import { buildIfStale } from "./fresh-build.ts";
 import { startHomeserver } from "./homeserver/homeserver.ts";
 import { makeLively } from "./homeserver/lively.ts";
 import { runApp } from "./run-app.ts";
-
-const THEMES: readonly ThemeChoice[] = ["System", "Light", "Ash", "Dark", "Onyx"];
 
 const problem = displayProblem();
 if (problem) {
@@ -23,7 +21,7 @@ if (problem) {
 await completeSession(false);
 
 const word = process.argv[2]?.toLowerCase();
-const theme = THEMES.find((name) => name.toLowerCase() === word) ?? "System";
+const theme = THEME_CHOICES.find((name) => name.toLowerCase() === word) ?? "System";
 buildIfStale();
 console.log("Filling a homeserver...");
 const { address, stop } = await startHomeserver();

@@ -6,7 +6,12 @@ import {
   WINDOW_NEED_KINDS,
   type WindowNeed,
 } from "../../shared/bridge/payloads.ts";
-import type { AppIconChoice, ThemeChoice } from "../../shared/core-port/settings.ts";
+import {
+  APP_ICON_CHOICES,
+  type AppIconChoice,
+  THEME_CHOICES,
+  type ThemeChoice,
+} from "../../shared/core-port/settings.ts";
 import type { TimelineKey } from "../../shared/timeline-key.ts";
 
 /** What the page sends is trusted only after its shape was checked here. */
@@ -50,9 +55,6 @@ export const isStartSettingChange = (
 
 export const isZoom = (value: unknown): value is { readonly percent: number } =>
   isRecord(value) && Number.isFinite(value.percent) && Number(value.percent) > 0;
-
-const THEME_CHOICES: readonly ThemeChoice[] = ["System", "Light", "Ash", "Dark", "Onyx"];
-const APP_ICON_CHOICES: readonly AppIconChoice[] = ["Flat", "Default", "Dark"];
 
 export const isThemeChoice = (value: unknown): value is { readonly choice: ThemeChoice } =>
   isRecord(value) && isMember(THEME_CHOICES, value.choice);

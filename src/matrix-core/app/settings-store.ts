@@ -1,16 +1,16 @@
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
-import { SKIN_TONES, type SkinTone } from "../../shared/core-port/emoji.ts";
-import type {
-  AppIconChoice,
-  DarkThemeChoice,
-  LookSettings,
-  MessageDisplay,
-  RoomsPlacement,
-  SearchScope,
-  SettingFlag,
-  SpoilerDisplay,
-  ThemeChoice,
-  UiDensity,
+import { SKIN_TONES } from "../../shared/core-port/emoji.ts";
+import {
+  APP_ICON_CHOICES,
+  type DarkThemeChoice,
+  type LookSettings,
+  type MessageDisplay,
+  type RoomsPlacement,
+  type SearchScope,
+  type SettingFlag,
+  type SpoilerDisplay,
+  THEME_CHOICES,
+  type UiDensity,
 } from "../../shared/core-port/settings.ts";
 import { checkLook, defaultLookSettings } from "../../shared/look/look-settings.ts";
 import type { AppDatabase } from "./app-database.ts";
@@ -65,14 +65,14 @@ const SETTINGS = {
       DISPLAY.check(look.messageDisplay);
     },
   },
-  theme: choice<ThemeChoice>("System", "Light", "Ash", "Dark", "Onyx"),
+  theme: choice(...THEME_CHOICES),
   deviceDarkTheme: choice<DarkThemeChoice>("Dark", "Ash", "Onyx"),
   colourTheme: optional((id: string) => /^[A-Z0-9_]{1,64}$/.test(id), "that is no colour theme"),
-  appIcon: choice<AppIconChoice>("Default", "Flat", "Dark"),
+  appIcon: choice(...APP_ICON_CHOICES),
   spoilerDisplay: choice<SpoilerDisplay>("OnClick", "Moderated", "Always"),
   roomsPlacement: choice<RoomsPlacement>("Server", "DirectMessages", "HomeSection"),
   searchScope: choice<SearchScope>("Room", "Place"),
-  emojiSkinTone: choice<SkinTone>(...SKIN_TONES),
+  emojiSkinTone: choice(...SKIN_TONES),
   channelListWidth: optional((width: number) => Number.isFinite(width) && width > 0, "that is no width"),
 };
 

@@ -1,8 +1,10 @@
 /** The theme that the reader picks; "System" follows the system's light or dark. */
-export type ThemeChoice = "System" | "Light" | "Ash" | "Dark" | "Onyx";
+export const THEME_CHOICES = ["System", "Light", "Ash", "Dark", "Onyx"] as const;
+export type ThemeChoice = (typeof THEME_CHOICES)[number];
 /** The theme that stands for a dark system. */
 export type DarkThemeChoice = "Ash" | "Dark" | "Onyx";
-export type AppIconChoice = "Flat" | "Default" | "Dark";
+export const APP_ICON_CHOICES = ["Default", "Flat", "Dark"] as const;
+export type AppIconChoice = (typeof APP_ICON_CHOICES)[number];
 
 /** When a spoiler shows without being revealed. */
 export type SpoilerDisplay = "OnClick" | "Moderated" | "Always";
