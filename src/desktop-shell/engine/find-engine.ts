@@ -43,14 +43,14 @@ function isProgram(path: string): boolean {
 }
 
 /** The path of the installed browser that draws the windows; `TALVERO_ENGINE` names another. */
-export function findEngine(environment: NodeJS.ProcessEnv, platform = process.platform): string {
+export function findEngine(environment: NodeJS.ProcessEnv): string {
   const chosen = environment.TALVERO_ENGINE;
   if (chosen) {
     if (isProgram(chosen)) return chosen;
     throw new MissingEngineError(chosen);
   }
   const folders = (environment.PATH ?? "").split(delimiter).filter((folder) => folder !== "");
-  const places = ELSEWHERE[platform] ?? COMMANDS.flatMap((command) => folders.map((folder) => join(folder, command)));
+  const places = ELSEWHERE[process.platform] ?? COMMANDS.flatMap((command) => folders.map((folder) => join(folder, command)));
   const found = places.find(isProgram);
   if (found === undefined) throw new MissingEngineError(undefined);
   const behind = PROGRAM_BEHIND.get(found);

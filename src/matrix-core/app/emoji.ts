@@ -55,7 +55,7 @@ export interface EmojiBook {
 }
 
 /** Loads the emoji data. It takes some 20 ms, so the core does it when it is first asked for emoji. */
-export async function openEmojiBook(database: AppDatabase, now: () => number = Date.now): Promise<EmojiBook> {
+export async function openEmojiBook(database: AppDatabase): Promise<EmojiBook> {
   const [data, joypixels, emojibase] = await Promise.all([
     import("emojibase-data/en/data.json", { with: { type: "json" } }),
     import("emojibase-data/en/shortcodes/joypixels.json", { with: { type: "json" } }),
@@ -70,7 +70,7 @@ export async function openEmojiBook(database: AppDatabase, now: () => number = D
     if (entry) uses.set(entry, row);
   }
 
-  const weight = ({ score, time }: EmojiUse): number => score * 2 ** ((time - now()) / HALF_LIFE_MS);
+  const weight = ({ score, time }: EmojiUse): number => score * 2 ** ((time - Date.now()) / HALF_LIFE_MS);
   const favourites = (count: number): Entry[] => {
     const used = [...uses].sort(([, a], [, b]) => weight(b) - weight(a)).map(([entry]) => entry);
     const common = FIRST_FAVOURITES.flatMap((emoji) => byEmoji.get(plain(emoji)) ?? []);
@@ -91,7 +91,7 @@ export async function openEmojiBook(database: AppDatabase, now: () => number = D
       const entry = byEmoji.get(plain(emoji));
       if (!entry) return;
       const before = uses.get(entry);
-      const row = { emoji: entry.tones[0] ?? emoji, score: (before ? weight(before) : 0) + 1, time: now() };
+      const row = { emoji: entry.tones[0] ?? emoji, score: (before ? weight(before) : 0) + 1, time: Date.now() };
       uses.set(entry, row);
       try {
         database.keepEmojiUse(row);

@@ -112,7 +112,7 @@ interface CodeListener {
 }
 
 /** Waits on a free port of this machine for the browser to come back. */
-async function listenForCode(state: string, limitMs = LIMIT_MS): Promise<CodeListener> {
+async function listenForCode(state: string): Promise<CodeListener> {
   let take: (code: string) => void;
   let refuse: (error: Error) => void;
   const code = new Promise<string>((resolve, reject) => {
@@ -140,7 +140,7 @@ async function listenForCode(state: string, limitMs = LIMIT_MS): Promise<CodeLis
     server.close();
     refuse(cancelled());
   };
-  const limit = setTimeout(close, limitMs);
+  const limit = setTimeout(close, LIMIT_MS);
 
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject);
