@@ -181,6 +181,8 @@ export class Talvero {
   }
 
   #open(settings: StartSettingsStore): void {
+    // A quit that came while the engine started ends it without a window.
+    if (this.#quitting !== undefined) return;
     const shell = this.#shell;
     const host = this.#host;
     if (shell === undefined || host === undefined) throw new Error("the app opens only once its processes run");

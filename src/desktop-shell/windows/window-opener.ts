@@ -191,7 +191,7 @@ export class WindowOpener {
     if (window !== undefined && window.target === undefined) {
       window
         .attach(this.#link.session(sessionId), target, this.#themeSource)
-        .catch((error) => log.error("a window's page could not be set up", { error }));
+        .catch((error) => window.destroyed || log.error("a window's page could not be set up", { error }));
       return;
     }
     if (this.extension === undefined && this.windows.length === 0) {
