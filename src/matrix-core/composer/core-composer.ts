@@ -16,6 +16,7 @@ import type { CoreComposer, CoreFilesOutcome, CoreSendOutcome } from "../interfa
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import type { Acting } from "../timeline/acting.ts";
+import { threadRootOf } from "../timeline/event-kinds.ts";
 import type { ItemIds } from "../timeline/item-ids.ts";
 import type { OpenTimeline } from "../timeline/open-timeline.ts";
 import type { RoomView } from "../timeline/room-view.ts";
@@ -71,7 +72,7 @@ export class Composer implements CoreComposer {
   }
 
   async sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<CoreFilesOutcome> {
-    const { outbox, uploadLimit, view, threadRootId, withEmoji } = this.#parts;
+    const { outbox, uploadLimit, view, withEmoji } = this.#parts;
     this.#parts.typingNotice.end();
     this.#requireRight();
     const limit = await uploadLimit.get();
@@ -96,8 +97,9 @@ export class Composer implements CoreComposer {
       ...staged.map((file, index) => {
         const one = files[index] as ComposerFile;
         // The text and the answer belong to the first file; the others follow it.
-        const content = index === 0 ? fileContent(one, words, place) : fileContent(one, EMPTY_DOCUMENT, this.#place());
-        return { roomId: view.roomId, thread: threadRootId, type: MESSAGE, content, file };
+        const content =
+          index === 0 ? fileContent(one, words, place) : fileContent(one, EMPTY_DOCUMENT, { thread: place.thread });
+        return { roomId: view.roomId, thread: place.thread?.rootId, type: MESSAGE, content, file };
       }),
     );
     if (staged.length > 0) this.#parts.drafts.sent(caption);
@@ -159,11 +161,12 @@ export class Composer implements CoreComposer {
   }
 
   async #sendText(document: EditorDocument, reply?: ReplyTarget, msgtype?: TextType): Promise<CoreSendOutcome> {
-    const { outbox, view, threadRootId, withEmoji } = this.#parts;
+    const { outbox, view, withEmoji } = this.#parts;
     this.#requireRight();
-    const content = textContent(await withEmoji(document), this.#place(reply), msgtype);
+    const place = this.#place(reply);
+    const content = textContent(await withEmoji(document), place, msgtype);
     if (!content) return { kind: "Blank" };
-    outbox.add({ roomId: view.roomId, thread: threadRootId, type: MESSAGE, content });
+    outbox.add({ roomId: view.roomId, thread: place.thread?.rootId, type: MESSAGE, content });
     return { kind: "Sent" };
   }
 
@@ -236,9 +239,12 @@ export class Composer implements CoreComposer {
   }
 
   #place(reply?: ReplyTarget): MessagePlace {
-    const { timeline, view, context, threadRootId } = this.#parts;
-    const answered = reply && timeline.stored(reply.itemId).event;
+    const { timeline, view, context } = this.#parts;
+    const stored = reply && timeline.stored(reply.itemId);
+    const answered = stored?.event;
     const isAlerted = reply?.mentionsAuthor === true && answered?.sender !== view.userId;
+    // A jump shows a thread's reply in its room too. What answers it belongs beside it.
+    const threadRootId = this.#parts.threadRootId ?? (stored && threadRootOf(stored));
     return {
       answers: answered?.event_id,
       alerts: isAlerted ? answered?.sender : undefined,

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
+import { followRows } from "../../testing/open-messages.ts";
 import type { Lock } from "../session/session-context.ts";
 
 let room: ReturnType<typeof offlineRoom>;
@@ -36,6 +37,14 @@ test("a jump to a reply in a thread shows it in its room, with the message that 
     replyEventId: root.event_id,
     reply: { kind: "Ready", firstLine: [{ text: "root" }] },
   });
+
+  // What answers it here lies in the thread, as an answer given there does.
+  const { itemId } = jumped.find("second reply");
+  await jumped.timeline.composer().send("an answer", { itemId, mentionsAuthor: false });
+  const thread = followRows(await room.openThread(room.roomId, root.event_id));
+  await thread.reach((rows) => rows.at(-1)?.body === "an answer");
+  expect(thread.rows().at(-1)).toMatchObject({ threadRootId: root.event_id, replyEventId: second.event_id });
+  expect([...live.texts(), ...jumped.texts()]).not.toContain("an answer");
 });
 
 const AFTER_SIGN_IN = Date.now() + 3_600_000;

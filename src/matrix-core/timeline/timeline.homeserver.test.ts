@@ -246,5 +246,13 @@ test("threads hang on their root and are read apart from the room", async () => 
   await thread.reach((rows) => rows.at(-1)?.isLocalEcho === false && rows.at(-1)?.body === "mine");
   await chat.reach((rows) => rows.some((row) => row.thread?.replyCount === 4));
   expect(chat.texts()).not.toContain("mine");
+
+  const { eventId = "" } = thread.find("reply 2");
+  const jumped = await session.follow(room, eventId);
+  await jumped.reach((rows) => rows.some((row) => row.eventId === eventId));
+  const { itemId } = jumped.find("reply 2");
+  await jumped.timeline.composer().send("from the room", { itemId, mentionsAuthor: false });
+  await thread.reach((rows) => rows.at(-1)?.isLocalEcho === false && rows.at(-1)?.body === "from the room");
+  expect(thread.rows().at(-1)).toMatchObject({ threadRootId: root, replyEventId: eventId });
   expect(await session.threadRoot(room, root)).toMatchObject({ preview: "root" });
 });
