@@ -1,5 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { type Gesture, isGesturePressed, type KeyPress } from "../../../shared/shortcuts/shortcut-catalogue.ts";
+import { openTypedFence } from "./code-block-node.ts";
 import type { Completion } from "./completion.ts";
 import { completionInsert, insertCompletion } from "./completion-insert.ts";
 
@@ -79,9 +80,10 @@ export function keyHandler(editor: Editor, completion: Completion, submit: () =>
   };
 }
 
-/** A line break in code; out of a quote from its empty line; else a new line of the text. */
-const startLine = ({ commands }: Editor): boolean =>
-  commands.first(({ commands: tried }) => [
+/** Into the code that a typed fence opens; a line break in code; out of a quote from its empty line; else a new line. */
+const startLine = (editor: Editor): boolean =>
+  openTypedFence(editor) ||
+  editor.commands.first(({ commands: tried }) => [
     () => tried.newlineInCode(),
     () => tried.createParagraphNear(),
     () => tried.liftEmptyBlock(),

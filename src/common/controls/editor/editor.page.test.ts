@@ -86,6 +86,18 @@ describe("writing", () => {
     expect(await markdown()).toBe("one\n> two\n> three\n```js\na*b\nc\n```");
   });
 
+  test("makes code of what is typed between two fences", async () => {
+    const { type, keys, markdown } = await openField();
+    await type("see");
+    await keys("Shift+Enter");
+    await type("```c++");
+    await keys("Shift+Enter");
+    await type("a **b**");
+    await keys("Shift+Enter");
+    await type("```below");
+    expect(await markdown()).toBe("see\n```c++\na **b**\n```\nbelow");
+  });
+
   test("leaves an input method its keys, and the page doesn't see them either", async () => {
     const { page, sent } = await openField();
     const seen = await page.evaluate(() => {
