@@ -1,7 +1,7 @@
 import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
-import { build, type InlineConfig } from "vite";
+import { build, type InlineConfig, type Plugin } from "vite";
 
 const root = resolve(fileURLToPath(import.meta.url), "../..");
 
@@ -28,6 +28,33 @@ export async function buildAsShipped(config: InlineConfig): Promise<void> {
   }
 }
 
+const TEXT_FONTS = /nunito-latin-\d+-normal-[^/]*\.woff2$/;
+
+/** Has the page fetch what it needs next while its first script still runs, and its fonts before the first word. */
+const fetchAhead: Plugin = {
+  name: "fetch-ahead",
+  transformIndexHtml: {
+    order: "post",
+    handler: (_, { bundle = {}, chunk }) => {
+      const ahead = (file: string, attrs: Record<string, string>) => ({
+        tag: "link",
+        attrs: { ...attrs, crossorigin: true, href: `../${file}` },
+        injectTo: "head" as const,
+      });
+      const next = (chunk?.dynamicImports ?? []).flatMap((file) => {
+        const part = bundle[file];
+        const sheets = part?.type === "chunk" ? [...(part.viteMetadata?.importedCss ?? [])] : [];
+        return [
+          ahead(file, { rel: "modulepreload" }),
+          ...sheets.map((sheet) => ahead(sheet, { rel: "preload", as: "style" })),
+        ];
+      });
+      const fonts = Object.keys(bundle).filter((file) => TEXT_FONTS.test(file));
+      return [...fonts.map((font) => ahead(font, { rel: "preload", as: "font", type: "font/woff2" })), ...next];
+    },
+  },
+};
+
 /** Builds the windows' pages into a folder. They load from any origin with nothing but that folder. */
 export async function buildPages(outDir: string): Promise<void> {
   const composition = resolve(root, "src/composition");
@@ -35,7 +62,7 @@ export async function buildPages(outDir: string): Promise<void> {
     ...SHARED,
     root: composition,
     base: "./",
-    plugins: [react()],
+    plugins: [react(), fetchAhead],
     build: {
       target: "chrome130",
       outDir,
