@@ -42,24 +42,35 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
   let noted: NotedEvent[] = [];
   const listeners = new Set<(events: readonly NotedEvent[]) => void>();
 
+  /** What the rules may ask about a room, looked up for the first of a step's events there. */
+  const askRoom = ({ room, roomId }: RoomChange) => {
+    const levels = rooms.stateContent(room, "m.room.power_levels");
+    const powers = powersOf(levels, rooms.state(room, "m.room.create"));
+    const own = rooms.member(room, userId)?.event.content;
+    return {
+      roomId,
+      memberCount: rooms.room(roomId)?.joinedCount ?? 3,
+      readerName: text(own?.displayname) ?? localPartOf(userId),
+      mayNotify: (sender: string, key: string) => mayNotifyRoom(levels, levelOf(powers, sender), key),
+    };
+  };
+  let asked: { readonly change: RoomChange; readonly room: ReturnType<typeof askRoom> } | undefined;
+
   const judgeEvent = (change: RoomChange, event: NewEvent["event"], type: string, content: Content): Verdict => {
     if (!rules) {
       // The first sync tells the rules last. Until then the sender's own word counts.
       const highlight = mentionsPerson(content, userId);
       return { notify: highlight, highlight, sound: false };
     }
-    const levels = rooms.stateContent(change.room, "m.room.power_levels");
-    const powers = powersOf(levels, rooms.state(change.room, "m.room.create"));
-    const own = rooms.member(change.room, userId)?.event.content;
+    if (asked?.change !== change) asked = { change, room: askRoom(change) };
+    const { room } = asked;
     return judge(rules, {
-      roomId: change.roomId,
+      ...room,
       type,
       sender: event.sender,
       stateKey: event.state_key,
       content,
-      memberCount: rooms.room(change.roomId)?.joinedCount ?? 3,
-      readerName: text(own?.displayname) ?? localPartOf(userId),
-      mayNotify: (key) => mayNotifyRoom(levels, levelOf(powers, event.sender), key),
+      mayNotify: (key) => room.mayNotify(event.sender, key),
     });
   };
 
@@ -84,6 +95,7 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
 
   const underive = changes.derive((step) => {
     noted = [];
+    asked = undefined;
     if (step.accountData.includes(RULES)) {
       rules = rooms.accountData(0, RULES);
       muted = mutedRooms(rules ?? {});
