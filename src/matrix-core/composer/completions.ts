@@ -52,9 +52,9 @@ export function completionsOf(
     const place = new Map(writers.map((userId, index) => [userId, index]));
     const recency = ({ userId }: PersonFace): number => place.get(userId) ?? writers.length;
     return rooms
-      .members(view.room, membership)
-      .filter(({ userId }) => userId !== context.userId)
-      .map(({ userId }) => view.face(userId))
+      .memberIds(view.room, membership)
+      .filter((userId) => userId !== context.userId)
+      .map(view.face)
       .map((face) => ({ face, distance: distanceOf(query, face.displayName, localPartOf(face.userId)) }))
       .filter(({ distance }) => distance < NO_MATCH)
       .sort(

@@ -22,12 +22,12 @@ export function roomLink(rooms: RoomStore, roomId: string, ownServer: string, ev
 /** Servers that will still know the room: that of its mightiest member, then those with the most members. */
 function serversOf(rooms: RoomStore, roomId: string, ownServer: string): string[] {
   const room = rooms.numberOf(roomId);
-  const members = room === undefined ? [] : rooms.members(room, "join");
+  const members = room === undefined ? [] : rooms.memberIds(room, "join");
   if (room === undefined || members.length === 0) return [ownServer];
   const powers = powersOf(rooms.stateContent(room, "m.room.power_levels"), rooms.state(room, "m.room.create"));
   const counts = new Map<string, number>([[ownServer, 0]]);
-  let mightiest = members[0]?.userId ?? "";
-  for (const { userId } of members) {
+  let mightiest = members[0] ?? "";
+  for (const userId of members) {
     const server = serverOf(userId);
     counts.set(server, (counts.get(server) ?? 0) + 1);
     if (levelOf(powers, userId) > levelOf(powers, mightiest)) mightiest = userId;

@@ -47,7 +47,7 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
       [
         "Members",
         async () => {
-          for (const { userId } of rooms.members(number, "join", "invite")) {
+          for (const userId of rooms.memberIds(number, "join", "invite")) {
             if (userId !== ownId) await patiently(() => homeserver.kick(roomId, userId));
           }
         },
@@ -143,10 +143,10 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
       await knowMembers(context, roomId);
       const powers = powersIn(number);
       const own = levelOf(powers, ownId);
-      const others = rooms.members(number, "join", "invite").filter(({ userId }) => userId !== ownId);
+      const others = rooms.memberIds(number, "join", "invite").filter((userId) => userId !== ownId);
       return (
         own >= actionLevel(powers.levels, "KickMembers") &&
-        others.every(({ userId }) => levelOf(powers, userId) < own) &&
+        others.every((userId) => levelOf(powers, userId) < own) &&
         mayWrite(number, JOIN_RULES) &&
         listing(roomId).every((space) => mayWrite(space.number, CHILD))
       );

@@ -49,7 +49,7 @@ export function searchOperations(
       const members = (): readonly { readonly userId: string; readonly names: readonly string[] }[] => {
         if (room === undefined) return [];
         const view = viewRoom(context, room, roomId);
-        return rooms.members(room, "join", "leave", "invite", "ban").map(({ userId }) => ({
+        return rooms.memberIds(room, "join", "leave", "invite", "ban").map((userId) => ({
           userId,
           names: [view.face(userId).displayName, userId.slice(1).replace(/:.*/, "")].map((name) => name.toLowerCase()),
         }));

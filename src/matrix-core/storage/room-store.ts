@@ -168,6 +168,18 @@ export class RoomStore {
       .map((row) => ({ userId: row.state_key, membership: row.membership, event: JSON.parse(row.event) }));
   }
 
+  /** Those members' ids alone, without a look into their events: a large room has thousands. */
+  memberIds(room: number, ...memberships: readonly Membership[]): string[] {
+    return this.#database
+      .all<{ state_key: string }>(
+        `SELECT state_key FROM state WHERE room = ? AND type = 'm.room.member'
+         AND membership IN (SELECT value FROM json_each(?))`,
+        room,
+        JSON.stringify(memberships),
+      )
+      .map((row) => row.state_key);
+  }
+
   /** The rooms in whose known member list somebody has the membership, by their numbers. */
   roomsOf(userId: string, membership: Membership = "join"): number[] {
     return this.#database
