@@ -1,3 +1,4 @@
+import { onTestFinished } from "vitest";
 import { fromBindingDiffs } from "../composition/core-host/streams/list-changes.ts";
 import type { PersonTrust } from "../matrix-core/crypto/person-trust.ts";
 import { startInbox } from "../matrix-core/inbox/inbox.ts";
@@ -12,13 +13,29 @@ import { plainSession } from "./plain-session.ts";
 
 const NO_TRUST: PersonTrust = { verificationOf: async () => "NotVerified", follow: () => () => undefined };
 
-/** An account with its rooms, people and inbox, as the core has them, but without encryption. */
+/**
+ * An account with its rooms, people and inbox, as the core has them, but without encryption. It closes with its test,
+ * where the test has not closed it before.
+ */
 export function plainReader(account: TestAccount, folder?: string) {
   const session = plainSession(account, folder);
   const attention = watchAttention(session.context);
   const rooms = startRooms(session.context, attention);
   const people = startPeople(session.context, rooms.book, NO_TRUST);
   const inbox = startInbox(session.context, attention, rooms, people);
+  const end = async (): Promise<void> => {
+    inbox.close();
+    people.close();
+    rooms.close();
+    attention.close();
+    await session.close();
+  };
+  let ended: Promise<void> | undefined;
+  const close = (): Promise<void> => {
+    ended ??= end();
+    return ended;
+  };
+  onTestFinished(close);
   return {
     context: session.context,
     sync: session.sync,
@@ -30,17 +47,18 @@ export function plainReader(account: TestAccount, folder?: string) {
       return { rows, names: () => rows().map((row) => row.displayName) };
     },
     rail: latest<Rail>((take) => rooms.operations.followRail("Server", take)),
-    async close() {
-      inbox.close();
-      people.close();
-      rooms.close();
-      attention.close();
-      await session.close();
-    },
+    close,
   };
 }
 
 export type PlainReader = ReturnType<typeof plainReader>;
+
+/** The same once its first sync is in the store. */
+export async function syncedReader(account: TestAccount): Promise<PlainReader> {
+  const reader = plainReader(account);
+  await reader.sync();
+  return reader;
+}
 
 /** Follows something and gives what came last. */
 export function latest<Value>(follow: (take: (value: Value) => void) => Follower): () => Value | undefined {

@@ -1,13 +1,8 @@
-import { afterEach, expect, inject, test } from "vitest";
+import { expect, inject, test } from "vitest";
 import type { Alert } from "../../shared/core-host-messages.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
-import { latest, type PlainReader, plainReader } from "../../testing/plain-reader.ts";
+import { latest, type PlainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
-
-const readers: PlainReader[] = [];
-afterEach(async () => {
-  for (const reader of readers.splice(0)) await reader.close();
-});
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
 const mention = (account: TestAccount) => ({ "m.mentions": { user_ids: [account.userId] } });
@@ -18,10 +13,7 @@ async function meeting(): Promise<{ kim: TestAccount; ada: TestAccount; room: st
   const room = await ada.createRoom({ name: "lounge", open: true });
   await kim.join(room);
   await ada.say(room, "before you came to this device", mention(kim));
-  const reader = plainReader(kim);
-  readers.push(reader);
-  await reader.sync();
-  return { kim, ada, room, reader };
+  return { kim, ada, room, reader: await syncedReader(kim) };
 }
 
 test("mentions, unread rooms and alerts tell what came, and a mode silences a room", async () => {

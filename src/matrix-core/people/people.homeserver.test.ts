@@ -1,27 +1,15 @@
-import { afterEach, expect, inject, test } from "vitest";
+import { expect, inject, test } from "vitest";
 import type { MemberGroups, OwnProfile, OwnStatus, PersonPresence } from "../../shared/core-port/people.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
-import { latest, type PlainReader, plainReader } from "../../testing/plain-reader.ts";
+import { latest, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 
-const readers: PlainReader[] = [];
-afterEach(async () => {
-  for (const reader of readers.splice(0)) await reader.close();
-});
-
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
-
-async function reading(account: TestAccount): Promise<PlainReader> {
-  const reader = plainReader(account);
-  readers.push(reader);
-  await reader.sync();
-  return reader;
-}
 
 test("two people see each other's names, statuses and presence", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const dm = await ada.createRoom({ direct: true, invite: [kim] });
-  const [first, second] = await Promise.all([reading(kim), reading(ada)]);
+  const [first, second] = await Promise.all([syncedReader(kim), syncedReader(ada)]);
   await first.acceptInvitation(dm);
 
   const heard = new Map<string, PersonPresence>();
@@ -73,7 +61,7 @@ test("members stand in the groups of their roles, and a moderator can do what th
   const [kim, ada, ben] = await Promise.all([person("kim"), person("ada"), person("ben")]);
   const room = await kim.createRoom({ name: "club", open: true });
   for (const guest of [ada, ben]) await guest.join(room);
-  const reader = await reading(kim);
+  const reader = await syncedReader(kim);
   const members = latest<MemberGroups>((take) => reader.followMembers(room, take));
   const shape = () => members()?.groups.map(({ role, members }) => [role, members.map((member) => member.userId)]);
   await until(shape, (groups) => groups?.length === 2 && groups[1]?.[1]?.length === 2);
@@ -92,7 +80,7 @@ test("members stand in the groups of their roles, and a moderator can do what th
     moderates: true,
   });
   expect(await reader.personPermissions(room, ada.userId)).toMatchObject({ role: { role: "Moderator" } });
-  const guest = await reading(ada);
+  const guest = await syncedReader(ada);
   expect(await guest.personRights(room, kim.userId)).toMatchObject({ outranks: false });
   expect((await guest.personPermissions(room, kim.userId)).choices).toEqual([]);
   await expect(guest.setPersonRole(room, ben.userId, "Admin")).rejects.toMatchObject({ kind: "Forbidden" });

@@ -1,26 +1,14 @@
-import { afterEach, expect, inject, test } from "vitest";
+import { expect, inject, test } from "vitest";
 import type { SpaceTree } from "../../shared/core-port/rooms.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
-import { latest, type PlainReader, plainReader } from "../../testing/plain-reader.ts";
+import { latest, syncedReader } from "../../testing/plain-reader.ts";
 import { uniqueName, until } from "../../testing/plain-session.ts";
-
-const readers: PlainReader[] = [];
-afterEach(async () => {
-  for (const reader of readers.splice(0)) await reader.close();
-});
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
 
-async function reading(account: TestAccount): Promise<PlainReader> {
-  const reader = plainReader(account);
-  readers.push(reader);
-  await reader.sync();
-  return reader;
-}
-
 test("a space grows channels and categories, which its members join and a moderator moves, closes and deletes", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
-  const [owner, guest] = await Promise.all([reading(kim), reading(ada)]);
+  const [owner, guest] = await Promise.all([syncedReader(kim), syncedReader(ada)]);
   guest.keepChannelsJoined();
   const space = await owner.createSpace(" Club ", "for everybody");
   const general = await owner.createChannel(space, "general", false);
@@ -85,7 +73,7 @@ test("a room is found by its address and in the directory, and joined; the switc
   const name = uniqueName("Harbour");
   const room = await ada.createRoom({ name, topic: "ships", open: true });
   await ada.call("PUT", `/directory/list/room/${encodeURIComponent(room)}`, { visibility: "public" });
-  const reader = await reading(kim);
+  const reader = await syncedReader(kim);
 
   const page = await reader.searchDirectory(name);
   expect(page.rooms).toMatchObject([{ roomId: room, name, topic: "ships", isJoined: false, joinedCount: 1 }]);

@@ -1,21 +1,10 @@
-import { afterEach, expect, inject, test } from "vitest";
+import { expect, inject, test } from "vitest";
 import type { SpaceTree } from "../../shared/core-port/rooms.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
-import { latest, type PlainReader, plainReader } from "../../testing/plain-reader.ts";
+import { latest, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 
-const readers: PlainReader[] = [];
-afterEach(async () => {
-  for (const reader of readers.splice(0)) await reader.close();
-});
-
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
-
-function roomsOf(account: TestAccount, folder?: string): PlainReader {
-  const reader = plainReader(account, folder);
-  readers.push(reader);
-  return reader;
-}
 
 test("lists, the rail and a space's tree follow the account, and are there after a restart without a network", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
@@ -29,8 +18,7 @@ test("lists, the rail and a space's tree follow the account, and are there after
   const dm = await ada.createRoom({ direct: true, invite: [kim] });
   for (const room of [space, games, general, chess, alone]) await kim.join(room);
 
-  const reader = roomsOf(kim);
-  await reader.sync();
+  const reader = await syncedReader(kim);
   const lists = {
     byName: reader.list("RoomsByName"),
     direct: reader.list("DirectMessages"),
@@ -80,8 +68,8 @@ test("lists, the rail and a space's tree follow the account, and are there after
 
   const { folder } = reader.context;
   const before = { rail: reader.rail(), all: lists.all.rows(), place: await reader.roomPlace(chess) };
-  await readers.pop()?.close();
-  const again = roomsOf(kim, folder);
+  await reader.close();
+  const again = plainReader(kim, folder);
   expect({ rail: again.rail(), all: again.list("Conversations").rows(), place: await again.roomPlace(chess) }).toEqual(
     before,
   );
@@ -89,8 +77,7 @@ test("lists, the rail and a space's tree follow the account, and are there after
 
 test("a conversation is made once, closed until somebody writes, pinned, and left on another device", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
-  const reader = roomsOf(kim);
-  await reader.sync();
+  const reader = await syncedReader(kim);
   const direct = reader.list("DirectMessages");
 
   const [dm, same] = await Promise.all([reader.openDirectMessage(ada.userId), reader.openDirectMessage(ada.userId)]);
@@ -126,8 +113,7 @@ test("leaving a space leaves its channels, but not those of another space", asyn
   const own = await ada.createRoom({ name: "own", invite: [kim], within: first });
   await ada.list(shared, second);
   for (const room of [first, second, shared, own]) await kim.join(room);
-  const reader = roomsOf(kim);
-  await reader.sync();
+  const reader = await syncedReader(kim);
   await reader.leaveSpace(first);
   await until(reader.rail, (rail) => rail?.spaces.length === 1);
   const { joined_rooms } = await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms");
@@ -138,8 +124,7 @@ test("a muted room, an upgraded one and one that was read elsewhere ask for noth
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const room = await ada.createRoom({ name: "old", open: true });
   await kim.join(room);
-  const reader = roomsOf(kim);
-  await reader.sync();
+  const reader = await syncedReader(kim);
   const byName = reader.list("RoomsByName");
   const [, newest = ""] = await ada.chatter(room, 2);
   await until(byName.rows, (rows) => rows[0]?.unreadMessages === 2);
