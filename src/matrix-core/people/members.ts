@@ -79,9 +79,9 @@ export function followMembers(
           members: group.sort((a, b) => compareNames(a.displayName, b.displayName) || compareTexts(a.userId, b.userId)),
         })),
     };
-    const text = JSON.stringify(list);
-    if (text === told) return;
-    told = text;
+    const written = JSON.stringify(list);
+    if (written === told) return;
+    told = written;
     onMembers(list);
   };
   const tellSoon = (): void => {

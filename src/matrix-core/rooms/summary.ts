@@ -142,10 +142,10 @@ function peopleOf(
     personFace(member.userId, text(member.event.content.displayname), text(member.event.content.avatar_url));
 
   const heroes = room.heroes.flatMap((id) => rooms.member(room.number, id) ?? []).filter(isOther);
-  const present = isDirect ? rooms.members(room.number, "join", "invite").filter(isOther) : heroes;
-  const known = present.length > 0 ? present : heroes;
+  const members = isDirect ? rooms.members(room.number, "join", "invite").filter(isOther) : heroes;
+  const known = members.length > 0 ? members : heroes;
   const others = known.map(faceOfMember);
-  const count = Math.max(present.length, (room.joinedCount ?? 0) + (room.invitedCount ?? 0) - 1 - servants.length);
+  const count = Math.max(members.length, (room.joinedCount ?? 0) + (room.invitedCount ?? 0) - 1 - servants.length);
   const isGroup = isDirect && (direct.length > 1 || count > 1);
   const partnerId = direct[0] ?? others[0]?.userId;
   const partner =
