@@ -50,7 +50,8 @@ export function findEngine(environment: NodeJS.ProcessEnv): string {
     throw new MissingEngineError(chosen);
   }
   const folders = (environment.PATH ?? "").split(delimiter).filter((folder) => folder !== "");
-  const places = ELSEWHERE[process.platform] ?? COMMANDS.flatMap((command) => folders.map((folder) => join(folder, command)));
+  const places =
+    ELSEWHERE[process.platform] ?? COMMANDS.flatMap((command) => folders.map((folder) => join(folder, command)));
   const found = places.find(isProgram);
   if (found === undefined) throw new MissingEngineError(undefined);
   const behind = PROGRAM_BEHIND.get(found);
