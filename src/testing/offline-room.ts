@@ -26,6 +26,13 @@ export function offlineRoom(roomId = "!room:test") {
       origin_server_ts: 0,
     });
   }
+  const take = (incoming: readonly IncomingEvent[], gap: boolean): void => {
+    takeOwnStep(context, () => {
+      context.events.appendLive(room, incoming, gap ? { before: "before", since: "since" } : undefined);
+      const events = incoming.map(({ event }) => ({ event, live: true }));
+      return changesOf(roomChange({ room, roomId, events, gap }));
+    });
+  };
   return {
     ...session,
     roomId,
@@ -33,13 +40,9 @@ export function offlineRoom(roomId = "!room:test") {
     /** The room as an open timeline. */
     open: (aroundEventId?: string) => session.follow(roomId, aroundEventId),
     /** New events, as a sync would bring them. */
-    take(...incoming: readonly IncomingEvent[]): void {
-      takeOwnStep(context, () => {
-        context.events.appendLive(room, incoming, undefined);
-        const events = incoming.map(({ event }) => ({ event, live: true }));
-        return changesOf(roomChange({ room, roomId, events }));
-      });
-    },
+    take: (...incoming: readonly IncomingEvent[]): void => take(incoming, false),
+    /** The same after a gap: what was said before them is to be had from the homeserver, from "since" on. */
+    takeBehindGap: (...incoming: readonly IncomingEvent[]): void => take(incoming, true),
   };
 }
 

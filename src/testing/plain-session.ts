@@ -32,10 +32,15 @@ const PLAIN: Encryption = {
   retryLocked: async () => undefined,
 } as Partial<Encryption> as Encryption;
 
+const folders: string[] = [];
+process.once("exit", () => {
+  for (const folder of folders) rmSync(folder, { recursive: true, force: true });
+});
+
 /** A folder that goes with the process: a test may open its session in it a second time. */
 function newFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "talvero-session-"));
-  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  folders.push(folder);
   return folder;
 }
 

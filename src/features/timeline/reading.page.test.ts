@@ -131,6 +131,51 @@ test("the list follows its end, and leaves a reader above it in their place, wha
   await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
 });
 
+test("behind a gap a reader further up keeps their place and reads on, page by page", async () => {
+  const core = roomOf(messages(60));
+  const page = await open(core);
+  await page.getByText("Message 60 of 60").waitFor();
+  await core.asked("newestSeen");
+  await scrollBy(page, -900);
+  const before = await topOf(page, "Message 40 of 60");
+  core.feeds("timeline", [{ kind: "PushBack", value: row("Hidden") }]);
+  await page.waitForTimeout(200);
+  expect(await topOf(page, "Message 40 of 60")).toBe(before);
+  expect([core.sent("newestSeen").length, core.sent("paginateForwards")]).toEqual([1, []]);
+
+  const paging = core.holds("paginateForwards");
+  await scrollBy(page, 700);
+  const { answer } = await paging;
+  const reading = await topOf(page, "Message 55 of 60");
+  core.feeds(
+    "timeline",
+    messages(40, "Missed").map((value, index) => ({ kind: "Insert" as const, index: index + 60, value })),
+  );
+  answer(false);
+  await page.getByText("Missed 40 of 40").waitFor();
+  expect(await topOf(page, "Message 55 of 60")).toBe(reading);
+  await page.getByRole("region", { name: "Older messages" }).waitFor();
+  expect(core.sent("newestSeen").length).toBe(1);
+});
+
+test("at the end of a room that goes on behind a gap the core hears of the reader, also in a window behind others", async () => {
+  const core = roomOf(messages(60));
+  const page = await open(core);
+  await core.asked("newestSeen");
+  await page.evaluate(() => {
+    document.hasFocus = () => false;
+    window.dispatchEvent(new Event("blur"));
+  });
+  core.feeds("timeline", [{ kind: "PushBack", value: message(priya, "Not looked at") }]);
+  await page.getByText("Not looked at").waitFor();
+  expect(core.sent("newestSeen").length).toBe(1);
+  core.feeds("timeline", [{ kind: "PushBack", value: row("Hidden") }]);
+  await core.asked("newestSeen", 2);
+  core.feeds("timeline", reset(messages(50, "New")));
+  await page.getByText("New 50 of 50").waitFor();
+  await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
+});
+
 test("a room that was left in its middle opens there again, once", async () => {
   const core = roomOf(messages(80));
   const page = await open(core);

@@ -23,8 +23,11 @@ export class EventSource {
     this.#context = context;
   }
 
-  /** Loads the page beyond one end of a segment; gives the segment that holds it then. */
-  async page(roomId: string, run: Segment, direction: "backwards" | "forwards", limit: number): Promise<number> {
+  /**
+   * Loads the page beyond one end of a segment. Nothing is taken in when the segment has grown there meanwhile, or has
+   * become part of its neighbour: whoever asked looks again.
+   */
+  async page(roomId: string, run: Segment, direction: "backwards" | "forwards", limit: number): Promise<void> {
     const { homeserver, rooms, events, database } = this.#context;
     const room = rooms.ensure(roomId);
     const from = direction === "backwards" ? run.before : run.after || (await this.#endOf(roomId, room, run.segment));
@@ -33,9 +36,11 @@ export class EventSource {
     const incoming = await this.#incoming(roomId, page.chunk);
     // A page that ends where it began would be asked for again and again.
     const end = page.end === from ? undefined : page.end;
-    return database.transaction(() => {
+    database.transaction(() => {
+      const now = events.segment(room, run.segment);
+      if (direction === "backwards" ? now?.before !== run.before : now?.after !== run.after) return;
       this.#learnMembers(room, page.state);
-      return events.addPage(room, run.segment, direction, incoming, end);
+      events.addPage(room, run.segment, direction, incoming, end);
     });
   }
 

@@ -13,15 +13,25 @@ export interface History {
   readonly isComplete: boolean;
   /** Whether new events join on at the end. */
   readonly isLive: boolean;
+  /** New events joined on until a gap came between: the room goes on beyond events that are not loaded. */
+  readonly isBehind: boolean;
   /** Reaches further back. */
   older(count: number): Promise<void>;
   /** Reaches further on; once it meets the newest event, the history is live. */
   newer(count: number): Promise<void>;
+  /** Loads what lies in the gap, if that is little; then new events join on again. */
+  closeGap(): Promise<void>;
+  /** Leaves the events before the gap and goes on from the newest one. */
+  toPresent(): void;
 }
 
 /** How many events a timeline opens with. */
 const FIRST_EVENTS = 50;
 const FIRST_AROUND = 25;
+
+/** A gap of up to this many pages is closed without being asked for. */
+const SMALL_GAP_PAGES = 3;
+const GAP_PAGE_EVENTS = 100;
 
 /** A room's history: from its newest event, or around an older one. */
 export async function roomHistory(
@@ -35,12 +45,34 @@ export async function roomHistory(
   let oldest: string | undefined;
   let newest: string | undefined;
   let liveSegment: number | undefined;
+  let isBehind = false;
 
   const beginLive = (): void => {
     liveSegment = events.live(room)?.segment;
     newest = undefined;
+    isBehind = false;
     oldest = liveSegment === undefined ? undefined : events.stepFrom(room, liveSegment, FIRST_EVENTS);
   };
+  /** Where the loaded events begin. */
+  const start = (): { readonly segment: number | undefined; readonly position?: number } =>
+    (oldest === undefined ? undefined : events.placeOf(oldest)) ?? { segment: liveSegment };
+
+  /** After a gap the room goes on in a segment of its own, until what lies between is loaded and joins the two. */
+  const followLive = (): void => {
+    const live = events.live(room)?.segment;
+    const { segment } = start();
+    if (isBehind ? segment !== live : newest !== undefined || live === liveSegment) return;
+    if (segment === live) {
+      liveSegment = live;
+      newest = undefined;
+      isBehind = false;
+      return;
+    }
+    newest = segment === undefined ? undefined : events.stepFrom(room, segment, 1);
+    if (newest === undefined) beginLive();
+    else isBehind = true;
+  };
+
   if (aroundEventId === undefined) {
     beginLive();
   } else {
@@ -53,6 +85,9 @@ export async function roomHistory(
     get isLive() {
       return newest === undefined;
     },
+    get isBehind() {
+      return isBehind;
+    },
     get isComplete() {
       const place = oldest === undefined ? undefined : events.placeOf(oldest);
       if (!place) return liveSegment === undefined || events.segment(room, liveSegment)?.before === undefined;
@@ -62,25 +97,17 @@ export async function roomHistory(
       );
     },
     ids() {
-      // After a gap the room goes on in a segment of its own.
-      const live = events.live(room)?.segment;
-      if (newest === undefined && live !== liveSegment) {
-        const isJoined = oldest !== undefined && events.placeOf(oldest)?.segment === live;
-        if (isJoined) liveSegment = live;
-        else beginLive();
-      }
-      const first = oldest === undefined ? undefined : events.placeOf(oldest);
-      const segment = first?.segment ?? liveSegment;
+      followLive();
+      const { segment, position } = start();
       if (segment === undefined) return [];
       const last = newest === undefined ? undefined : events.placeOf(newest)?.position;
-      return events.idsBetween(room, segment, first?.position, last);
+      return events.idsBetween(room, segment, position, last);
     },
     async older(count: number) {
       for (let asked = false; ; asked = true) {
-        const first = oldest === undefined ? undefined : events.placeOf(oldest);
-        const segment = first?.segment ?? liveSegment;
+        const { segment, position } = start();
         if (segment === undefined) return;
-        const found = events.stepFrom(room, segment, count, first ? { before: first.position } : {});
+        const found = events.stepFrom(room, segment, count, position === undefined ? {} : { before: position });
         if (found !== undefined) {
           oldest = found;
           return;
@@ -102,10 +129,22 @@ export async function roomHistory(
         if (isAtEnd && run?.after === undefined) {
           newest = undefined;
           liveSegment = last.segment;
+          isBehind = false;
         }
         if (found !== undefined || !run || asked) return;
         await source.page(roomId, run, "forwards", count);
       }
+    },
+    async closeGap() {
+      for (let page = 0; page < SMALL_GAP_PAGES && isBehind; page += 1) {
+        const { segment } = start();
+        const run = segment === undefined ? undefined : events.segment(room, segment);
+        if (run?.after === undefined) return;
+        await source.page(roomId, run, "forwards", GAP_PAGE_EVENTS);
+      }
+    },
+    toPresent() {
+      if (isBehind) beginLive();
     },
   };
   return history;
@@ -157,5 +196,8 @@ export async function threadHistory(
       if (!isComplete) await load(count);
     },
     newer: () => Promise.resolve(),
+    isBehind: false,
+    closeGap: () => Promise.resolve(),
+    toPresent: () => undefined,
   };
 }

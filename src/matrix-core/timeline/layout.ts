@@ -15,6 +15,8 @@ export interface Layout {
   readonly entries: readonly Entry[];
   /** The row that opens a room's history, when the entries reach back to it. */
   readonly startId: string | undefined;
+  /** The hidden row that ends the list while the room goes on beyond a gap. */
+  readonly gapId?: string | undefined;
   /** The line above the unread messages, and the event that was read last. */
   readonly marker: { readonly itemId: string; readonly after: string } | undefined;
   /** Who has read up to an event and no further. */
@@ -41,7 +43,7 @@ interface Row {
  * event are kept in `plainRows` for that.
  */
 export function rowsOf(
-  { entries, startId, marker, readers }: Layout,
+  { entries, startId, gapId, marker, readers }: Layout,
   plainRows: Map<string, OwnItem>,
 ): readonly MessageItem[] {
   const rows: Row[] = [];
@@ -87,6 +89,7 @@ export function rowsOf(
     }
     if (eventId === marker?.after) markerDue = true;
   }
+  if (gapId !== undefined) addPlain("Hidden", gapId);
 
   let before: OwnItem | undefined;
   return rows.map(({ item, readBy, ends }) => {

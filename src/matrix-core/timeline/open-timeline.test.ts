@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
+import type { MatrixEvent } from "../matrix-event.ts";
 import type { Lock } from "../session/session-context.ts";
 
 let room: ReturnType<typeof offlineRoom>;
@@ -45,6 +46,59 @@ test("a jump to a reply in a thread shows it in its room, with the message that 
   await thread.reach((rows) => rows.at(-1)?.body === "an answer");
   expect(thread.rows().at(-1)).toMatchObject({ threadRootId: root.event_id, replyEventId: second.event_id });
   expect([...live.texts(), ...jumped.texts()]).not.toContain("an answer");
+});
+
+/** Things said one after another. */
+const talk = (name: string, count: number) => Array.from({ length: count }, (_, index) => said(`${name} ${index + 1}`));
+const bodies = (events: readonly MatrixEvent[]) => events.map(({ content }) => content.body);
+
+/** An open room whose homeserver keeps back most of what was said: the reader has its beginning and its end. */
+async function roomWithGap(missedCount: number) {
+  const [early, missed, late] = [talk("early", 3), talk("missed", missedCount), talk("late", 2)];
+  const history = [...missed, ...late];
+  const messages = async (_: string, { from = "", limit = 0 }: { readonly from?: string; readonly limit?: number }) => {
+    const start = from === "since" ? 0 : Number(from);
+    return { chunk: history.slice(start, start + limit), start: from, end: `${start + limit}` };
+  };
+  Object.assign(room.context.homeserver, { messages });
+  room.take(...early.map((event) => ({ event })));
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  room.takeBehindGap(...late.map((event) => ({ event })));
+  // Nothing stands beside the last message before the gap, and the page learns of it by the hidden row.
+  expect(chat.outline()).toEqual(["TimelineStart", "DateDivider", ...bodies(early), "Hidden"]);
+  return { chat, early, missed, late };
+}
+
+test("a small gap closes below the rows that the reader has", async () => {
+  const { chat, early, missed, late } = await roomWithGap(120);
+  const before = chat.rows().slice(0, 5);
+  await chat.reach((rows) => rows.at(-1)?.body === "late 2");
+  expect(chat.texts()).toEqual(bodies([...early, ...missed, ...late]));
+  expect(chat.rows().slice(0, 5)).toEqual(before);
+  expect(chat.batches.filter((batch) => batch.some(({ kind }) => kind === "Reset"))).toHaveLength(1);
+  room.take({ event: said("news") });
+  expect(chat.texts().at(-1)).toBe("news");
+});
+
+test("a large gap waits for the reader to read on", async () => {
+  const { chat, early, missed, late } = await roomWithGap(1000);
+  await chat.timeline.paginateForwards(20);
+  expect(chat.texts()).toEqual(bodies([...early, ...missed.slice(0, 20)]));
+  room.take({ event: said("news") });
+  expect(chat.texts()).toHaveLength(23);
+  while (!(await chat.timeline.paginateForwards(100)));
+  expect(chat.texts()).toEqual([...bodies([...early, ...missed, ...late]), "news"]);
+});
+
+test("whoever stands at the end when a gap comes, or writes, goes on at the newest messages", async () => {
+  const { chat, late } = await roomWithGap(1000);
+  chat.timeline.seen();
+  expect(chat.texts()).toEqual(bodies(late));
+  room.takeBehindGap({ event: said("later") });
+  expect(chat.texts()).toEqual(bodies(late));
+  await chat.timeline.composer().send("mine");
+  expect(chat.texts()).toEqual(["later", "mine"]);
 });
 
 const AFTER_SIGN_IN = Date.now() + 3_600_000;

@@ -85,6 +85,12 @@ export class OpenTimeline implements CoreTimeline {
 
   seen(): void {
     const { history, rows, tracker, threadRootId } = this.#parts;
+    if (history.isBehind) {
+      // Whoever stands at the end wants the newest messages. The page tells anew once it shows them.
+      history.toPresent();
+      rows.refresh();
+      return;
+    }
     if (!history.isLive) return;
     // The homeserver takes a timeline's receipt only for an event that belongs there, and a deleted reply belongs nowhere.
     const newest = rows.rows.findLast(

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { RecoveryStatus } from "../../shared/core-port/encryption.ts";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import { Logger } from "../../shared/log.ts";
@@ -9,7 +10,7 @@ import type { MediaLibrary } from "../media/media-library.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Acting } from "./acting.ts";
 import type { EventSource } from "./event-source.ts";
-import { roomHistory, threadHistory } from "./history.ts";
+import { type History, roomHistory, threadHistory } from "./history.ts";
 import { type ItemSources, itemOf } from "./item-builder.ts";
 import type { ItemIds } from "./item-ids.ts";
 import { rowsOf } from "./layout.ts";
@@ -24,8 +25,16 @@ const log = new Logger("matrix-core/timeline/open-timelines");
 
 /** Up to this many members a room's whole list is loaded with its timeline. */
 const SMALL_ROOM = 500;
+/** In this time the page tells whether its reader stands at the end. They go on there, and need nothing of the gap. */
+const GAP_PAUSE_MS = 500;
 const IGNORED = "m.ignored_user_list";
 const SIGNED_IN_AT = "timeline/signed-in-at";
+
+interface OpenEntry {
+  readonly roomId: string;
+  readonly history: History;
+  readonly rows: TimelineRows;
+}
 
 /** What a message box is made from, beside what all boxes share. */
 interface BoxOf {
@@ -52,7 +61,7 @@ interface OpenTimelinesOptions {
 export function openTimelines(options: OpenTimelinesOptions) {
   const { context, ids, source, outbox, library, gifs, ownPolls, composerOf } = options;
   const { rooms, events, changes, encryption } = context;
-  const open = new Set<{ readonly roomId: string; readonly rows: TimelineRows }>();
+  const open = new Set<OpenEntry>();
   /** Rooms whose locked messages were tried again. Once is enough: keys that come later open theirs by themselves. */
   const retried = new Set<string>();
 
@@ -124,7 +133,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       onPoll: (eventId) => loadRelated(eventId, "m.reference"),
       readUpTo: () => (threadRootId === undefined ? fullyRead(context, room.room) : undefined),
     });
-    const entry = { roomId, rows };
+    const entry = { roomId, history, rows };
     open.add(entry);
     void loadBelongings(roomId, history.ids(), touch);
     // What people said of an old message may lie far behind it.
@@ -173,6 +182,18 @@ export function openTimelines(options: OpenTimelinesOptions) {
     }
   };
 
+  const closeGap = async (entry: OpenEntry): Promise<void> => {
+    const { roomId, history, rows } = entry;
+    await sleep(GAP_PAUSE_MS, undefined, { ref: false });
+    if (!open.has(entry) || context.closing.aborted) return;
+    try {
+      await history.closeGap();
+      if (open.has(entry)) rows.refresh();
+    } catch (error) {
+      log.debug("what lies in a gap could not be loaded", { roomId, error });
+    }
+  };
+
   const unfollowChanges = changes.follow((step) => {
     if (step.accountData.includes(IGNORED)) {
       const before = ignored;
@@ -181,9 +202,11 @@ export function openTimelines(options: OpenTimelinesOptions) {
       for (const { rows } of [...open])
         rows.touchAll(({ senderId }) => senderId !== undefined && changed.has(senderId));
     }
-    for (const { roomId, rows } of [...open]) {
-      const change = step.rooms.get(roomId);
-      if (change) rows.take(change);
+    for (const entry of [...open]) {
+      const change = step.rooms.get(entry.roomId);
+      if (!change) continue;
+      entry.rows.take(change);
+      if (change.gap) void closeGap(entry);
     }
   });
   const unfollowOutbox = outbox.follow((roomId) => {

@@ -59,6 +59,8 @@ export class TimelineRows {
   /** The event whose marker still has to be placed, once it is loaded. */
   #markerDue: string | undefined;
   #pollEnd: NodeJS.Timeout | undefined;
+  /** The transactions of this timeline's messages that were on their way out at the last look. */
+  #underWay: ReadonlySet<string> = new Set();
 
   constructor(options: TimelineRowsOptions) {
     this.#options = options;
@@ -120,15 +122,20 @@ export class TimelineRows {
   /** Brings the rows up to date and tells the followers what changed. */
   refresh(): void {
     const { history, sources, threadRootId, lookup } = this.#options;
+    const outgoing = this.#outgoing();
+    // Whoever writes looks for their message at the room's end.
+    if (outgoing.some(({ transactionId }) => !this.#underWay.has(transactionId))) history.toPresent();
+    this.#underWay = new Set(outgoing.map(({ transactionId }) => transactionId));
     const ids = history.ids();
     const missing = ids.filter((id) => !this.#entries.has(id));
     const entries = lookup.during(missing, () => ids.map((id) => this.#entry(id)));
-    if (history.isLive) entries.push(...this.#outgoing(new Set(ids)));
+    if (history.isLive) entries.push(...this.#outgoingEntries(outgoing, new Set(ids)));
     this.#placeMarker(entries);
     this.#rows = rowsOf(
       {
         entries,
         startId: threadRootId === undefined && history.isComplete ? `start ${sources.view.roomId}` : undefined,
+        gapId: history.isBehind ? `gap after ${ids.at(-1)}` : undefined,
         marker: this.#marker,
         readers: this.#readers,
       },
@@ -192,12 +199,15 @@ export class TimelineRows {
     return { ...stored, event: { ...event, content: { ...event.content, ...relationTo({ answers: rootId }) } } };
   }
 
-  /** What this device has sent and no sync has brought back yet. */
-  #outgoing(known: ReadonlySet<string>): readonly Entry[] {
+  #outgoing(): readonly OutgoingMessage[] {
     const { outbox, sources, threadRootId } = this.#options;
-    return outbox
-      .of(sources.view.roomId)
-      .filter(({ thread, eventId }) => thread === threadRootId && !(eventId !== undefined && known.has(eventId)))
+    return outbox.of(sources.view.roomId).filter(({ thread }) => thread === threadRootId);
+  }
+
+  /** What this device has sent and no sync has brought back yet. */
+  #outgoingEntries(outgoing: readonly OutgoingMessage[], known: ReadonlySet<string>): readonly Entry[] {
+    return outgoing
+      .filter(({ eventId }) => !(eventId !== undefined && known.has(eventId)))
       .map((message) => ({
         eventId: message.eventId ?? message.transactionId,
         time: message.time,

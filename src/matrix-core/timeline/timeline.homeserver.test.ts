@@ -101,7 +101,7 @@ test("a room opens around an old message and reads on to the present", async () 
   await expect(follow(room, "$nowhere")).rejects.toMatchObject({ kind: "NotFound" });
 });
 
-test("what was said while the reader was away follows, however much it was", async () => {
+test("what was said while the reader was away joins on, or is left behind by whoever stands at the end", async () => {
   const [kim, ada] = await pair();
   const room = await ada.createRoom({ open: true });
   await kim.join(room);
@@ -112,16 +112,22 @@ test("what was said while the reader was away follows, however much it was", asy
 
   const away = openMessages(kim, before.context.folder);
   closers.push(away.close);
-  const chat = await away.follow(room);
+  const [chat, atEnd] = [await away.follow(room), await away.follow(room)];
   await chat.reach((rows) => rows.at(-1)?.body === "early 3");
   await away.sync();
-  await chat.reach((rows) => rows.at(-1)?.body === "message 120");
-  expect(chat.texts()).not.toContain("early 3");
-  while (!(await chat.timeline.paginateBackwards(50)));
-  expect(chat.texts()).toEqual([
+  await atEnd.reach((rows) => rows.at(-1)?.kind === "Hidden");
+  atEnd.timeline.seen();
+  expect(atEnd.texts().at(-1)).toBe("message 120");
+  expect(atEnd.texts()).not.toContain("early 3");
+
+  const everything = [
     ...[1, 2, 3].map((number) => `early ${number}`),
     ...Array.from({ length: 120 }, (_, index) => `message ${index + 1}`),
-  ]);
+  ];
+  await chat.reach((rows) => rows.at(-1)?.body === "message 120");
+  expect(chat.texts()).toEqual(everything);
+  while (!(await atEnd.timeline.paginateBackwards(50)));
+  expect(atEnd.texts()).toEqual(everything);
 });
 
 test("a sent message keeps its row, and what the reader does to messages shows", async () => {

@@ -134,6 +134,7 @@ export interface Reaction {
   readonly senders: readonly { readonly userId: UserId; readonly name: string }[];
 }
 
+/** "Hidden" ends the rows while a gap that is not loaded parts them from the room's newest messages. */
 export type MessageItemKind =
   | "Message"
   | "Redacted"

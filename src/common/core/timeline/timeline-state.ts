@@ -26,8 +26,16 @@ export interface OpenTimeline extends TimelineKey {
   readonly paging: Paging;
   /** Where the room's unread messages start. */
   readonly unread?: UnreadStart;
-  /** The event that the timeline was opened around, and the paging towards newer rows; absent while it is live. */
+  /**
+   * The event that the timeline was opened around, or where its reader went on into a gap, and the paging towards newer
+   * rows; absent while it is live.
+   */
   readonly around?: { readonly eventId: EventId; readonly newer: Paging };
+}
+
+/** Whether a gap parts the rows from the room's newest messages. */
+export function endInGap(rows: readonly MessageItem[]): boolean {
+  return rows.at(-1)?.kind === "Hidden";
 }
 
 export type TimelineState =

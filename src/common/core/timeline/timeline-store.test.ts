@@ -5,7 +5,7 @@ import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
 import type { ListDiff } from "../../../shared/list-diff.ts";
 import type { TimelineKey } from "../../../shared/timeline-key.ts";
-import { message, person } from "../../../testing/records.ts";
+import { message, person, row } from "../../../testing/records.ts";
 import type { Core, TimelineFollower } from "../core.ts";
 import type { OpenTimeline } from "./timeline-state.ts";
 import { TimelineStore } from "./timeline-store.ts";
@@ -217,4 +217,20 @@ test("a failed page is asked again by a scroll only, and an answer for rows left
   core.latest.rows([]);
   await new Promise(setImmediate);
   expect(open().paging.kind).toBe("Idle");
+});
+
+test("newer pages are asked of a live timeline that ends in a gap, and again when another gap follows", async () => {
+  const gap: ListDiff<MessageItem> = { kind: "PushBack", value: row("Hidden") };
+  store.open(ROOM);
+  core.latest.rows([...reset(...items), gap]);
+  for (const pages of [1, 2]) {
+    store.askNewerPage("Scroll");
+    await vi.waitFor(() =>
+      expect(open().around).toEqual({ eventId: items[2]?.eventId, newer: { kind: "NewestReached" } }),
+    );
+    core.latest.rows([{ kind: "PopBack" }]);
+    store.askNewerPage("Scroll");
+    expect(core.paginateForwards).toHaveBeenCalledTimes(pages);
+    core.latest.rows([gap]);
+  }
 });

@@ -11,6 +11,7 @@ import { Subscribers } from "../subscribers.ts";
 import {
   asksPage,
   CLOSED,
+  endInGap,
   IDLE,
   type OpenTimeline,
   type PageTrigger,
@@ -119,12 +120,13 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     );
   }
 
-  /** The same for newer rows; a live timeline has them all. */
+  /** The same for newer rows; a live timeline has them all, unless a gap came behind them. */
   askNewerPage(trigger: PageTrigger): void {
-    const around = this.#openState()?.around;
+    const open = this.#openState();
+    const around = open && pastOf(open);
     if (!around || !asksPage(around.newer, trigger)) return;
     void this.#page(
-      (newer) => this.#changeOpen((open) => open.around && { around: { ...open.around, newer } }),
+      (newer) => this.#changeOpen(() => ({ around: { ...around, newer } })),
       async (key) => ((await this.#core.paginateForwards(key, NEWER_PAGE_EVENTS)) ? "NewestReached" : "Idle"),
       "a newer page could not be loaded",
     );
@@ -274,4 +276,11 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     this.#state = state;
     this.#subscribers.notify();
   }
+}
+
+/** The past that an open timeline shows. A live one that ends in a gap becomes one when its reader goes on there. */
+function pastOf({ rows, around }: OpenTimeline): OpenTimeline["around"] {
+  if (!endInGap(rows) || (around && around.newer.kind !== "NewestReached")) return around;
+  const eventId = around?.eventId ?? rows.findLast((row) => row.eventId !== undefined)?.eventId;
+  return eventId === undefined ? undefined : { eventId, newer: IDLE };
 }

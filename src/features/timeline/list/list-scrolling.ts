@@ -7,7 +7,7 @@ import {
 } from "../../../common/controls/focus/scroll-metrics.ts";
 import type { ReadableStore } from "../../../common/core/readable-store.ts";
 import type { KeptRoomPosition } from "../../../common/core/timeline/room-positions.ts";
-import type { OpenTimeline, PageTrigger } from "../../../common/core/timeline/timeline-state.ts";
+import { endInGap, type OpenTimeline, type PageTrigger } from "../../../common/core/timeline/timeline-state.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
@@ -191,6 +191,9 @@ export class ListScrolling {
       if (list.around.newer.kind === "NewestReached" && trigger === "Scroll" && seesNewest(metrics)) {
         list.returnToLive();
       }
+    } else if (endInGap(list.rows) && trigger === "Scroll" && nearsEnd(metrics) && !seesNewest(metrics)) {
+      // The reader reads on into the gap.
+      list.askNewerPage(trigger);
     }
     list.reported();
   }

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState }
 import { metricsOf } from "../../../common/controls/focus/scroll-metrics.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { ReadableStore } from "../../../common/core/readable-store.ts";
-import type { OpenTimeline } from "../../../common/core/timeline/timeline-state.ts";
+import { endInGap, type OpenTimeline } from "../../../common/core/timeline/timeline-state.ts";
 import type { TimelineStore } from "../../../common/core/timeline/timeline-store.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
@@ -52,7 +52,7 @@ export function useReading(options: ReadingOptions): Reading {
   // Before the list is placed: arrivals are judged by what the reader saw before them.
   useLayoutEffect(() => {
     const messages = arrivalsAfter(rows, newestCounted.current);
-    newestCounted.current = rows.at(-1)?.itemId;
+    newestCounted.current = rows.findLast(({ kind }) => kind !== "Hidden")?.itemId;
     if (messages.length > 0 && !around && kind === "Room") send({ kind: "Arrived", messages });
   }, [rows, around, kind]);
 
@@ -66,7 +66,9 @@ export function useReading(options: ReadingOptions): Reading {
     const firstPlace = run ? placeOf(scroller, list, rows, run.firstEventId) : "NotLoaded";
     send({ kind: "Reported", report: { firstPlace, atEnd, active } });
     const newest = rows.at(-1)?.itemId;
-    if (!active || !atEnd || newest === undefined || newest === newestReported.current) return;
+    // Behind a gap the core waits for it before it goes on at the newest messages, whoever looks.
+    const isAwaited = active || endInGap(rows);
+    if (!isAwaited || !atEnd || newest === undefined || newest === newestReported.current) return;
     newestReported.current = newest;
     timeline.newestSeen();
   });
