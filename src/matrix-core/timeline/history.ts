@@ -197,7 +197,22 @@ export async function threadHistory(
     },
     newer: () => Promise.resolve(),
     isBehind: false,
-    closeGap: () => Promise.resolve(),
+    async closeGap() {
+      let next: string | undefined;
+      for (let page = 1; ; page += 1) {
+        const before = events.threadIds(rootId, 0).length;
+        const loaded = await source.thread(roomId, rootId, next, FIRST_EVENTS);
+        next = loaded.next;
+        // The first page may hold just what the sync told after the gap.
+        const meetsKnown = page > 1 && events.threadIds(rootId, 0).length === before;
+        if (next === undefined || meetsKnown) return;
+        if (page < SMALL_GAP_PAGES) continue;
+        from = next;
+        since = loaded.since;
+        isComplete = false;
+        return;
+      }
+    },
     toPresent: () => undefined,
   };
 }

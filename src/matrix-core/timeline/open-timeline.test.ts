@@ -101,6 +101,24 @@ test("whoever stands at the end when a gap comes, or writes, goes on at the newe
   expect(chat.texts()).toEqual(["later", "mine"]);
 });
 
+test("an open thread gets the replies that lie in a gap", async () => {
+  const root = said("root");
+  const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };
+  const replies = Array.from({ length: 90 }, (_, index) => said(`reply ${index + 1}`, { content }));
+  const relations = async (_: string, __: string, ___: string, { from = "0" }: { readonly from?: string }) => {
+    const start = Number(from);
+    const isLast = start + 50 >= replies.length;
+    return { chunk: replies.toReversed().slice(start, start + 50), ...(isLast ? {} : { next_batch: `${start + 50}` }) };
+  };
+  Object.assign(room.context.homeserver, { relations });
+  room.take(...[root, ...replies.slice(0, 5)].map((event) => ({ event })));
+  const thread = followRows(await room.openThread(room.roomId, root.event_id));
+  await thread.reach((rows) => rows.length > 0);
+  room.takeBehindGap(...replies.slice(-3).map((event) => ({ event })));
+  await thread.reach((rows) => rows.length > 90);
+  expect(thread.texts()).toEqual(bodies([root, ...replies]));
+});
+
 const AFTER_SIGN_IN = Date.now() + 3_600_000;
 
 test.each<readonly [string, Lock, string | undefined, number]>([
