@@ -11,6 +11,7 @@ import { searchOriginOf } from "../../search/search-origin.ts";
 import { ThreadPanel } from "../../threads/thread-panel.tsx";
 import { useThreadTitle } from "../../threads/use-thread-title.ts";
 import { columnPanelOf, type TakenSearch, type TakenThread, takenIn } from "../column/column-state.ts";
+import { CaughtFocus } from "./caught-focus.tsx";
 import { hasView } from "./panel-views.ts";
 import styles from "./room-side.module.css";
 import { type ShownRoomProps, SteadyComposer, SteadyTimeline, useFocusHandOver } from "./shown-room.tsx";
@@ -130,6 +131,7 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
         threadTitle={title}
         timeline={reading.threadTimeline}
       />
+      <CaughtFocus onLost={toComposer} />
     </ThreadPanel>
   );
 }

@@ -21,6 +21,7 @@ import { Timeline, type TimelineHandle } from "../../timeline/timeline.tsx";
 import { takenIn, threadFillsContent } from "../column/column-state.ts";
 import type { ColumnToggles } from "../column/use-column-toggles.ts";
 import type { PeopleOperations } from "../people/use-people-layer.ts";
+import { CaughtFocus } from "./caught-focus.tsx";
 import { RoomHeader } from "./room-header.tsx";
 import { RoomSide } from "./room-side.tsx";
 import styles from "./shown-room.module.css";
@@ -85,7 +86,8 @@ export function ShownRoom(props: ShownRoomProps) {
   );
   const splitView = useStore(core.settingFlag("ThreadSplitView"));
   const [isNarrow, measured] = useNarrow(WIDTH_FOR_BOTH);
-  const threadFills = threadFillsContent(takenIn(columns.column, roomId), splitView && !isNarrow);
+  const taken = takenIn(columns.column, roomId);
+  const threadFills = threadFillsContent(taken, splitView && !isNarrow);
   return (
     <div ref={measured} className={styles.room} data-thread={threadFills ? "FillsContent" : undefined}>
       <div className={styles.header}>
@@ -111,6 +113,7 @@ export function ShownRoom(props: ShownRoomProps) {
       <div className={styles.side}>
         <RoomSide {...props} senders={senders} threadFills={threadFills} />
       </div>
+      <CaughtFocus key={`${roomId} ${taken?.kind}`} onLost={toComposer} />
     </div>
   );
 }

@@ -139,3 +139,20 @@ test("the reader's panel shows who they are and how they are seen", async () => 
   await reader.getByText(people.mara.userId).waitFor();
   expect(await reader.getByText("🌱").isVisible()).toBe(false);
 });
+
+test("whoever starts a thread writes at once, and goes on in the room when it closes", async () => {
+  const page = await openPage(livelyAccount());
+  const box = page.getByRole("textbox", { name: `Message #${rooms.seedlings.displayName}` });
+  await box.waitFor();
+  await page.keyboard.type("hello ");
+  await page.getByText("The peppers are sulking, as every year.").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Create Thread" }).click();
+  const thread = page.getByRole("complementary", { name: "Thread" });
+  await thread.getByRole("textbox").waitFor();
+  await page.keyboard.type("a reply");
+  await expect.poll(() => thread.getByRole("textbox").innerText()).toBe("a reply");
+  await thread.getByRole("button", { name: "Close" }).click();
+  await thread.waitFor({ state: "detached" });
+  await page.keyboard.type("there");
+  await expect.poll(() => box.innerText()).toBe("hello there");
+});
