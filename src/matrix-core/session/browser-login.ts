@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { createServer, type Server } from "node:http";
+import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
@@ -113,6 +113,8 @@ interface CodeListener {
 
 /** Waits on a free port of this machine for the browser to come back. */
 async function listenForCode(state: string): Promise<CodeListener> {
+  // Its import loads Node's whole web client, half of what the core would take to load. Few starts need it.
+  const { createServer } = await import("node:http");
   let take: (code: string) => void;
   let refuse: (error: Error) => void;
   const code = new Promise<string>((resolve, reject) => {
