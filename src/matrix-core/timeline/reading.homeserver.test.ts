@@ -62,6 +62,27 @@ test("the line above what is unread stands once, and goes when the room is marke
   expect(again.rows().find((row) => row.kind === "ReadMarker")?.itemId).not.toBe(marker?.itemId);
 });
 
+test("whoever writes has read what others said meanwhile, and finds the line below their own words", async () => {
+  const [kim, ada, room] = await pair();
+  const [read = ""] = await ada.chatter(room, 1);
+  await kim.call("POST", `/rooms/${encodeURIComponent(room)}/read_markers`, { "m.fully_read": read, "m.read": read });
+  const theirs = await reader(ada);
+  const adas = await theirs.follow(room);
+  const { follow, unreadStart } = await reader(kim);
+  const chat = await follow(room);
+  await chat.reach((rows) => rows.length > 0);
+  await chat.timeline.composer().send("mine");
+  chat.timeline.seen();
+  await adas.reach((rows) => rows.some((row) => row.body === "mine" && row.readBy.length > 0));
+  await chat.timeline.close();
+
+  await ada.say(room, "later");
+  while (!(await unreadStart(room))) await sleep(20);
+  const again = await follow(room);
+  await again.reach((rows) => rows.at(-1)?.body === "later");
+  expect(again.outline().slice(-3)).toEqual(["mine", "ReadMarker", "later"]);
+});
+
 test("a room whose newest message lies in a thread can be read", async () => {
   const [kim, ada, room] = await pair();
   const root = await ada.say(room, "root");

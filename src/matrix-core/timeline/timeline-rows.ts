@@ -235,17 +235,22 @@ export class TimelineRows {
     if (target !== undefined && stored?.relation?.type !== "m.in_reply_to") this.touch(target);
   }
 
-  /** The line is drawn once, above the first message of others that was unread then. It moves only with the marker. */
+  /**
+   * The line is drawn once, above the first message of others that was unread then. It moves only with the marker.
+   * Whoever wrote had read what stood there.
+   */
   #placeMarker(entries: readonly Entry[]): void {
-    const after = this.#markerDue;
-    if (after === undefined) return;
-    const index = entries.findIndex(({ eventId }) => eventId === after);
+    const readUpTo = this.#markerDue;
+    if (readUpTo === undefined) return;
+    const index = entries.findIndex(({ eventId }) => eventId === readUpTo);
     if (index === -1) return;
     this.#markerDue = undefined;
-    const isUnread = entries.slice(index + 1).some(({ item }) => item && !item.isOwn && item.kind !== "System");
+    const later = entries.slice(index + 1);
+    const written = later.findLastIndex(({ item }) => item?.isOwn && item.kind !== "System" && !item.isLocalEcho);
+    const isUnread = later.slice(written + 1).some(({ item }) => item && !item.isOwn && item.kind !== "System");
     if (!isUnread) return;
     markers += 1;
-    this.#marker = { itemId: `read marker ${markers}`, after };
+    this.#marker = { itemId: `read marker ${markers}`, after: later[written]?.eventId ?? readUpTo };
   }
 
   /** Who has read up to which event, by everybody's newest receipt for this timeline. */
