@@ -8,7 +8,7 @@ import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { Place } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 
-const logger = new Logger("features/shell/workspace/first-channel");
+const logger = new Logger("features/shell/workspace/use-first-channel");
 
 /**
  * Opens the first channel of a place that shows no room, as soon as the place's rooms are known. Says whether the place
