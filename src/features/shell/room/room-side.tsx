@@ -15,6 +15,7 @@ import { CaughtFocus } from "./caught-focus.tsx";
 import { hasView } from "./panel-views.ts";
 import styles from "./room-side.module.css";
 import { type ShownRoomProps, SteadyComposer, SteadyTimeline, useFocusHandOver } from "./shown-room.tsx";
+import { isInThread, THREAD_COLUMN, useTypingAnywhere } from "./use-typing-anywhere.ts";
 
 interface RoomSideProps extends ShownRoomProps {
   readonly senders: SenderActions;
@@ -31,7 +32,7 @@ export function RoomSide(props: RoomSideProps): ReactNode {
   switch (taken?.kind) {
     case "Thread":
       return (
-        <div className={props.threadFills ? styles.filling : styles.thread}>
+        <div {...{ [THREAD_COLUMN]: "" }} className={props.threadFills ? styles.filling : styles.thread}>
           <ThreadColumn key={timelineKeyText(taken.key)} {...props} thread={taken} />
         </div>
       );
@@ -116,6 +117,7 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
   const { columns, afterLeaving, opener } = props;
   const { openThread, closePanel } = columns.operations;
   const { timeline, composer, toComposer, toMessages } = useFocusHandOver();
+  useTypingAnywhere((target) => props.threadFills || isInThread(target), toComposer);
   const title = useThreadTitle(core, thread.key, thread.root);
   const timelineKey = thread.key;
   return (

@@ -26,6 +26,7 @@ import { RoomHeader } from "./room-header.tsx";
 import { RoomSide } from "./room-side.tsx";
 import styles from "./shown-room.module.css";
 import { useNarrow } from "./use-narrow.ts";
+import { isInThread, useTypingAnywhere } from "./use-typing-anywhere.ts";
 
 /** What a conversation and a thread beside it need, in pixels. In less the thread takes the conversation's place. */
 const WIDTH_FOR_BOTH = 700;
@@ -88,6 +89,7 @@ export function ShownRoom(props: ShownRoomProps) {
   const [isNarrow, measured] = useNarrow(WIDTH_FOR_BOTH);
   const taken = takenIn(columns.column, roomId);
   const threadFills = threadFillsContent(taken, splitView && !isNarrow);
+  useTypingAnywhere((target) => !threadFills && !isInThread(target), toComposer);
   return (
     <div ref={measured} className={styles.room} data-thread={threadFills ? "FillsContent" : undefined}>
       <div className={styles.header}>
@@ -113,7 +115,7 @@ export function ShownRoom(props: ShownRoomProps) {
       <div className={styles.side}>
         <RoomSide {...props} senders={senders} threadFills={threadFills} />
       </div>
-      <CaughtFocus key={`${roomId} ${taken?.kind}`} onLost={toComposer} />
+      <CaughtFocus key={roomId} beside={taken?.kind} onLost={toComposer} />
     </div>
   );
 }

@@ -156,3 +156,20 @@ test("whoever starts a thread writes at once, and goes on in the room when it cl
   await page.keyboard.type("there");
   await expect.poll(() => box.innerText()).toBe("hello there");
 });
+
+test("whoever has chosen a room can type at once, and a thread takes what is typed in it", async () => {
+  const page = await openPage(livelyAccount());
+  await page.getByRole("button", { name: rooms.harvest.displayName }).click();
+  const box = page.getByRole("textbox", { name: `Message #${rooms.harvest.displayName}` });
+  await box.waitFor();
+  await page.keyboard.type("hello there");
+  await expect.poll(() => box.innerText()).toBe("hello there");
+
+  await page.getByText("5 replies").click();
+  const thread = page.getByRole("complementary", { name: "Thread" });
+  await thread.getByRole("textbox").waitFor();
+  await thread.getByRole("button", { name: "Close" }).focus();
+  await page.keyboard.type("a reply");
+  await expect.poll(() => thread.getByRole("textbox").innerText()).toBe("a reply");
+  expect(await box.innerText()).toBe("hello there");
+});
