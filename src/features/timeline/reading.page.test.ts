@@ -267,3 +267,25 @@ test("a timeline that fails says which kind it was, and opens again on request",
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByText("Message 3 of 3").waitFor();
 });
+
+test("a screen reader says what others write, not what the reader sends or what is loaded above", async () => {
+  const rows = messages(30);
+  const core = roomOf(rows);
+  const page = await open(core);
+  await page.getByText("Message 30 of 30").waitFor();
+  await page.evaluate(() => {
+    const said: string[] = [];
+    Object.assign(Element.prototype, { ariaNotify: (words: string) => said.push(words) });
+    Object.assign(window, { said });
+  });
+  core.feeds("timeline", [
+    { kind: "PushFront", value: message(priya, "Long ago") },
+    { kind: "PushBack", value: message(mara, "Mine", { isOwn: true, isLocalEcho: true }) },
+  ]);
+  await page.getByText("Mine", { exact: true }).waitFor();
+  // What comes while the reader's own message is on its way stands above it.
+  core.feeds("timeline", [{ kind: "Insert", index: 31, value: message(priya, "Just now") }]);
+  await page.getByText("Just now", { exact: true }).waitFor();
+  const said = () => page.evaluate(() => (window as unknown as { readonly said: readonly string[] }).said);
+  await expect.poll(said).toEqual([`${priya.displayName}: Just now`]);
+});

@@ -38,6 +38,7 @@ import { PointedRow } from "./pointed-row.ts";
 import { useJumping, useRequestedJump, type WaitingJump } from "./use-jumping.ts";
 import { useMessageFocus } from "./use-message-focus.ts";
 import { useReading } from "./use-reading.ts";
+import { useSpokenArrivals } from "./use-spoken-arrivals.ts";
 
 /** A timeline always takes replies and edits. */
 const HOST_ANSWERS = { reply: true, edit: true };
@@ -103,6 +104,8 @@ export function MessageList(props: MessageListProps) {
     list,
     timeline,
   });
+
+  useSpokenArrivals({ rows, list, isLive: around === undefined, active });
 
   const [scrolling] = useState(() => new ListScrolling());
   const [marks] = useState(() => new RowMarkStore());

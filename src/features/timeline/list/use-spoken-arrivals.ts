@@ -1,0 +1,36 @@
+import { type RefObject, useEffect, useRef } from "react";
+import { oneLineText } from "../../../common/controls/messages/message-item.ts";
+import type { ItemId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+
+/** An element that can have a screen reader say what stands nowhere on the page. Not every engine can. */
+interface Speaker extends HTMLElement {
+  readonly ariaNotify?: (words: string) => void;
+}
+
+interface SpokenArrivalsOptions {
+  readonly rows: readonly MessageItem[];
+  readonly list: RefObject<HTMLElement | null>;
+  /** Whether the rows end with the newest message: else new ones at their end are old ones that were loaded. */
+  readonly isLive: boolean;
+  readonly active: boolean;
+}
+
+/** After a pause a whole talk may come at once: only its end is said. */
+const MOST_SPOKEN = 5;
+
+/** Has a screen reader say what others write in the open timeline, as long as the reader is there. */
+export function useSpokenArrivals({ rows, list, isLive, active }: SpokenArrivalsOptions): void {
+  const newest = useRef<ItemId>(undefined);
+  useEffect(() => {
+    const before = newest.current;
+    newest.current = rows.findLast(({ eventId, isLocalEcho }) => eventId !== undefined && !isLocalEcho)?.itemId;
+    const index = rows.findLastIndex(({ itemId }) => itemId === before);
+    if (index < 0 || !isLive || !active) return;
+    const said = rows.slice(index + 1).filter(({ kind, isOwn }) => kind === "Message" && !isOwn);
+    if (said.length === 0) return;
+    const speaker: Speaker | null = list.current;
+    const words = said.slice(-MOST_SPOKEN).map((item) => `${item.senderName}: ${oneLineText(item)}`);
+    speaker?.ariaNotify?.(words.join("\n"));
+  }, [rows, list, isLive, active]);
+}
