@@ -49,6 +49,25 @@ test("one person opens their conversation; more make a group, with a name and fr
   await dialog(page).waitFor({ state: "detached" });
 });
 
+test("the keys alone lead from a name to its conversation", async () => {
+  const core = account().answers("openDirectMessage", conversations.lea.roomId);
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "Create Message" }).click();
+  await vi.waitFor(async () => expect(await listed(page)).toHaveLength(3));
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("lea");
+  await vi.waitFor(async () => expect(await listed(page)).toHaveLength(2));
+  await page.keyboard.press("Enter");
+  await vi.waitFor(async () => expect(await listed(page)).toHaveLength(3));
+  await page.keyboard.press("Enter");
+  expect(await core.asked("openDirectMessage")).toEqual([people.lea.userId]);
+  await dialog(page).waitFor({ state: "detached" });
+  const box = page.getByRole("textbox", { name: "Message @Léa Fontaine" });
+  await box.waitFor();
+  await page.keyboard.type("Hello!");
+  await expect.poll(() => box.innerText()).toBe("Hello!");
+});
+
 test("adding to a group, wherever it is listed, keeps picked only whom the server refused", async () => {
   const core = account()
     .answers("roomsPlacement", "DirectMessages")

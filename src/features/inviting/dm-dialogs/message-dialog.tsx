@@ -39,6 +39,7 @@ export function MessageDialog({ core, subject, avatars, onClose, ...host }: Mess
       avatars={avatars}
       listHeight={groupRow ? "BesideGroupRow" : "Full"}
       onClose={onClose}
+      onDone={subject.kind === "NewMessage" && !disabled ? create : undefined}
     >
       <hr className={styles.line} />
       {groupRow && <GroupRow state={state} objectUrls={host.objectUrls} />}
