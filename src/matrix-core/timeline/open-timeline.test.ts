@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
+import { until } from "../../testing/plain-session.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
 import type { Lock } from "../session/session-context.ts";
 
@@ -83,6 +84,9 @@ test("a small gap closes below the rows that the reader has", async () => {
 
 test("a large gap waits for the reader to read on", async () => {
   const { chat, early, missed, late } = await roomWithGap(1000);
+  // What could be loaded by itself has been, and waits in the store.
+  await until(() => room.context.events.placeOf(missed[299]?.event_id ?? ""), Boolean);
+  expect(chat.texts()).toEqual(bodies(early));
   await chat.timeline.paginateForwards(20);
   expect(chat.texts()).toEqual(bodies([...early, ...missed.slice(0, 20)]));
   room.take({ event: said("news") });
