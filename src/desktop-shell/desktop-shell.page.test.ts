@@ -172,6 +172,15 @@ it("keeps a window that the system closes while the rule says so, and hides, sho
   await until("its own size", async () => !window.maximised && (await window.readBounds()).width === 1000);
   window.setBounds({ left: 0, top: 0, width: 300, height: 300 });
   await until("the least size", async () => (await window.readBounds()).width === 940);
+
+  // The least size grows with the zoom and shrinks with it; a window that is large enough stays as it is.
+  window.setZoomFactor(2);
+  await until("the larger page", async () => (await inPage("zoom")) === 2);
+  window.setZoomFactor(1);
+  window.setLeastSize({ width: 940, height: 500 });
+  await until("the usual page", async () => (await inPage("zoom")) === 1);
+  await new Promise((settled) => setTimeout(settled, 300));
+  expect((await window.readBounds()).width).toBe(940);
   display.close();
 });
 

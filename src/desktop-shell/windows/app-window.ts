@@ -47,6 +47,8 @@ export class ShellWindow implements AppWindow {
   #leastSize: Size;
   #zoomFactor: number;
   #pixelRatio = 1;
+  /** The display's share of the pixel ratio. It is known once the page has taken the zoom, not when the zoom is asked for. */
+  #displayScale = 1;
   #drag: { readonly bounds: Bounds; readonly x: number; readonly y: number } | undefined;
   #wantedBounds: Bounds | undefined;
   #leave: (() => void) | undefined;
@@ -179,8 +181,10 @@ export class ShellWindow implements AppWindow {
   setLeastSize(size: Size): void {
     this.#leastSize = size;
     void this.#do(({ native }) => {
-      const scale = this.#pixelRatio / this.#zoomFactor;
-      native.setLeastSize({ width: Math.round(size.width * scale), height: Math.round(size.height * scale) });
+      native.setLeastSize({
+        width: Math.round(size.width * this.#displayScale),
+        height: Math.round(size.height * this.#displayScale),
+      });
     });
   }
 
@@ -310,6 +314,7 @@ export class ShellWindow implements AppWindow {
       case "Resized":
         if (event.pixelRatio !== this.#pixelRatio) {
           this.#pixelRatio = event.pixelRatio;
+          this.#displayScale = event.pixelRatio / this.#zoomFactor;
           if (this.#leastSize.width > 0) this.setLeastSize(this.#leastSize);
         }
         void this.#do((opened) => this.#readEngineState(opened));
