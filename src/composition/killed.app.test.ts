@@ -13,7 +13,7 @@ beforeEach(async () => {
   run = await openAppRun();
   const homeserver = inject("homeserver");
   [nora, emil] = await Promise.all([newAccount(homeserver, "nora"), newAccount(homeserver, "emil")]);
-  await emil.setDisplayName("Emil Brandt");
+  await emil.setDisplayName("Emil Sands");
 });
 afterEach(() => run.close());
 
