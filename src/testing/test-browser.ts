@@ -1,5 +1,6 @@
 import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll } from "vitest";
+import { FEATURES_OFF } from "../desktop-shell/engine/launch-engine.ts";
 
 /**
  * For a file of page tests: keeps one browser while the file's tests run. The result opens an empty page, which closes
@@ -15,6 +16,8 @@ export function testBrowser(): (options: BrowserContextOptions) => Promise<Page>
       executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
       // As in the product's windows, scroll bars take their room.
       ignoreDefaultArgs: ["--hide-scrollbars"],
+      // Without the pages of the browser's own parts a page opens a third faster.
+      args: [`--disable-features=${FEATURES_OFF.join(",")}`],
     });
   });
   afterEach(async () => {

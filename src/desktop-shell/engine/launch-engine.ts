@@ -38,7 +38,8 @@ const DICTIONARY_HOSTS = ["redirector.gvt1.com", "*.gvt1.com"];
 /** A port of this machine that nobody listens on: the proxy for every host that the engine shall not reach. */
 const NOWHERE = "127.0.0.1:9";
 
-const FEATURES_OFF = [
+/** Features of the browser that the app has no use for. */
+export const FEATURES_OFF = [
   "Translate",
   "MediaRouter",
   "DialMediaRouteProvider",
@@ -46,6 +47,11 @@ const FEATURES_OFF = [
   "AutofillServerCommunication",
   "CertificateTransparencyComponentUpdater",
   "GlobalMediaControls",
+  // Pages of the browser's address bar, which our windows lack: two processes for each window.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxFullPopup",
+  "PreloadTopChromeWebUI",
 ];
 
 function switchesOf(options: EngineOptions): readonly string[] {
