@@ -17,6 +17,7 @@ const KEYRING = { what: "a keyring", package: "gnome-keyring", isThere: () => is
 const ONLY_FOR_TESTS = [
   { what: "a virtual display", package: "xvfb", isThere: () => isOnPath("Xvfb") },
   { what: "a window manager", package: "openbox", isThere: () => isOnPath("openbox") },
+  { what: "xdotool, which looks for windows", package: "xdotool", isThere: () => isOnPath("xdotool") },
   {
     what: "debootstrap, which sets up the test homeserver",
     package: "debootstrap",
@@ -28,7 +29,7 @@ const ONLY_FOR_TESTS = [
 const TASKS = {
   "--start": { script: "start.ts", needs: hasSession() ? [ENGINE, FONT] : [ENGINE, FONT, BUS, KEYRING] },
   "--test": { script: "test.ts", needs: [ENGINE, FONT, BUS, KEYRING, ...ONLY_FOR_TESTS] },
-  "--try": { script: "try.ts", needs: [ENGINE, FONT, BUS, ...ONLY_FOR_TESTS.slice(2)] },
+  "--try": { script: "try.ts", needs: [ENGINE, FONT, BUS, ...ONLY_FOR_TESTS.slice(-1)] },
   "--bench": { script: "bench.ts", needs: [ENGINE, FONT, BUS, ...ONLY_FOR_TESTS] },
 };
 
