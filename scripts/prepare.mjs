@@ -45,7 +45,7 @@ function hasEngine() {
 
 function hasEmojiFont() {
   if (process.platform !== "linux") return true;
-  if (isOnPath("fc-list")) return spawnSync("fc-list", [":charset=1f600"]).stdout?.length > 0;
+  if (isOnPath("fc-list")) return spawnSync("fc-list", [":color=true:charset=1f600"]).stdout?.length > 0;
   return existsSync("/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf");
 }
 
