@@ -24,12 +24,14 @@ test("two people see each other's names, statuses and presence", async () => {
   });
   await until(status, (now) => now?.canSetCustomStatus === true);
 
-  await second.setCustomStatus({ emoji: "🏖️", text: " at the sea " }, Date.now() + 1500);
+  const away = { emoji: "🏖️", text: " at the sea " };
+  await second.setCustomStatus(away);
   expect(status()).toMatchObject({ customStatus: { emoji: "🏖️", text: "at the sea" }, panelLine: { kind: "Custom" } });
   await until(
     ofAda,
     (presence) => presence?.customStatus?.text === "at the sea" && presence.customStatus.emoji === "🏖️",
   );
+  await second.setCustomStatus(away, Date.now() + 1500);
   await until(status, (now) => now?.customStatus === undefined);
   await until(ofAda, (presence) => presence?.customStatus === undefined);
   await expect(second.setCustomStatus({ emoji: "", text: "x".repeat(300) })).rejects.toMatchObject({
