@@ -1,19 +1,13 @@
+import { type KeyPress, latinKeyOf } from "../../shared/shortcuts/shortcut-catalogue.ts";
+
 /** Keys with Ctrl that edit text or move in it; every other one may be a shortcut of the browser's. */
 const EDITING = new Set(["a", "c", "v", "x", "y", "z", "backspace", "delete", "home", "end", "enter", "insert"]);
 /** The same with Ctrl and Shift. */
 const EDITING_WITH_SHIFT = new Set(["v", "z", "backspace", "home", "end", "enter"]);
 
-type KeyPress = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
-
-/** The key by its name; on a layout without Latin letters the browser takes the letter that is printed beside them. */
-function keyOf({ key, code }: KeyPress): string {
-  const isOfOtherScript = key.length === 1 && key > "\u007f";
-  return (isOfOtherScript ? code.replace(/^Key/, "") : key).toLowerCase();
-}
-
 /** Whether the browser might do something of its own at this press. */
 export function isBrowserKey(press: KeyPress): boolean {
-  const key = keyOf(press);
+  const key = latinKeyOf(press).toLowerCase();
   if (/^f\d+$/.test(key) || key.startsWith("browser")) return true;
   if (press.ctrlKey || press.metaKey) {
     const editing = press.shiftKey ? EDITING_WITH_SHIFT : EDITING;

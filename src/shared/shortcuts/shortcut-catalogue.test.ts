@@ -1,11 +1,13 @@
 import { expect, it } from "vitest";
 import { isShortcutPressed, type KeyPress, type ShortcutId, shortcutEntry } from "./shortcut-catalogue.ts";
 
-/** A press written as the held modifiers and the key's value, such as "Ctrl Shift E". */
+/** A press written as the held modifiers and the key's value, such as "Ctrl Shift E", with the physical key behind it. */
 function press(text: string): KeyPress {
   const words = text.split(" ");
+  const [key = "", code = ""] = (words.at(-1) ?? "").split("@");
   return {
-    key: words.at(-1) ?? "",
+    key,
+    code,
     ctrlKey: words.includes("Ctrl"),
     metaKey: words.includes("Command"),
     shiftKey: words.includes("Shift"),
@@ -25,6 +27,17 @@ it.each<[string, ShortcutId, boolean]>([
   ["Ctrl e", "EditMessage", false],
   ["Ctrl Shift E", "MarkTopInboxRead", true],
   ["Escape", "MarkChannelRead", true],
+  ["у@KeyE", "EditMessage", true],
+  ["Ctrl Shift У@KeyE", "MarkTopInboxRead", true],
+  ["Ctrl λ@KeyK", "QuickSwitcher", true],
+  ["Ctrl ן@KeyI", "ToggleInbox", true],
+  ["Ctrl ح@KeyP", "TogglePins", true],
+  ["Ctrl б@Comma", "OpenSettings", true],
+  ["Ctrl ٠@Digit0", "ResetZoom", true],
+  // Where the letters are Latin ones, each counts as what it types.
+  ["Ctrl .@KeyE", "QuickSwitcher", false],
+  ["Ctrl k@KeyV", "QuickSwitcher", true],
+  ["Ctrl à@Digit0", "ResetZoom", false],
 ])("takes the press %s for %s: %s", (text, id, expected) => {
   expect(isShortcutPressed(press(text), id)).toBe(expected);
 });

@@ -11,6 +11,8 @@ export type Gesture =
 /** What a key press offers to the matching; a keyboard event of the page is one. */
 export interface KeyPress {
   readonly key: string;
+  /** The physical key, such as "KeyE". */
+  readonly code: string;
   readonly ctrlKey: boolean;
   /** The command key. */
   readonly metaKey: boolean;
@@ -99,14 +101,29 @@ export function shortcutEntry(id: string): ShortcutEntry {
   return entry;
 }
 
+/** A letter or a digit of another script than Latin. */
+const OTHER_SCRIPT = /^(?!\p{ASCII}|\p{Script=Latin})[\p{L}\p{M}\p{Nd}]/u;
+
+const PRINTED: Readonly<Record<string, string>> = { Comma: ",", Slash: "/" };
+
+/**
+ * The key's value, a letter in lower case. Where the layout types another script it is what the same key types on a
+ * Latin keyboard: the letters that are printed beside the others.
+ */
+export function latinKeyOf({ key, code }: Pick<KeyPress, "key" | "code">): string {
+  if (OTHER_SCRIPT.test(key)) return PRINTED[code] ?? code.replace(/^(Key|Digit)/, "").toLowerCase();
+  return key.length === 1 ? key.toLowerCase() : key;
+}
+
 /** Whether the press is the gesture. The command key of macOS counts as Ctrl everywhere. */
 export function isGesturePressed(press: KeyPress, gesture: Gesture): boolean {
   const { modifiers } = gesture;
   if ((press.ctrlKey || press.metaKey) !== modifiers.includes("Ctrl")) return false;
   if (press.altKey !== modifiers.includes("Alt")) return false;
-  if (gesture.kind === "Character") return press.key === gesture.character;
-  const pressed = press.key.length === 1 ? press.key.toLowerCase() : press.key;
-  return press.shiftKey === modifiers.includes("Shift") && pressed === gesture.key;
+  if (gesture.kind === "Character") {
+    return press.key === gesture.character || (!press.shiftKey && latinKeyOf(press) === gesture.character);
+  }
+  return press.shiftKey === modifiers.includes("Shift") && latinKeyOf(press) === gesture.key;
 }
 
 export const isShortcutPressed = (press: KeyPress, id: ShortcutId): boolean =>
