@@ -1,7 +1,12 @@
 import { defineConfig } from "vitest/config";
 
-/** The kinds of tests, told apart by the ending of their file's name. */
-const KINDS = ["page", "homeserver", "app"] as const;
+/** The kinds of tests, told apart by the ending of their file's name, and what is set up for each of their runs. */
+const SET_UPS = {
+  page: ["src/testing/pages-run.ts", "src/testing/gallery-run.ts"],
+  homeserver: ["src/testing/homeserver-run.ts"],
+  app: ["src/testing/built-app-run.ts", "src/testing/homeserver-run.ts"],
+};
+const KINDS = Object.keys(SET_UPS);
 
 export default defineConfig({
   test: {
@@ -19,15 +24,12 @@ export default defineConfig({
           exclude: KINDS.map((kind) => `**/*.${kind}.test.*`),
         },
       },
-      ...KINDS.map((kind) => ({
+      ...Object.entries(SET_UPS).map(([kind, globalSetup]) => ({
         extends: true as const,
         test: {
           name: kind,
           include: [`src/**/*.${kind}.test.{ts,tsx}`],
-          globalSetup:
-            kind === "page"
-              ? ["src/testing/pages-run.ts", "src/testing/gallery-run.ts"]
-              : "src/testing/homeserver-run.ts",
+          globalSetup,
           ...(kind === "app" ? { fileParallelism: false } : {}),
         },
       })),

@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { build } from "vite";
 import { buildPageScripts } from "./build-page-scripts.ts";
 import { buildPages, SHARED } from "./build-pages.ts";
+import { markBuilt } from "./fresh-build.ts";
 
 const matrixSdk = createRequire(import.meta.url)("matrix-js-sdk/package.json") as { version: string };
 const root = resolve(dirname(fileURLToPath(import.meta.url)), "..");
@@ -51,6 +52,7 @@ const TARGETS: Record<string, () => Promise<unknown>> = {
   "core-host": () => buildProgram("dist/main", { "core-host": "src/composition/core-host/main.ts" }),
 };
 
+const started = new Date();
 const wanted = process.argv.slice(2);
 if (wanted.length === 0) rmSync(from("dist"), { recursive: true, force: true });
 await Promise.all(
@@ -58,3 +60,4 @@ await Promise.all(
     .filter(([name]) => wanted.length === 0 || wanted.includes(name))
     .map(([, run]) => run()),
 );
+if (wanted.length === 0) markBuilt(started);

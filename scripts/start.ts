@@ -9,5 +9,5 @@ if (problem) {
   process.exit(1);
 }
 await completeSession(true);
-buildIfStale();
+if (!buildIfStale()) process.exit(1);
 process.exit(await runApp());

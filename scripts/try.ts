@@ -22,7 +22,7 @@ await completeSession(false);
 
 const word = process.argv[2]?.toLowerCase();
 const theme = THEME_CHOICES.find((name) => name.toLowerCase() === word) ?? "System";
-buildIfStale();
+if (!buildIfStale()) process.exit(1);
 console.log("Filling a homeserver...");
 const { address, stop } = await startHomeserver();
 const folder = mkdtempSync(join(tmpdir(), "talvero-try-"));
