@@ -8,7 +8,7 @@ import type { AppWindow, DesktopShell } from "../../desktop-shell/interface.ts";
 import { pageFilesIn, pageFilesOf } from "../../desktop-shell/pages/page-files.ts";
 import { PortRelay } from "../../desktop-shell/ports/port-relay.ts";
 import { startChildProgram } from "../../desktop-shell/processes/child-program.ts";
-import { claimFolder } from "../../desktop-shell/processes/instance-lock.ts";
+import { claimFolder, type FolderHold } from "../../desktop-shell/processes/instance-lock.ts";
 import { openWithSystem } from "../../desktop-shell/processes/open-with-system.ts";
 import { startDesktopShell } from "../../desktop-shell/start-shell.ts";
 import { pruneCrashDumps } from "../../features/diagnostics/crash-dumps.ts";
@@ -79,6 +79,7 @@ export class Talvero {
   readonly #mainLog: DailyFileWriter;
   readonly #rendererLog: DailyFileWriter;
   readonly #relay = new PortRelay();
+  #folder: FolderHold | undefined;
   #hardwareAcceleration = true;
   #host: CoreHostProcess | undefined;
   #shell: DesktopShell | undefined;
@@ -107,7 +108,10 @@ export class Talvero {
     startLog(this.#mainLog.sink());
     logger.info("the app starts", { version: this.#run.version, testMode: this.#testMode !== undefined });
     await startUp<StartSettingsStore>({
-      claimDataFolder: () => claimDataFolder(claimFolder, this.#userData, () => this.#window),
+      claimDataFolder: async () => {
+        this.#folder = await claimDataFolder(claimFolder, this.#userData, () => this.#window);
+        return this.#folder !== undefined;
+      },
       endSecondStart: () => {
         logger.info("another Talvero runs on this data folder, this start ends", { userData: this.#userData });
         return this.#exitAfterLog(0);
@@ -368,6 +372,7 @@ export class Talvero {
 
   async #stop(exitCode: number): Promise<void> {
     try {
+      this.#folder?.beginEnd();
       this.#idle?.close();
       await this.#host?.stop();
       this.#services?.broker.close();

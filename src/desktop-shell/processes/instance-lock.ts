@@ -1,8 +1,10 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, realpathSync, rmSync } from "node:fs";
-import { createConnection, createServer } from "node:net";
+import { constants, mkdirSync, openSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { createConnection, createServer, type Server } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { setTimeout as sleep } from "node:timers/promises";
 import { Logger } from "../../shared/log.ts";
 
 const log = new Logger("desktop-shell/processes/instance-lock");
@@ -10,34 +12,73 @@ const log = new Logger("desktop-shell/processes/instance-lock");
 /** More than any start hands over; a longer message is no start of ours. */
 const LONGEST_MESSAGE = 10_000;
 
-/** Where the starts on one folder meet: on Linux and Windows a name that goes with its process, on macOS a file. */
-function meetingPlace(folder: string): string {
-  const name = createHash("sha256").update(folder).digest("hex").slice(0, 32);
-  const user = userInfo().username;
-  if (process.platform === "linux") return `\0talvero-${user}-${name}`;
-  if (process.platform === "win32") return `\\\\.\\pipe\\talvero-${user}-${name}`;
-  return join(tmpdir(), `talvero-${name.slice(0, 16)}.sock`);
+/** A process that is ending frees its folder within this time. */
+const ENDING_MS = 30_000;
+const LOOK_EVERY_MS = 100;
+
+/** The claim of a folder. It ends with the process, however that ends. */
+export interface FolderHold {
+  /** From now on later starts wait for the end of this process, and then take the folder. */
+  beginEnd(): void;
 }
 
+/** Whoever lets go of one would let go of its folder. */
+const locks = new Set<DatabaseSync>();
+
 /**
- * Claims the folder for this process until it ends. When another process holds it, that one gets `handedOver` and the
- * answer is false. `onLaterStart` hears what each later start hands over.
+ * Claims the folder for this process. When another process holds it, that one gets `handedOver` and there is no answer.
+ * `onLaterStart` hears what each later start hands over.
  */
 export async function claimFolder(
   folder: string,
   handedOver: unknown,
   onLaterStart: (handedOver: unknown) => void,
-): Promise<boolean> {
+): Promise<FolderHold | undefined> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const place = meetingPlace(realpathSync(folder));
-  if (await listen(place, onLaterStart)) return true;
-  if (await handOver(place, handedOver)) return false;
-  // Nobody answers: the file of a process that has ended, or a process that ended just now.
-  if (!place.startsWith("\0")) rmSync(place, { force: true });
-  return listen(place, onLaterStart);
+  const place = meetingPlace(folder);
+  const limit = Date.now() + ENDING_MS;
+  while (!takeLock(folder)) {
+    if (await handOver(place, handedOver)) return undefined;
+    // The other process has only just begun, or is about to end.
+    if (Date.now() > limit) throw new Error(`another Talvero holds ${folder} and does not answer`);
+    await sleep(LOOK_EVERY_MS);
+  }
+  if (process.platform !== "win32") rmSync(place, { force: true });
+  const server = await listen(place, onLaterStart);
+  return { beginEnd: () => void server.close() };
 }
 
-function listen(place: string, onLaterStart: (handedOver: unknown) => void): Promise<boolean> {
+const SQLITE_BUSY = 5;
+
+/** Locks the folder unless another process has. The system takes the lock back when this process is gone. */
+function takeLock(folder: string): boolean {
+  const file = join(folder, "instance.lock");
+  // Whoever can read a file can lock it.
+  writeFileSync(file, "", { flag: "a", mode: 0o600 });
+  const lock = new DatabaseSync(file);
+  try {
+    lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
+    locks.add(lock);
+    return true;
+  } catch (error) {
+    lock.close();
+    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;
+    throw error;
+  }
+}
+
+/** Where the starts on one folder meet. Only this user can put anything there. */
+function meetingPlace(folder: string): string {
+  // A socket's path must be short, which the folder's own need not be.
+  if (process.platform === "linux") {
+    return `/proc/self/fd/${openSync(folder, constants.O_DIRECTORY)}/instance.sock`;
+  }
+  const name = createHash("sha256").update(realpathSync(folder)).digest("hex").slice(0, 32);
+  if (process.platform === "win32") return `\\\\.\\pipe\\talvero-${userInfo().username}-${name}`;
+  return join(tmpdir(), `talvero-${name.slice(0, 16)}.sock`);
+}
+
+function listen(place: string, onLaterStart: (handedOver: unknown) => void): Promise<Server> {
   const server = createServer((socket) => {
     let text = "";
     socket.setEncoding("utf8");
@@ -56,10 +97,8 @@ function listen(place: string, onLaterStart: (handedOver: unknown) => void): Pro
   });
   server.unref();
   return new Promise((resolve, reject) => {
-    server.on("error", (error: NodeJS.ErrnoException) =>
-      error.code === "EADDRINUSE" ? resolve(false) : reject(error),
-    );
-    server.listen(place, () => resolve(true));
+    server.on("error", reject);
+    server.listen(place, () => resolve(server));
   });
 }
 
