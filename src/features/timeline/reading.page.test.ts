@@ -176,6 +176,24 @@ test("at the end of a room that goes on behind a gap the core hears of the reade
   await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
 });
 
+test("a message that could not be sent keeps neither its reader nor the core from hearing of those that come after it", async () => {
+  const unsent = message(mara, "Mine", { isOwn: true, isLocalEcho: true, sendState: "Failed" });
+  const core = roomOf([...messages(60), unsent]);
+  const page = await open(core);
+  await core.asked("newestSeen");
+  const comes = (words: string, index: number): void =>
+    core.feeds("timeline", [{ kind: "Insert", index, value: message(priya, words) }]);
+  comes("Seen at once", 60);
+  await core.asked("newestSeen", 2);
+
+  await scrollBy(page, -900);
+  const before = await topOf(page, "Message 40 of 60");
+  comes("Not seen", 61);
+  await page.getByRole("button", { name: /^1 new message since/ }).waitFor();
+  expect(await topOf(page, "Message 40 of 60")).toBe(before);
+  expect(core.sent("newestSeen").length).toBe(2);
+});
+
 test("a room that was left in its middle opens there again, once", async () => {
   const core = roomOf(messages(80));
   const page = await open(core);

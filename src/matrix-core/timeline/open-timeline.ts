@@ -54,8 +54,6 @@ interface OpenTimelineParts {
 export class OpenTimeline implements CoreTimeline {
   readonly #parts: OpenTimelineParts;
   #composer: CoreComposer | undefined;
-  /** Waits for the newest message to arrive, which the reader has just sent. */
-  #echo: Follower | undefined;
 
   constructor(parts: OpenTimelineParts) {
     this.#parts = parts;
@@ -86,7 +84,7 @@ export class OpenTimeline implements CoreTimeline {
   }
 
   seen(): void {
-    const { history, rows } = this.#parts;
+    const { history, rows, tracker, threadRootId } = this.#parts;
     if (history.isBehind) {
       // Whoever stands at the end wants the newest messages. The page tells anew once it shows them.
       history.toPresent();
@@ -94,13 +92,6 @@ export class OpenTimeline implements CoreTimeline {
       return;
     }
     if (!history.isLive) return;
-    this.#moveReceipt();
-    const last = rows.rows.at(-1);
-    if (last?.isLocalEcho) this.#awaitEcho(last.itemId);
-  }
-
-  #moveReceipt(): void {
-    const { rows, tracker, threadRootId } = this.#parts;
     // The homeserver takes a timeline's receipt only for an event that belongs there, and a deleted reply belongs nowhere.
     const newest = rows.rows.findLast(
       (row) =>
@@ -112,28 +103,11 @@ export class OpenTimeline implements CoreTimeline {
     if (newest?.eventId !== undefined) tracker.seen(newest.eventId);
   }
 
-  /**
-   * The page tells once of each newest row, also of the reader's own while it is on its way. What others said meanwhile
-   * comes to stand above it, and is read once it is there.
-   */
-  #awaitEcho(itemId: ItemId): void {
-    const { rows } = this.#parts;
-    this.#echo?.close();
-    this.#echo = rows.follow(() => {
-      const last = rows.rows.at(-1);
-      if (last?.itemId === itemId && last.isLocalEcho) return;
-      this.#echo?.close();
-      this.#echo = undefined;
-      if (last?.itemId === itemId) this.#moveReceipt();
-    });
-  }
-
   async leave(): Promise<boolean> {
     return this.#parts.tracker.leave();
   }
 
   async close(): Promise<void> {
-    this.#echo?.close();
     this.#parts.onClose();
   }
 

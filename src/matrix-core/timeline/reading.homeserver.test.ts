@@ -72,6 +72,7 @@ test("whoever writes has read what others said meanwhile, and finds the line bel
   const chat = await follow(room);
   await chat.reach((rows) => rows.length > 0);
   await chat.timeline.composer().send("mine");
+  await chat.reach((rows) => rows.at(-1)?.isLocalEcho === false);
   chat.timeline.seen();
   await adas.reach((rows) => rows.some((row) => row.body === "mine" && row.readBy.length > 0));
   await chat.timeline.close();

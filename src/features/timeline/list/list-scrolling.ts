@@ -11,6 +11,7 @@ import { endInGap, type OpenTimeline, type PageTrigger } from "../../../common/c
 import { ValueStore } from "../../../common/core/value-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { hasJustSent } from "./echoes.ts";
 import { contentTop, firstRowInView, isFarFromPresent, itemAt, steadyRowFrom, viewportTop } from "./row-geometry.ts";
 import {
   editBoxScrollTop,
@@ -76,9 +77,10 @@ export class ListScrolling {
     const last = this.#drawn;
     this.#drawn = list;
     const before = this.#settled;
-    if (!before) {
+    if (!last || !before) {
       this.#open(list);
-    } else if (!list.around && (last?.around || followsEnd(before) || hasJustSent(list.rows, last?.rows))) {
+    } else if (!list.around && (last.around || followsEnd(before) || hasJustSent(list.rows, last.rows))) {
+      // Whoever writes looks for their message at the end.
       this.toEnd();
     } else {
       this.#keepView(list, before);
@@ -215,12 +217,6 @@ export class ListScrolling {
     const top = viewportTop(scroller, item);
     return { kind: "AtRow", itemId, ...(eventId !== undefined && { eventId }), top };
   }
-}
-
-/** Whether the newest row is a message that the reader has just sent from here: they look for it at the end. */
-function hasJustSent(rows: readonly MessageItem[], before: readonly MessageItem[] | undefined): boolean {
-  const newest = rows.at(-1);
-  return newest?.isLocalEcho === true && newest.itemId !== before?.at(-1)?.itemId;
 }
 
 /** Where a list opens: where its reader left it, else at the first unread message, else at the end. */

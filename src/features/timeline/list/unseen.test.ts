@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { message, person, row } from "../../../testing/records.ts";
 import { newMessagesText } from "./new-messages-bar.tsx";
-import { arrivalsAfter, barShows, nextUnseen, UNSEEN_AT_OPENING, type UnseenEvent, type ViewReport } from "./unseen.ts";
+import { arrivalsSince, barShows, nextUnseen, UNSEEN_AT_OPENING, type UnseenEvent, type ViewReport } from "./unseen.ts";
 
 const seen = (view: Partial<ViewReport>): UnseenEvent => ({
   kind: "Reported",
@@ -47,13 +48,18 @@ test("a report that tells nothing new changes nothing", () => {
   expect(nextUnseen(state, seen({}))).toBe(state);
 });
 
-test("messages count as arrived after the row that was the newest, and none when that row is gone", () => {
+test("what comes after the newest message or above one on its way has arrived; in other rows nothing has", () => {
   const ada = person("Ada");
-  const rows = [message(ada, "old"), row("ReadMarker"), message(ada, "new")];
-  expect(arrivalsAfter(rows, rows[0]?.itemId)).toEqual([
-    { eventId: rows[2]?.eventId, sentMs: rows[2]?.timestampMs, isOwn: false },
-  ]);
-  expect(arrivalsAfter(rows, "gone")).toEqual([]);
+  const [old, fresh, next] = [message(ada, "old"), message(ada, "new"), message(ada, "next")];
+  const mine = message(ada, "mine", { isOwn: true, isLocalEcho: true });
+  const arrived = (before: readonly MessageItem[], rows: readonly MessageItem[]) =>
+    arrivalsSince(before, rows).map(({ eventId }) => eventId);
+  expect(arrived([old], [old, row("ReadMarker"), fresh])).toEqual([fresh.eventId]);
+  expect(arrived([old], [old, mine])).toEqual([mine.eventId]);
+  expect(arrived([old, mine], [old, fresh, mine])).toEqual([fresh.eventId]);
+  expect(arrived([old, mine], [old, { ...mine, isLocalEcho: false }, next])).toEqual([next.eventId]);
+  expect(arrived([old, row("Hidden")], [old, fresh])).toEqual([fresh.eventId]);
+  expect(arrived([old], [fresh, next])).toEqual([]);
 });
 
 test.each([

@@ -1,6 +1,7 @@
-import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
+import { echoesOf } from "./echoes.ts";
 import type { RowPlace } from "./row-geometry.ts";
 
 /** What the reader sees of the list. */
@@ -104,14 +105,16 @@ function runWith({ run, view }: UnseenState, messages: readonly Arrival[]): Unre
   return { firstEventId: first.eventId, sinceMs: first.sentMs, count: messages.length, firstSeen: false };
 }
 
-/** The messages after the row that was the newest one; none when that row is gone. */
-export function arrivalsAfter(rows: readonly MessageItem[], newest: ItemId | undefined): readonly Arrival[] {
-  const index = rows.findLastIndex(({ itemId }) => itemId === newest);
+/** The messages that have come since the rows were as before; none when those are gone. */
+export function arrivalsSince(before: readonly MessageItem[], rows: readonly MessageItem[]): readonly Arrival[] {
+  const newest = before.findLast(({ kind, isLocalEcho }) => kind !== "Hidden" && !isLocalEcho);
+  const index = newest ? rows.findLastIndex(({ itemId }) => itemId === newest.itemId) : -1;
   if (index < 0) return [];
+  const sentBefore = echoesOf(before);
   return rows
     .slice(index + 1)
-    .flatMap(({ kind, eventId, timestampMs, isOwn }) =>
-      (kind === "Message" || kind === "UnableToDecrypt") && (eventId !== undefined || isOwn)
+    .flatMap(({ kind, itemId, eventId, timestampMs, isOwn }) =>
+      (kind === "Message" || kind === "UnableToDecrypt") && !sentBefore.has(itemId)
         ? [{ eventId, sentMs: timestampMs ?? 0, isOwn }]
         : [],
     );

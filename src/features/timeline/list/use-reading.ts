@@ -13,7 +13,7 @@ import type { TimelineKind } from "../../../shared/timeline-key.ts";
 import { placeOf } from "./row-geometry.ts";
 import { seesNewest } from "./scroll-places.ts";
 import {
-  arrivalsAfter,
+  arrivalsSince,
   barShows,
   nextUnseen,
   UNSEEN_AT_OPENING,
@@ -45,14 +45,14 @@ interface Reading {
 export function useReading(options: ReadingOptions): Reading {
   const { rows, unread, around, active, kind, timeline } = options;
   const [unseen] = useState(() => new ValueStore<UnseenState>(UNSEEN_AT_OPENING));
-  const newestCounted = useRef<ItemId>(undefined);
+  const counted = useRef<readonly MessageItem[]>([]);
   const newestReported = useRef<ItemId>(undefined);
   const send = (event: UnseenEvent): void => unseen.set(nextUnseen(unseen.snapshot(), event));
 
   // Before the list is placed: arrivals are judged by what the reader saw before them.
   useLayoutEffect(() => {
-    const messages = arrivalsAfter(rows, newestCounted.current);
-    newestCounted.current = rows.findLast(({ kind }) => kind !== "Hidden")?.itemId;
+    const messages = arrivalsSince(counted.current, rows);
+    counted.current = rows;
     if (messages.length > 0 && !around && kind === "Room") send({ kind: "Arrived", messages });
   }, [rows, around, kind]);
 
@@ -65,7 +65,7 @@ export function useReading(options: ReadingOptions): Reading {
     const { run } = unseen.snapshot();
     const firstPlace = run ? placeOf(scroller, list, rows, run.firstEventId) : "NotLoaded";
     send({ kind: "Reported", report: { firstPlace, atEnd, active } });
-    const newest = rows.at(-1)?.itemId;
+    const newest = rows.findLast(({ isLocalEcho }) => !isLocalEcho)?.itemId;
     // Behind a gap the core waits for it before it goes on at the newest messages, whoever looks.
     const isAwaited = active || endInGap(rows);
     if (!isAwaited || !atEnd || newest === undefined || newest === newestReported.current) return;
