@@ -181,6 +181,11 @@ it("keeps a window that the system closes while the rule says so, and hides, sho
   await until("the usual page", async () => (await inPage("zoom")) === 1);
   await new Promise((settled) => setTimeout(settled, 300));
   expect((await window.readBounds()).width).toBe(940);
+  for (const width of [1200, 1000]) {
+    window.setLeastSize({ width, height: 500 });
+    window.setBounds({ left: 0, top: 0, width, height: 500 });
+    await until("the new size", async () => (await window.readBounds()).width === width);
+  }
   display.close();
 });
 

@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import type { AppWindow, Bounds } from "../../desktop-shell/interface.ts";
 import type { ThemeChoice } from "../../shared/core-port/settings.ts";
 import { badgeText } from "./app-badge.ts";
@@ -61,15 +61,19 @@ describe("the zoom", () => {
     expect(grownBounds(bounds, { width: 1175, height: 625 }, area)).toEqual(grown);
   });
 
-  it("waits for the window, and then sizes it", async () => {
+  it("waits for the window, sizes it, and gives it its own size back unless the reader has sized it since", async () => {
+    const own = { left: 200, top: 100, width: 1000, height: 560 };
+    let bounds: Bounds = own;
     const asked: unknown[] = [];
     const window = {
       destroyed: false,
       setZoomFactor: (factor: number) => asked.push(factor),
       setLeastSize: (size: unknown) => asked.push(size),
-      setBounds: (bounds: unknown) => asked.push(bounds),
-      readBounds: async () => ({ left: 0, top: 30, width: 940, height: 500 }),
-    };
+      setBounds: (next: Bounds) => {
+        bounds = next;
+      },
+      readBounds: async () => bounds,
+    } as unknown as AppWindow;
     let running: AppWindow | undefined;
     const zoom = windowZoomOf(
       () => running,
@@ -77,10 +81,25 @@ describe("the zoom", () => {
     );
     zoom.choose(125);
     expect(zoom.current()).toBe(125);
-    running = window as unknown as AppWindow;
-    await zoom.apply(running);
-    const least = { width: 1175, height: 625 };
-    expect(asked).toEqual([1.25, least, { left: 0, top: 30, ...least }]);
+    running = window;
+    await zoom.apply(window);
+    expect(asked).toEqual([1.25, { width: 1175, height: 625 }]);
+    const at = async (percent: number): Promise<Bounds> => {
+      zoom.choose(percent);
+      await vi.waitFor(() => expect(asked.at(-1)).toEqual(leastSizeAt(percent, area)));
+      return bounds;
+    };
+    expect(bounds).toEqual({ left: 105, top: 100, width: 1175, height: 625 });
+    expect(await at(200)).toEqual(area);
+    expect(await at(110)).toEqual({ ...own, width: 1034 });
+    expect(await at(100)).toEqual(own);
+
+    await at(125);
+    bounds = { left: 0, top: 30, width: 1175, height: 625 };
+    expect(await at(100)).toEqual({ left: 0, top: 30, width: 1000, height: 560 });
+    await at(125);
+    bounds = { ...bounds, height: 650 };
+    expect(await at(100)).toEqual({ left: 0, top: 30, width: 1175, height: 650 });
   });
 });
 

@@ -29,6 +29,31 @@ export function grownBounds(bounds: Bounds, least: Size, area: Bounds): Bounds |
   };
 }
 
+const isSameSize = (one: Size, other: Size): boolean => one.width === other.width && one.height === other.height;
+
+/**
+ * Follows how a zoom grows the window, and gives the window's bounds as the reader left them: a size that only the zoom
+ * asked for is none of theirs.
+ */
+class GrownWindow {
+  #own: Bounds | undefined;
+  /** Every size since, as the window may still be on its way to one. */
+  #grown: Bounds[] = [];
+
+  ownBounds(now: Bounds): Bounds {
+    const grown = this.#grown.find((each) => isSameSize(each, now));
+    if (this.#own === undefined || grown === undefined) return now;
+    const isMoved = grown.left !== now.left || grown.top !== now.top;
+    return isMoved ? { ...now, width: this.#own.width, height: this.#own.height } : this.#own;
+  }
+
+  grow(own: Bounds, grown: Bounds | undefined): void {
+    if (this.#own !== own) this.#grown = [];
+    this.#own = own;
+    if (grown !== undefined) this.#grown.push(grown);
+  }
+}
+
 export interface WindowZoom {
   /** The percent in force. */
   current(): number;
@@ -42,6 +67,7 @@ export function windowZoomOf(
   workAreaOf: (bounds: Bounds) => Promise<Bounds>,
 ): WindowZoom {
   let percent = UNZOOMED;
+  const size = new GrownWindow();
   const apply = async (window: AppWindow): Promise<void> => {
     if (window.destroyed) return;
     window.setZoomFactor(percent / 100);
@@ -50,8 +76,11 @@ export function windowZoomOf(
       const area = await workAreaOf(bounds);
       const least = leastSizeAt(percent, area);
       window.setLeastSize(least);
-      const grown = grownBounds(bounds, least, area);
-      if (grown !== undefined) window.setBounds(grown);
+      const own = size.ownBounds(bounds);
+      const grown = grownBounds(own, least, area);
+      size.grow(own, grown);
+      const next = grown ?? own;
+      if (next !== bounds) window.setBounds(next);
     } catch (error) {
       if (!window.destroyed) logger.warn("the window's least size could not follow the zoom", { percent, error });
     }

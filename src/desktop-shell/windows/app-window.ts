@@ -45,6 +45,7 @@ export class ShellWindow implements AppWindow {
   #closeRule: () => boolean = () => false;
   #state: NativeState = { maximised: false, minimised: false, focused: false };
   #leastSize: Size;
+  #leastSizeSet: Promise<void> = Promise.resolve();
   #zoomFactor: number;
   #pixelRatio = 1;
   /** The display's share of the pixel ratio. It is known once the page has taken the zoom, not when the zoom is asked for. */
@@ -180,12 +181,12 @@ export class ShellWindow implements AppWindow {
 
   setLeastSize(size: Size): void {
     this.#leastSize = size;
-    void this.#do(({ native }) => {
+    this.#leastSizeSet = this.#do(({ native }) =>
       native.setLeastSize({
         width: Math.round(size.width * this.#displayScale),
         height: Math.round(size.height * this.#displayScale),
-      });
-    });
+      }),
+    );
   }
 
   setZoomFactor(factor: number): void {
@@ -259,6 +260,8 @@ export class ShellWindow implements AppWindow {
     let set: Bounds | undefined;
     try {
       while (set !== this.#wantedBounds && this.#wantedBounds !== undefined) {
+        // The desktop would hold the window to the least size from before.
+        await this.#leastSizeSet;
         set = this.#wantedBounds;
         await this.#around.link.browser.call("Browser.setWindowBounds", { windowId, bounds: { ...set } });
       }

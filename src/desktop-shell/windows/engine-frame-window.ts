@@ -43,7 +43,7 @@ class EngineFrameWindow implements NativeWindow {
     this.#engine.bringToFront();
   }
 
-  setLeastSize(): void {
+  async setLeastSize(): Promise<void> {
     // The engine has no way to set it.
   }
 

@@ -16,7 +16,8 @@ export interface NativeWindow {
   hide(): Promise<void>;
   /** Brings the shown window in front of the others, with the focus. */
   activate(): void;
-  setLeastSize(size: Size): void;
+  /** Completes once the desktop goes by it. */
+  setLeastSize(size: Size): Promise<void>;
   setIcon(picture: Picture): void;
   /** Takes the state as the engine sees it, where the desktop itself tells none. */
   takeEngineState(state: NativeState): void;

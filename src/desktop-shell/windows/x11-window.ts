@@ -151,9 +151,11 @@ class X11Window implements NativeWindow {
     void this.#display.ask(this.#id, "_NET_ACTIVE_WINDOW", [FROM_USER, 0, 0]);
   }
 
-  setLeastSize(size: Size): void {
+  async setLeastSize(size: Size): Promise<void> {
     this.#leastSize = size;
-    void this.#writeLeastSize();
+    await this.#writeLeastSize();
+    // An answer tells that what was written before it has arrived.
+    await this.#display.property(this.#id, "WM_NORMAL_HINTS");
   }
 
   setIcon({ width, height, pixels }: Picture): void {
