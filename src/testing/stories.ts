@@ -213,7 +213,7 @@ export function livelyAccount({
     .starts("members", gardeners)
     .starts("typing", [])
     .starts("timeline", ({ roomId: followed, threadRootId }) => {
-      if (threadRootId !== undefined) return reset(seedlingMessages.slice(8, 9));
+      if (threadRootId !== undefined) return reset([...seedlingMessages.slice(1, 2), ...seedlingMessages.slice(8, 9)]);
       return reset(followed === conversations.jonas.roomId ? jonasMessages : seedlingMessages);
     });
 }

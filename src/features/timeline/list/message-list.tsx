@@ -1,4 +1,5 @@
 import { type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { classNames } from "../../../common/controls/class-names.ts";
 import type { CompletionSource } from "../../../common/controls/editor/completion-source.ts";
 import type { FieldForm } from "../../../common/controls/editor/use-field-editor.ts";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
@@ -215,7 +216,7 @@ export function MessageList(props: MessageListProps) {
         ref={scroller}
         bar="Regular"
         className={styles.scroller}
-        contentClassName={kind === "Room" ? styles.atFoot : styles.atTop}
+        contentClassName={classNames(styles.content, kind === "Room" && styles.atFoot)}
         onScroll={() => {
           pointed.scrolled();
           scrolling.scrolled();
