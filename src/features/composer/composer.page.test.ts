@@ -296,7 +296,9 @@ test("the reply's mention follows the reader's setting, which is shown once it i
 });
 
 test("says who is typing in the room, and moves its dots only in the window in use", async () => {
-  const { core, page } = await openBox();
+  const { core, page, type, press } = await openBox(
+    livelyAccount().answers("completions", [{ kind: "Emoji", emoji: "🍅", shortcode: "tomato" }]),
+  );
   const line = page.getByRole("status", { name: "Typing" });
   const typing = (...names: string[]) =>
     core.feeds(
@@ -305,6 +307,10 @@ test("says who is typing in the room, and moves its dots only in the window in u
     );
   typing("Priya", "Kofi");
   await line.getByText("Priya and Kofi are typing…").waitFor();
+  await type(":to");
+  await line.waitFor({ state: "hidden" });
+  await press("Escape");
+  await line.waitFor();
   const moving = () => line.evaluate((element) => element.getAnimations({ subtree: true }).length);
   expect(await moving()).toBe(3);
   await page.evaluate(() => {
