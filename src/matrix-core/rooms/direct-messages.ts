@@ -61,6 +61,11 @@ export function directMessageOperations(
         ...more,
       });
       await patiently(() => markDirect(room_id, userIds));
+      // It bears the names of the invited, of whom the homeserver tells last.
+      await arrivals.until(() => {
+        const room = rooms.numberOf(room_id);
+        return room !== undefined && userIds.every((userId) => rooms.member(room, userId));
+      });
       return room_id;
     });
     await arrivals.arrived(roomId);

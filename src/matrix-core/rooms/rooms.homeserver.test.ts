@@ -77,12 +77,15 @@ test("lists, the rail and a space's tree follow the account, and are there after
 
 test("a conversation is made once, closed until somebody writes, pinned, and left on another device", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  await ada.setDisplayName("Ada");
   const reader = await syncedReader(kim);
   const direct = reader.list("DirectMessages");
 
   const [dm, same] = await Promise.all([reader.openDirectMessage(ada.userId), reader.openDirectMessage(ada.userId)]);
   expect(same).toBe(dm);
-  expect(direct.rows()).toMatchObject([{ roomId: dm, partnerId: ada.userId, isDm: true, isPinned: false }]);
+  expect(direct.rows()).toMatchObject([
+    { roomId: dm, displayName: "Ada", partnerId: ada.userId, isDm: true, isPinned: false },
+  ]);
   await reader.setRoomPinned(dm, true);
   expect(direct.rows()).toMatchObject([{ isPinned: true }]);
   await reader.setRoomPinned(dm, false);
