@@ -38,3 +38,15 @@ test("in the compact form long names and the mark of the new messages stand clea
   const readers = await wordsOf(page.getByRole("group", { name: "Read by" }));
   expect(readers.top).toBeGreaterThanOrEqual(mark.bottom);
 });
+
+test("a message's words keep their lines when somebody has read it", async () => {
+  const core = livelyAccount().starts("timeline", [
+    {
+      kind: "Reset",
+      values: [message(people.priya, "Not read yet"), message(people.priya, "Read", { readBy: [people.jonas] })],
+    },
+  ]);
+  const page = await open(core);
+  const widthOf = async (text: string) => (await page.getByText(text, { exact: true }).boundingBox())?.width;
+  expect(await widthOf("Read")).toBe(await widthOf("Not read yet"));
+});

@@ -47,6 +47,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     acts ? (point) => acting.openCard("Menu", item, { kind: "Point", ...point }) : undefined,
   );
   const isCompact = host.display === "Compact";
+  const showsReaders = host.parts.readerFaces && !edit;
 
   return (
     <li
@@ -76,15 +77,13 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
               onJump={jumpTo(host, item.replyEventId)}
             />
           )}
-          <div className={styles.line}>
+          <div className={classNames(styles.line, showsReaders && styles.read)}>
             {isCompact ? (
               <CompactContent {...props} showsTime={!item.continuesGroup || isLit || !!edit} />
             ) : (
               <DefaultContent {...props} />
             )}
-            {host.parts.readerFaces && !edit && (
-              <ReaderFaces faces={item.readBy} avatars={host.avatars} className={styles.readers} />
-            )}
+            {showsReaders && <ReaderFaces faces={item.readBy} avatars={host.avatars} className={styles.readers} />}
           </div>
         </div>
       </MessageBoundary>
