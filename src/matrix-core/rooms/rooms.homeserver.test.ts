@@ -66,6 +66,9 @@ test("lists, the rail and a space's tree follow the account, and are there after
   });
   expect(tree()?.rooms.find((room) => room.roomId === general)).toMatchObject({ unreadMessages: 2, unreadMentions: 1 });
 
+  await ada.createRoom({ name: "attic", open: true, within: space });
+  await until(tree, (now) => now?.joinable.length === 1);
+
   const { folder } = reader.context;
   const before = { rail: reader.rail(), all: lists.all.rows(), place: await reader.roomPlace(chess) };
   await reader.close();
@@ -73,6 +76,7 @@ test("lists, the rail and a space's tree follow the account, and are there after
   expect({ rail: again.rail(), all: again.list("Conversations").rows(), place: await again.roomPlace(chess) }).toEqual(
     before,
   );
+  expect(latest<SpaceTree>((take) => again.followSpace(space, take))()).toEqual(tree());
 });
 
 test("a conversation is made once, closed until somebody writes, pinned, and left on another device", async () => {

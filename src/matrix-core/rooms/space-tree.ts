@@ -13,6 +13,8 @@ import { spaceChildrenOf } from "./summary.ts";
 
 const log = new Logger("matrix-core/rooms/space-tree");
 
+/** Kept, so that the rows stand where they stood as soon as a space opens. */
+const JOINABLE = "rooms/joinable";
 const PAGE = 200;
 const MOST_PAGES = 5;
 
@@ -24,8 +26,8 @@ export interface SpaceDirectory {
   load(spaceId: string): Promise<readonly HierarchyRoom[]>;
 }
 
-export function openSpaceDirectory({ homeserver }: SessionContext, book: RoomBook): SpaceDirectory {
-  const joinable = new Map<string, string>();
+export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext, book: RoomBook): SpaceDirectory {
+  const joinable = new Map(store.kept<readonly (readonly [string, string])[]>(JOINABLE));
   const mayJoin = (room: HierarchyRoom): boolean => {
     if (room.join_rule === "public") return true;
     if (book.entries.get(room.room_id)?.membership === "invite") return true;
@@ -54,6 +56,7 @@ export function openSpaceDirectory({ homeserver }: SessionContext, book: RoomBoo
         } else if (mayJoin(room)) joinable.set(room.room_id, name);
         else joinable.delete(room.room_id);
       }
+      store.keep(JOINABLE, [...joinable]);
       book.learnSpaces(spaces);
       return rooms;
     },
