@@ -8,6 +8,7 @@ import { Vault } from "../matrix-core/secrets/vault.ts";
 import { type Connection, connect } from "../matrix-core/session/connection.ts";
 import { homeserverOver } from "../matrix-core/session/homeserver.ts";
 import { openMemberLists } from "../matrix-core/session/member-lists.ts";
+import { Network } from "../matrix-core/session/network.ts";
 import type { Encryption, SessionContext } from "../matrix-core/session/session-context.ts";
 import { Database } from "../matrix-core/storage/database.ts";
 import { EventStore } from "../matrix-core/storage/event-store.ts";
@@ -54,7 +55,8 @@ export function plainSession(
   masterKey: Uint8Array = new Uint8Array(32).fill(7),
 ): PlainSession {
   const { userId, deviceId, homeserver: baseUrl, accessToken } = account;
-  const connection: Connection = connect({ baseUrl, userId, deviceId, tokens: { accessToken } });
+  const network = new Network();
+  const connection: Connection = connect({ baseUrl, userId, deviceId, tokens: { accessToken }, network });
   const database = new Database(join(folder, "store.db"), SESSION_TABLES);
   const vault = new Vault(masterKey);
   const homeserver = homeserverOver(connection, userId);
@@ -70,6 +72,7 @@ export function plainSession(
   const loop = started.then(() =>
     startSyncLoop({
       homeserver,
+      network,
       position: () => syncPosition(rooms),
       apply: (answer) => applySync(answer, { userId, database, rooms, events, changes }, encryption),
       onState: () => undefined,
@@ -87,6 +90,7 @@ export function plainSession(
     events,
     vault,
     homeserver,
+    network,
     encryption: PLAIN,
     changes,
     loadMembers: openMemberLists({ database, rooms, homeserver, changes }),

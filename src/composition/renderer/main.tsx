@@ -11,6 +11,7 @@ import { openPortCore } from "../core-port/port-core.ts";
 import { bundledChangelog } from "./changelog.ts";
 import { MainProcessLink } from "./links/main-process-link.ts";
 import { PresenceLink, visibilityOf } from "./links/presence-link.ts";
+import { ReconnectLink } from "./links/reconnect-link.ts";
 import { WindowNeedLink } from "./links/window-need-link.ts";
 import { LookApplier, lookMediaOf } from "./look/look-applier.ts";
 
@@ -43,11 +44,12 @@ async function start(): Promise<void> {
     const { avatars, chosenPlace, opener, threads, memberList, threadTimeline } = stores;
     const mainProcessLink = new MainProcessLink(talvero, core, { chosen: chosenPlace, thread: threadTimeline }, opener);
     const presenceLink = new PresenceLink(talvero, core, visibilityOf(document));
+    const reconnectLink = new ReconnectLink(core, window);
     const windowNeedLink = new WindowNeedLink(talvero, core.account);
     const slot = new AdoptedSheetSlot(document, new CSSStyleSheet());
     const lookApplier = new LookApplier(core, document.documentElement, lookMediaOf(window), talvero, slot);
     stopSystemTheme();
-    const closing = [lookApplier, windowNeedLink, presenceLink, mainProcessLink, stores];
+    const closing = [lookApplier, windowNeedLink, reconnectLink, presenceLink, mainProcessLink, stores];
     const close = (): void => {
       for (const each of closing) each.close();
     };

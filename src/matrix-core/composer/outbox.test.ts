@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { offlineRoom, said } from "../../testing/offline-room.ts";
+import { offlineRoom } from "../../testing/offline-room.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { ItemIds } from "../timeline/item-ids.ts";
 import { Outbox } from "./outbox.ts";
@@ -36,7 +36,7 @@ test("messages written without a network go out, in their order, as soon as it i
   expect(tried).toEqual(["one"]);
 
   isOnline = true;
-  room.take({ event: said("news") });
+  context.network.back();
   await settle();
   expect(tried).toEqual(["one", "one", "two"]);
   expect(outbox.of(roomId).map(({ state }) => state)).toEqual(["Sent", "Sent"]);

@@ -6,9 +6,9 @@ import { Logger } from "../../shared/log.ts";
 import { type Content, record } from "../matrix-event.ts";
 import { encryptFile } from "../media/attachment-cipher.ts";
 import { smallPicture } from "../media/media-library.ts";
+import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { pause } from "../sync/sync-loop.ts";
 import type { ItemIds } from "../timeline/item-ids.ts";
 import { type StagedFile, StagedFiles } from "./staged-files.ts";
 
@@ -46,7 +46,7 @@ export interface NewMessage {
   readonly file?: StagedFile | undefined;
 }
 
-/** How long a message that could not go out waits for its next try; without a network only until that is back. */
+/** How long a message that could not go out waits for its next try; without a network only until that may be back. */
 interface Wait {
   readonly ms: number;
   readonly isOffline: boolean;
@@ -76,8 +76,6 @@ export class Outbox {
   readonly #sending = new Set<string>();
   readonly #listeners = new Set<(roomId: string) => void>();
   readonly #unfollow: readonly (() => void)[];
-  /** The waits of rooms whose messages found no network. */
-  readonly #offline = new Set<AbortController>();
   /** Messages that the running step brought back. */
   #returned: string[] = [];
 
@@ -189,11 +187,9 @@ export class Outbox {
     }
   }
 
-  async #pause({ ms, isOffline }: Wait): Promise<void> {
-    const end = new AbortController();
-    if (isOffline) this.#offline.add(end);
-    await pause(ms, AbortSignal.any([this.#context.closing, end.signal]));
-    this.#offline.delete(end);
+  #pause({ ms, isOffline }: Wait): Promise<void> {
+    const { network, closing } = this.#context;
+    return isOffline ? network.wait(ms, closing) : pause(ms, closing);
   }
 
   #next(roomId: string): OutgoingMessage | undefined {
@@ -348,8 +344,6 @@ export class Outbox {
 
   #tellReturned(): () => void {
     return this.#context.changes.follow(() => {
-      // Most steps are answers of the homeserver's: the network is back.
-      for (const end of this.#offline) end.abort();
       const returned = this.#returned;
       this.#returned = [];
       const roomIds = new Set(returned.flatMap((transactionId) => this.#messages.get(transactionId)?.roomId ?? []));

@@ -3,7 +3,8 @@ import type { MatrixClient } from "matrix-js-sdk";
 import type { CryptoEvent } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { Logger } from "../../shared/log.ts";
 import { type MatrixEvent, text } from "../matrix-event.ts";
-import type { Connection } from "../session/connection.ts";
+import { pause } from "../pause.ts";
+import { type Connection, homeserverError, isRequestFailure } from "../session/connection.ts";
 import { sdk } from "../session/sdk.ts";
 import type { Encryption, Lock } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
@@ -12,7 +13,6 @@ import { IDBFactory, installIndexedDb } from "../storage/indexed-db/factory.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed, Changes } from "../sync/changes.ts";
 import type { SyncEncryption } from "../sync/sync-apply.ts";
-import { pause } from "../sync/sync-loop.ts";
 import { atOnce } from "./at-once.ts";
 import { takeDeviceMessages, VERIFICATION_REQUEST } from "./device-messages.ts";
 import { openLateKeys } from "./late-keys.ts";
@@ -240,7 +240,11 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       await register(roomId);
       const [opened, { MatrixEvent: SdkEvent }] = await Promise.all([crypto(), sdk()]);
       const event = new SdkEvent({ type, content, room_id: roomId, sender: userId } as never);
-      await opened.encryptEvent(event, standInFor(roomId, rooms, loadMembers));
+      try {
+        await opened.encryptEvent(event, standInFor(roomId, rooms, loadMembers));
+      } catch (error) {
+        throw isRequestFailure(error) ? homeserverError(error) : error;
+      }
       return { type: event.getWireType(), content: event.getWireContent() };
     },
 

@@ -2,6 +2,7 @@ import type { ICreateClientOpts, MatrixClient } from "matrix-js-sdk";
 import { number, record, text } from "../matrix-event.ts";
 import type { Query, Transport } from "./homeserver.ts";
 import { HomeserverError, type Refusal } from "./homeserver-error.ts";
+import { Network } from "./network.ts";
 import { SDK_LOG, sdk } from "./sdk.ts";
 
 /** What signs the session's requests. */
@@ -22,6 +23,7 @@ interface ConnectionOptions {
   /** The homeserver does not know the session any more; `soft` when the reader may sign in to it again. */
   readonly onLoggedOut?: (soft: boolean) => void;
   readonly cryptoCallbacks?: ICreateClientOpts["cryptoCallbacks"];
+  readonly network?: Network;
 }
 
 /**
@@ -39,9 +41,16 @@ export interface Connection extends Transport {
 const CALL_TIMEOUT_MS = 60_000;
 /** Calls that may take any time; whoever makes them sets a limit. */
 const SLOW = /\/(sync|upload|media\/(download|thumbnail)\/.*)$/;
+/**
+ * Calls of the encryption layer, which tries again by itself: after up to 16 seconds, wherever the network is by then, and
+ * one after the other. So they wait here for the network.
+ */
+const PATIENT = /\/v3\/(keys|sendToDevice)\//;
+const PATIENT_TRY_MS = 2000;
 const CLIENT_V3 = "/_matrix/client/v3";
 
 export function connect(options: ConnectionOptions): Connection {
+  const { network = new Network() } = options;
   const calls = new AbortController();
   const all = new AbortController();
   let made: Promise<MatrixClient> | undefined;
@@ -71,15 +80,25 @@ export function connect(options: ConnectionOptions): Connection {
       useAuthorizationHeader: true,
       disableVoip: true,
       logger: SDK_LOG,
-      fetchFn: (resource, init) => {
+      fetchFn: async (resource, init) => {
         const { pathname } = new URL(String(resource));
         const ends = [all.signal];
         if (!pathname.includes("/room_keys/")) ends.push(calls.signal);
         if (!SLOW.test(pathname)) ends.push(AbortSignal.timeout(CALL_TIMEOUT_MS));
         if (init?.signal) ends.push(init.signal);
+        const end = AbortSignal.any(ends);
         const onProgress = init?.body instanceof Uint8Array ? uploads.get(init.body) : undefined;
         const request = onProgress ? watchedUpload(init, onProgress) : init;
-        return fetch(resource, { ...request, signal: AbortSignal.any(ends) });
+        for (;;) {
+          try {
+            const answer = await fetch(resource, { ...request, signal: AbortSignal.any([end, network.cut]) });
+            network.answered();
+            return answer;
+          } catch (error) {
+            if (end.aborted || !PATIENT.test(pathname)) throw error;
+            await network.wait(PATIENT_TRY_MS, end);
+          }
+        }
       },
     });
     client.on(HttpApiEvent.SessionLoggedOut, (error) => options.onLoggedOut?.(error.data.soft_logout === true));
@@ -163,6 +182,12 @@ function watchedUpload(init: RequestInit | undefined, onProgress: (bytes: number
   const headers = new Headers(init?.headers);
   headers.set("content-length", `${bytes.length}`);
   return { ...init, body, headers, duplex: "half" } as RequestInit;
+}
+
+/** Whether the SDK failed at a request, and not at something of its own. */
+export function isRequestFailure(error: unknown): boolean {
+  const { name, httpStatus } = record(error) ?? {};
+  return httpStatus !== undefined || name === "ConnectionError" || name === "AbortError";
 }
 
 /** Any failure of the SDK's requests as ours. */

@@ -5,12 +5,13 @@ import type { AppServices } from "../app/app-services.ts";
 import { openCryptoLink } from "../crypto/crypto-link.ts";
 import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { CoreSession, SessionState } from "../interface.ts";
+import { pause } from "../pause.ts";
 import { serverOf } from "../rooms/links.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { ChangeFeed } from "../sync/changes.ts";
 import { applySync, syncPosition } from "../sync/sync-apply.ts";
-import { pause, startSyncLoop } from "../sync/sync-loop.ts";
+import { startSyncLoop } from "../sync/sync-loop.ts";
 import { told } from "../told.ts";
 import type { AccountFiles } from "./account-files.ts";
 import { connect } from "./connection.ts";
@@ -18,6 +19,7 @@ import { startFamilies } from "./families.ts";
 import { homeserverOver } from "./homeserver.ts";
 import { logOutOn } from "./log-out.ts";
 import { openMemberLists } from "./member-lists.ts";
+import { Network, watchNetwork } from "./network.ts";
 import type { SessionContext } from "./session-context.ts";
 
 const log = new Logger("matrix-core/session/core-session");
@@ -56,8 +58,11 @@ export function openSession(
   const recoveryKey = recoveryKeyHolder();
   let isOver = false;
 
+  const network = new Network();
+  const endNetworkWatch = watchNetwork(network);
   const connection = connect({
     ...record,
+    network,
     cryptoCallbacks: recoveryKey.callbacks,
     tokens: files.tokens(),
     onTokens: async (tokens) => files.keepTokens(tokens),
@@ -90,6 +95,7 @@ export function openSession(
     position: () => syncPosition(rooms),
     apply: (answer) => applySync(answer, { userId: record.userId, database, rooms, events, changes }, encryption),
     onState: sync.tell,
+    network,
   });
 
   // The first answer needs it, and it opens while that is on its way. A failure is told by whoever needs it.
@@ -105,6 +111,7 @@ export function openSession(
     events,
     vault,
     homeserver,
+    network,
     encryption,
     changes,
     loadMembers,
@@ -122,6 +129,7 @@ export function openSession(
 
   const end = async (): Promise<void> => {
     closing.abort();
+    endNetworkWatch();
     const limit = new AbortController();
     const work = async (): Promise<void> => {
       if (!isOver) await encryption.backUpKeys(BACKUP_WAIT_MS);
@@ -144,6 +152,7 @@ export function openSession(
     userId: () => record.userId,
     followState: state.follow,
     followSync: sync.follow,
+    reconnect: () => network.back(),
     resumeWay: () => record.way,
     closeWaitsForBackup: () => encryption.hasKeysToBackUp(),
     close() {

@@ -13,7 +13,8 @@ import { startMessages } from "../timeline/messages.ts";
 import type { Family, SessionContext } from "./session-context.ts";
 
 /** The operations that the session itself answers, in `core-session.ts`. */
-type OwnOperation = "userId" | "followState" | "followSync" | "resumeWay" | "closeWaitsForBackup" | "close";
+type OwnOperation =
+  "userId" | "followState" | "followSync" | "reconnect" | "resumeWay" | "closeWaitsForBackup" | "close";
 
 /** What some families need beyond the context. */
 interface FamilyNeeds extends Omit<EncryptionOptions, "conversationWith"> {

@@ -1,5 +1,5 @@
 import type { ResumeWay } from "../../shared/core-port/account.ts";
-import { pause } from "../sync/sync-loop.ts";
+import { pause } from "../pause.ts";
 import type { Connection } from "./connection.ts";
 
 const LIMIT_MS = 10_000;

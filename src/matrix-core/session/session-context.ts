@@ -6,6 +6,7 @@ import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed } from "../sync/changes.ts";
 import type { Presence } from "../sync/sync-loop.ts";
 import type { Homeserver } from "./homeserver.ts";
+import type { Network } from "./network.ts";
 
 /**
  * What every family of a signed-in session is handed. A family ("rooms", "timeline") is a function that takes this
@@ -36,6 +37,7 @@ export interface SessionContext {
   readonly events: EventStore;
   readonly vault: Vault;
   readonly homeserver: Homeserver;
+  readonly network: Network;
   readonly encryption: Encryption;
   readonly changes: ChangeFeed;
   /** Loads a room's whole member list into the store, once; later calls answer at once. */

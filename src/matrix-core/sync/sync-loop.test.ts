@@ -1,58 +1,74 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Homeserver, RequestOptions, SyncAnswer } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import { Network } from "../session/network.ts";
 import { startSyncLoop, waitAfter } from "./sync-loop.ts";
 
 interface Poll {
-  readonly at: number;
-  readonly signal: AbortSignal | undefined;
+  readonly timeout: number;
   answer(): void;
   fail(error: Error): void;
 }
 
 let polls: Poll[];
 let states: string[];
+let network: Network;
 
 beforeEach(() => {
   vi.useFakeTimers();
   polls = [];
   states = [];
+  network = new Network();
 });
 afterEach(() => {
   vi.useRealTimers();
 });
 
 function run() {
-  const sync = (_: unknown, { signal }: RequestOptions) =>
+  const sync = ({ timeout }: { readonly timeout: number }, { signal }: RequestOptions) =>
     new Promise<SyncAnswer>((resolve, reject) => {
-      signal?.addEventListener("abort", () => reject(new HomeserverError({ kind: "Network", message: "ended" })));
-      polls.push({ at: Date.now(), signal, answer: () => resolve({ next_batch: "1" }), fail: reject });
+      const end = (): void => reject(new HomeserverError({ kind: "Network", message: "ended" }));
+      for (const each of [signal, network.cut]) each?.addEventListener("abort", end);
+      polls.push({ timeout, answer: () => resolve({ next_batch: "1" }), fail: reject });
     });
   return startSyncLoop({
     homeserver: { sync } as Partial<Homeserver> as Homeserver,
     position: () => "0",
     apply: async () => undefined,
     onState: (state) => states.push(state),
+    network,
   });
 }
 const passes = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-test("after the machine slept, the call that hangs is given up and a new one made at once", async () => {
+test("a call whose answer can't come any more is made anew at once, to be answered at once", async () => {
   const loop = run();
   await passes(0);
   polls[0]?.answer();
   await passes(0);
-  expect(polls).toHaveLength(2);
-  await passes(6000);
-  expect(polls).toHaveLength(2);
-
-  vi.setSystemTime(Date.now() + 3_600_000);
-  await passes(5000);
-  expect(polls[1]?.signal?.aborted).toBe(true);
-  expect(polls).toHaveLength(3);
+  network.lost();
+  await passes(0);
+  expect(polls.map(({ timeout }) => timeout)).toEqual([0, 30_000, 0]);
   expect(states).toEqual(["Running"]);
   await loop.stop();
   expect(states).toEqual(["Running", "Terminated"]);
+});
+
+test("the network's return ends the wait for it, but not the wait that a homeserver asks for", async () => {
+  const loop = run();
+  await passes(0);
+  polls[0]?.fail(new HomeserverError({ kind: "Network", message: "" }));
+  await passes(0);
+  network.back();
+  await passes(0);
+  expect(polls).toHaveLength(2);
+  polls[1]?.fail(new HomeserverError({ kind: "RateLimited", message: "", retryAfterMs: 7000 }));
+  await passes(0);
+  network.back();
+  await passes(6900);
+  expect(polls).toHaveLength(2);
+  expect(states).toEqual(["Offline", "Error"]);
+  await loop.stop();
 });
 
 test("waits longer after each failure, and for as long as the homeserver asks", async () => {

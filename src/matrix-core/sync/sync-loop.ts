@@ -1,7 +1,9 @@
 import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
+import { pause } from "../pause.ts";
 import type { Homeserver, SyncAnswer } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import type { Network } from "../session/network.ts";
 
 const log = new Logger("matrix-core/sync/sync-loop");
 
@@ -10,12 +12,10 @@ const POLL_MS = 30_000;
 /** What an answer may take beyond that; the first one of a large account is slow. */
 const POLL_GRACE_MS = 30_000;
 const FIRST_POLL_MS = 10 * 60_000;
+/** After a failure the homeserver answers at once. The first try may go out on a connection that is dead. */
+const FIRST_TRY_MS = 10_000;
 
 const LONGEST_WAIT_MS = 30_000;
-
-/** The clock is looked at this often; when it jumped by more than the slack, the machine slept. */
-const CLOCK_LOOK_MS = 5_000;
-const CLOCK_SLACK_MS = 15_000;
 
 const FIRST_FILTER = syncFilter(5);
 const FILTER = syncFilter(50);
@@ -29,6 +29,7 @@ interface SyncLoopOptions {
   /** Brings an answer into the store, and with it the new position. */
   readonly apply: (answer: SyncAnswer) => Promise<void>;
   readonly onState: (state: SyncState) => void;
+  readonly network: Network;
 }
 
 interface SyncLoop {
@@ -41,11 +42,12 @@ interface SyncLoop {
 }
 
 /** Asks the homeserver for what is new, again and again, and recovers by itself from whatever comes between. */
-export function startSyncLoop({ homeserver, position, apply, onState }: SyncLoopOptions): SyncLoop {
+export function startSyncLoop({ homeserver, position, apply, onState, network }: SyncLoopOptions): SyncLoop {
   const stopping = new AbortController();
-  let round = new AbortController();
   let presence: Presence = "online";
   let failures = 0;
+  /** Whether the last request was answered. */
+  let isReached = false;
   let tellSynced: () => void;
   const synced = new Promise<void>((resolve) => {
     tellSynced = resolve;
@@ -59,50 +61,47 @@ export function startSyncLoop({ homeserver, position, apply, onState }: SyncLoop
     onState(next);
   };
 
-  let clock = Date.now();
-  const watch = setInterval(() => {
-    const slept = Math.abs(Date.now() - clock - CLOCK_LOOK_MS) > CLOCK_SLACK_MS;
-    clock = Date.now();
-    if (!slept) return;
-    log.info("the clock jumped; the sync asks anew");
-    failures = 0;
-    round.abort();
-  }, CLOCK_LOOK_MS);
-  watch.unref();
-
   const ask = async (): Promise<void> => {
     const since = position();
+    const limit = isReached ? POLL_MS + POLL_GRACE_MS : Math.min(POLL_GRACE_MS, FIRST_TRY_MS * 2 ** failures);
     const answer = await homeserver.sync(
       {
         since,
         filter: since === undefined ? FIRST_FILTER : FILTER,
         // After a failure the first answer comes at once, so that the state is told soon.
-        timeout: since === undefined || state !== "Running" ? 0 : POLL_MS,
+        timeout: since === undefined || !isReached ? 0 : POLL_MS,
         set_presence: presence,
       },
-      { timeoutMs: since === undefined ? FIRST_POLL_MS : POLL_MS + POLL_GRACE_MS, signal: round.signal },
+      { timeoutMs: since === undefined ? FIRST_POLL_MS : limit, signal: stopping.signal },
     );
     await apply(answer);
     failures = 0;
+    isReached = true;
     setState("Running");
     tellSynced();
   };
 
   const run = async (): Promise<void> => {
     while (!stopping.signal.aborted) {
-      round = new AbortController();
+      const { cut } = network;
       try {
         await ask();
       } catch (error) {
+        isReached = false;
         if (stopping.signal.aborted) break;
-        if (round.signal.aborted) continue;
+        if (cut.aborted) {
+          failures = 0;
+          continue;
+        }
         failures += 1;
-        setState(error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Error");
+        const isOffline = error instanceof HomeserverError && error.kind === "Network";
+        setState(isOffline ? "Offline" : "Error");
         if (failures === 1) log.warn("a sync failed", { error });
-        await pause(waitAfter(error, failures), round.signal);
+        if (isOffline) network.missed();
+        const wait = waitAfter(error, failures);
+        await (isOffline ? network.wait(wait, stopping.signal) : pause(wait, stopping.signal));
       }
     }
-    clearInterval(watch);
     setState("Terminated");
   };
   const running = run();
@@ -114,7 +113,6 @@ export function startSyncLoop({ homeserver, position, apply, onState }: SyncLoop
     },
     async stop() {
       stopping.abort();
-      round.abort();
       await running;
     },
   };
@@ -126,20 +124,6 @@ export function waitAfter(error: unknown, failures: number): number {
   if (asked !== undefined) return Math.min(Math.max(asked, 0), 5 * 60_000);
   const wait = Math.min(LONGEST_WAIT_MS, 500 * 2 ** (failures - 1));
   return wait * (0.75 + Math.random() / 2);
-}
-
-/** Waits; ends early when `signal` is aborted. */
-export function pause(ms: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    if (signal.aborted) return resolve();
-    const done = (): void => {
-      clearTimeout(timer);
-      signal.removeEventListener("abort", done);
-      resolve();
-    };
-    const timer = setTimeout(done, ms);
-    signal.addEventListener("abort", done);
-  });
 }
 
 function syncFilter(limit: number): string {

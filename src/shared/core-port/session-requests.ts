@@ -17,6 +17,8 @@ export interface WorkspaceRequests {
   roomPlace(roomId: RoomId): RoomListing | undefined;
   /** The people whose presence is followed for the scope, in place of those named before. */
   watchPresence(scope: PresenceScope, userIds: readonly UserId[]): void;
+  /** Has everything that waits for the network try at once. */
+  reconnect(): void;
 }
 
 export const WORKSPACE = {
@@ -25,6 +27,7 @@ export const WORKSPACE = {
   markRead: "session, nothing",
   roomPlace: "session",
   watchPresence: "session, at once",
+  reconnect: "session, at once",
 } as const satisfies Routes<WorkspaceRequests>;
 
 export interface StatusRequests {

@@ -6,6 +6,7 @@ import type { Account } from "../../../shared/core-port/account.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
 import { MainProcessLink } from "./main-process-link.ts";
 import { PresenceLink } from "./presence-link.ts";
+import { ReconnectLink } from "./reconnect-link.ts";
 import { WindowNeedLink } from "./window-need-link.ts";
 
 const pair = pairedCore();
@@ -47,6 +48,26 @@ test("a session that begins is told of an idling reader and a hidden window, and
   await vi.waitFor(() => expect(pair.logged).toHaveLength(2));
   link.close();
   await vi.waitFor(() => expect(host.follows("account")).toEqual([]));
+});
+
+test("a reader who comes back to an offline window has it reconnect at once, but not at each key", async () => {
+  const { core, host } = pair;
+  host.answers("reconnect", undefined);
+  const window = new EventTarget();
+  const link = new ReconnectLink(core, window);
+  const happens = (...signs: readonly string[]) => signs.forEach((sign) => void window.dispatchEvent(new Event(sign)));
+  await pair.signIn("@ada:home");
+  happens("focus", "online");
+  host.starts("account", { kind: "SignedIn", userId: "@ada:home", sync: "Offline" });
+  const unfollow = core.account.subscribe(() => undefined);
+  await vi.waitFor(() => expect(core.account.snapshot()).toMatchObject({ sync: "Offline" }));
+  happens("keydown", "keydown", "pointerdown");
+  await host.asked("reconnect");
+  expect(host.sent("reconnect")).toHaveLength(1);
+  // The last sign counts too, if only after a while.
+  await host.asked("reconnect", 2);
+  unfollow();
+  link.close();
 });
 
 test("the window is needed each time the reader comes to have to sign in", () => {

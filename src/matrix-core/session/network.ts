@@ -1,0 +1,83 @@
+import { networkInterfaces, uptime } from "node:os";
+import { Logger } from "../../shared/log.ts";
+import { pause } from "../pause.ts";
+
+const log = new Logger("matrix-core/session/network");
+
+/** What a session's requests know of the way to the homeserver. */
+export class Network {
+  #cut = new AbortController();
+  readonly #waits = new Set<AbortController>();
+  #isOut = false;
+
+  /** Aborted when no answer can come any more to what was asked so far. */
+  get cut(): AbortSignal {
+    return this.#cut.signal;
+  }
+
+  /** Everything under way is lost. */
+  lost(): void {
+    this.#cut.abort();
+    this.#cut = new AbortController();
+  }
+
+  /** The homeserver could not be reached. */
+  missed(): void {
+    this.#isOut = true;
+  }
+
+  /** The homeserver answered, whatever it said. */
+  answered(): void {
+    if (this.#isOut) this.back();
+  }
+
+  /** The homeserver may be within reach again: whoever waits for that tries now. */
+  back(): void {
+    this.#isOut = false;
+    for (const end of this.#waits) end.abort();
+  }
+
+  /** Waits before another try of what found no network; ends early when that may be back, and when `signal` is aborted. */
+  async wait(ms: number, signal: AbortSignal): Promise<void> {
+    const end = new AbortController();
+    this.#waits.add(end);
+    await pause(ms, AbortSignal.any([signal, end.signal]));
+    this.#waits.delete(end);
+  }
+}
+
+const LOOK_MS = 2000;
+/** A look that comes later than this found the machine asleep. Connections outlive a shorter sleep. */
+const SLEPT_MS = 15_000;
+
+interface NetworkLook {
+  /** How long the machine has been up, its sleep included. No change of the clock touches it. */
+  readonly upMs: number;
+  readonly addresses: ReadonlySet<string>;
+}
+
+function lookAtNetwork(): NetworkLook {
+  const addresses = Object.values(networkInterfaces())
+    .flatMap((all) => all ?? [])
+    .filter(({ internal }) => !internal)
+    .map(({ address }) => address);
+  return { upMs: uptime() * 1000, addresses: new Set(addresses) };
+}
+
+/** Notices when the machine wakes up and when its own network changes; gives what ends that. */
+export function watchNetwork(network: Pick<Network, "lost" | "back">, look = lookAtNetwork): () => void {
+  let before = look();
+  const timer = setInterval(() => {
+    const now = look();
+    const slept = now.upMs - before.upMs > SLEPT_MS;
+    const gone = before.addresses.difference(now.addresses).size > 0;
+    const come = now.addresses.difference(before.addresses).size > 0;
+    before = now;
+    if (!slept && !gone && !come) return;
+    log.info("the machine slept, or its network changed", { slept, gone, come });
+    if (slept || gone) network.lost();
+    if (slept || come) network.back();
+  }, LOOK_MS);
+  timer.unref();
+  return () => clearInterval(timer);
+}
