@@ -188,6 +188,29 @@ test("an edit is saved as typed, closes without a change, and comes back with it
   await expect.poll(() => writes(page)).toBe("Message #seedlings");
 });
 
+test("an edit that is refused while the reader edits something else is told of, and leaves the open box alone", async () => {
+  const second = message(mara, "It was 31 before", mine);
+  const core = account().starts("timeline", [{ kind: "Reset", values: [...Object.values(rows), second] }]);
+  core.answers("editTextOf", (_, itemId) => (itemId === second.itemId ? second.body : rows.own.body));
+  const page = await open(core);
+  const edit = async (text: string): Promise<void> => {
+    await rowOf(page, text).hover();
+    await page.getByRole("button", { name: "Edit", exact: true }).click();
+  };
+  const box = page.getByRole("textbox", { name: "Edit message" });
+  const saving = core.holds("editMessage");
+  await edit("It is at 24");
+  await box.getByText("It is at 24").click();
+  await page.keyboard.type("!");
+  await page.keyboard.press("Enter");
+  const { refuse } = await saving;
+  await edit("It was 31 before");
+  await box.getByText("It was 31 before").waitFor();
+  refuse("Forbidden");
+  await page.getByRole("status").getByText("The edit could not be saved.").waitFor();
+  expect((await box.innerText()).trim()).toBe("It was 31 before");
+});
+
 test("an edit ends when its message is deleted by somebody else, and keeps the list where it is", async () => {
   const core = account();
   const page = await open(core);

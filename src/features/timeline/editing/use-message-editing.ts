@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { useEditStart } from "../../../common/controls/messages/use-edit-start.ts";
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { EditingState, EditState, EditStore } from "../../../common/core/timeline/edit-store.ts";
 import { useStorePart } from "../../../common/core/use-store.ts";
@@ -44,6 +45,7 @@ const editIn = (state: EditState, key: TimelineKey) =>
 export function useMessageEditing(options: MessageEditingOptions): MessageEditing {
   const { edits, timelineKey, rows, list, scrolling, toComposer } = options;
   const { start } = useEditStart(edits);
+  const toast = useToast();
   const edit = useStorePart(edits, (state) => editIn(state, timelineKey));
   const place = useRef<{ readonly wasAtEnd: boolean; shown: number }>(undefined);
 
@@ -88,9 +90,14 @@ export function useMessageEditing(options: MessageEditingOptions): MessageEditin
         // The composer takes the focus only once the question has gone from over it.
         if (await options.confirmDelete(item)) setTimeout(cancel);
         break;
-      case "Save":
-        void edits.save(markdown);
+      case "Save": {
+        const saving = edits.save(markdown);
         leave();
+        if (await saving) return;
+        const now = edits.snapshot();
+        // A box that has come back says so itself; it can't where the reader edits something else by now.
+        if (now.kind !== "Editing" || !now.saveFailed) toast({ kind: "Failure", text: "The edit could not be saved." });
+      }
     }
   });
   const startItem = useLatest(({ itemId }: MessageItem) => void start(timelineKey, itemId));
