@@ -49,10 +49,14 @@ function hasEmojiFont() {
   return existsSync("/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf");
 }
 
-/** Whether this run stands in a desktop session with a bus; one without gets its own. */
+/** Whether this run stands in a desktop session whose bus leads to a keyring, of whichever make; else it gets its own. */
 function hasSession() {
   if (process.platform !== "linux") return true;
-  return Boolean(process.env.DBUS_SESSION_BUS_ADDRESS) && isOnPath("gnome-keyring-daemon");
+  if (!process.env.DBUS_SESSION_BUS_ADDRESS) return false;
+  const bus = ["--session", "--print-reply", "--dest=org.freedesktop.DBus", "/org/freedesktop/DBus"];
+  return ["ListNames", "ListActivatableNames"].some((list) =>
+    spawnSync("dbus-send", [...bus, `org.freedesktop.DBus.${list}`]).stdout?.includes("org.freedesktop.secrets"),
+  );
 }
 
 /** Whether the installed packages are those of the lock file. */
