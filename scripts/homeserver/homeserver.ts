@@ -2,9 +2,9 @@
  * A real Synapse on loopback for tests and for `npm run try`. It lives in a small Debian tree of its own in the cache
  * folder, which outlives the clone; each start gets new, empty data that its stop deletes.
  */
-import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, openSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { homedir } from "node:os";
 import { join } from "node:path";
@@ -24,6 +24,11 @@ export interface Homeserver {
   stop(): Promise<void>;
 }
 
+/** Starts a program that gets a signal when this process ends, however that comes about. */
+function spawnServant(command: readonly string[], signal: "TERM" | "KILL", options: SpawnOptions): ChildProcess {
+  return spawn("setpriv", ["--pdeathsig", signal, ...command], options);
+}
+
 /** Whether there is a tree to start a homeserver from. */
 export function isSetUp(): boolean {
   return existsSync(join(TREE, SERVER_MODULE));
@@ -34,14 +39,15 @@ export async function setUpHomeserver(): Promise<void> {
   if (isSetUp()) return;
   if (process.getuid?.() !== 0) throw new Error("the test homeserver is set up by root alone (it lives in a chroot)");
   if (await isSetUpByAnother()) return;
+  removeLeftovers(CACHE);
   const fresh = join(CACHE, `tree-${process.pid}`);
   writeFileSync(SETTING_UP, `${process.pid}`);
   try {
     const log = join(CACHE, "set-up.log");
     const output = openSync(log, "w");
-    const made = spawn(
-      "debootstrap",
-      ["--variant=minbase", "--include=matrix-synapse,python3-cffi-backend", "sid", fresh],
+    const made = spawnServant(
+      ["debootstrap", "--variant=minbase", "--include=matrix-synapse,python3-cffi-backend", "sid", fresh],
+      "TERM",
       { stdio: ["ignore", output, output], env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" } },
     );
     const code = await new Promise((resolve) => {
@@ -52,11 +58,24 @@ export async function setUpHomeserver(): Promise<void> {
       const end = readFileSync(log, "utf8").trimEnd().split("\n").slice(-3).join("; ");
       throw new Error(`debootstrap could not make the homeserver's tree (${code}): ${end}`);
     }
-    rmSync(TREE, { recursive: true, force: true });
+    removeTree(TREE);
     renameSync(fresh, TREE);
   } finally {
-    rmSync(fresh, { recursive: true, force: true });
+    removeTree(fresh);
     rmSync(SETTING_UP, { force: true });
+  }
+}
+
+/** Deletes a tree but nothing that is mounted in it, as the machine's own devices are while it is made. */
+function removeTree(path: string): void {
+  spawnSync("rm", ["-rf", "--one-file-system", path]);
+}
+
+/** Deletes what runs that were killed have left in a folder. */
+function removeLeftovers(folder: string): void {
+  for (const name of readdirSync(folder)) {
+    const [, pid] = /^(?:tree|run)-(\d+)/.exec(name) ?? [];
+    if (pid !== undefined && !isAlive(Number(pid))) removeTree(join(folder, name));
   }
 }
 
@@ -86,6 +105,7 @@ async function freePort(): Promise<number> {
 /** Starts a homeserver with open registration and no limits on loopback. It ends with this process at the latest. */
 export async function startHomeserver(): Promise<Homeserver> {
   await setUpHomeserver();
+  removeLeftovers(join(TREE, "srv"));
   const port = await freePort();
   const name = `run-${process.pid}-${randomBytes(4).toString("hex")}`;
   const inside = `/srv/${name}`;
@@ -95,24 +115,11 @@ export async function startHomeserver(): Promise<Homeserver> {
   writeFileSync(join(data, "log.yaml"), LOG_CONFIGURATION);
   writeFileSync(join(data, "homeserver.yaml"), configuration(inside, port));
   const output = openSync(join(data, "output.log"), "w");
-  const server = spawn(
-    "setpriv",
-    [
-      "--pdeathsig",
-      "KILL",
-      "chroot",
-      TREE,
-      "/usr/bin/python3",
-      "-m",
-      "synapse.app.homeserver",
-      "-c",
-      `${inside}/homeserver.yaml`,
-    ],
-    {
-      stdio: ["ignore", output, output],
-      env: { PATH: "/usr/sbin:/usr/bin:/sbin:/bin", HOME: inside, LANG: "C.UTF-8" },
-    },
-  );
+  const python = ["/usr/bin/python3", "-m", "synapse.app.homeserver", "-c", `${inside}/homeserver.yaml`];
+  const server = spawnServant(["chroot", TREE, ...python], "KILL", {
+    stdio: ["ignore", output, output],
+    env: { PATH: "/usr/sbin:/usr/bin:/sbin:/bin", HOME: inside, LANG: "C.UTF-8" },
+  });
   const stop = async (): Promise<void> => {
     await end(server);
     rmSync(data, { recursive: true, force: true });
