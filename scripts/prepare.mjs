@@ -10,6 +10,7 @@ import { fileURLToPath } from "node:url";
 const root = join(dirname(fileURLToPath(import.meta.url)), "..");
 const isWindows = process.platform === "win32";
 
+const BROWSERS = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "microsoft-edge-stable"];
 const ENGINE = { what: "a Chromium browser", package: "chromium", isThere: hasEngine };
 const FONT = { what: "a colour emoji font", package: "fonts-noto-color-emoji", isThere: hasEmojiFont };
 const BUS = { what: "a message bus", package: "dbus", isThere: () => isOnPath("dbus-run-session") };
@@ -40,7 +41,7 @@ function isOnPath(command) {
 
 function hasEngine() {
   if (process.platform !== "linux" || process.env.TALVERO_ENGINE) return true;
-  return ["chromium", "chromium-browser", "google-chrome-stable", "microsoft-edge-stable"].some(isOnPath);
+  return BROWSERS.some(isOnPath);
 }
 
 function hasEmojiFont() {
