@@ -17,6 +17,7 @@ test.each([
 
 test("a person without a name goes by their id, and only a Matrix picture is taken", () => {
   expect(personFace("@kim:talvero.test", "  ", "https://tracker.example/x.png")).toMatchObject({ displayName: "kim" });
+  expect(personFace("@kim:talvero.test", "\u200b\u3164")).toMatchObject({ displayName: "kim" });
   expect(personFace("@kim:talvero.test", "Kim", "https://tracker.example/x.png")).not.toHaveProperty("avatarUrl");
   expect(personFace("@kim:talvero.test", "Kim", "mxc://talvero.test/abc").avatarUrl).toBe("mxc://talvero.test/abc");
 });

@@ -2,6 +2,7 @@ import type { Face, PersonFace } from "../../shared/core-port/people.ts";
 
 const PALETTE_SIZE = 8;
 const MARKS = /^[\s#@!*+_.~-]+/;
+const VISIBLE = /[^\s\p{Default_Ignorable_Code_Point}]/u;
 const graphemes = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
 /** How a person, room or space is drawn everywhere: the colour follows the id, so a new name keeps it. */
@@ -10,9 +11,9 @@ export function faceOf(id: string, name: string, avatarUrl?: string): Face {
   return avatarUrl?.startsWith("mxc://") ? { ...face, avatarUrl } : face;
 }
 
-/** A person who has no name of their own goes by the first part of their id. */
-export function personFace(userId: string, name?: string, avatarUrl?: string): PersonFace {
-  const displayName = name?.trim() || localPartOf(userId);
+/** A person who has no name of their own, or one of which nothing can be seen, goes by the first part of their id. */
+export function personFace(userId: string, name = "", avatarUrl?: string): PersonFace {
+  const displayName = VISIBLE.test(name) ? name.trim() : localPartOf(userId);
   return { userId, displayName, ...faceOf(userId, displayName, avatarUrl) };
 }
 

@@ -1,6 +1,7 @@
 import type { SystemChange } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, type MatrixEvent, text, texts } from "../matrix-event.ts";
+import { personFace } from "../people/face.ts";
 import type { RoomView } from "./room-view.ts";
 
 /** Within this time of a room's making, its first settings are part of that, and no news. */
@@ -48,7 +49,8 @@ function memberChange(
   before: Content,
   view: RoomView,
 ): SystemChange | undefined {
-  const member = text(content.displayname) ?? text(before.displayname) ?? view.face(userId).displayName;
+  const name = text(content.displayname) ?? text(before.displayname);
+  const member = name === undefined ? view.face(userId).displayName : personFace(userId, name).displayName;
   switch (content.membership) {
     case "join":
       return before.membership === "join" ? undefined : { kind: "Joined", member };
