@@ -220,7 +220,7 @@ it("loads a crashed page again, with a new port", async () => {
   const processes = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8", maxBuffer: 10_000_000 })
     .split("\n")
     .map((line) => line.trim().split(/\s+/));
-  const engine = processes.find((words) => Number(words[1]) === process.pid && words.includes("--no-startup-window"));
+  const engine = processes.find((words) => Number(words[1]) === process.pid && words.includes("--class=Talvero"));
   const profile = engine?.find((word) => word.startsWith("--user-data-dir=")) ?? "none";
   // The engine may hold a process ready for its next page, which looks the same.
   const pages = processes.filter(

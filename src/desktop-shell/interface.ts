@@ -86,7 +86,6 @@ export interface WindowOptions {
   readonly leastSize?: Size;
   readonly resizable: boolean;
   readonly shown: boolean;
-  readonly zoomFactor: number;
   /** The folder of the page below the shell's pages, such as "renderer": its `index.html` is loaded. */
   readonly entry: string;
   readonly page: PageOptions;
@@ -100,6 +99,8 @@ export interface AppWindow {
   readonly maximised: boolean;
   readonly minimised: boolean;
   readBounds(): Promise<Bounds>;
+  /** The part of the window's display that panels leave free. */
+  readWorkArea(): Promise<Bounds>;
   show(): void;
   /** Takes the window off the screen and out of the task bar; its page runs on as hidden. */
   hide(): void;
@@ -111,6 +112,7 @@ export interface AppWindow {
   /** Moves and sizes the window; a maximised one stays as it is. */
   setBounds(bounds: Bounds): void;
   setLeastSize(size: Size): void;
+  /** Until it is set, the page has the zoom that its entry's pages had last, in an earlier run too. */
   setZoomFactor(factor: number): void;
   setIcon(picture: Picture): void;
   /** Asks for the close: the rule of `holdClose` decides. */
@@ -194,8 +196,6 @@ export interface DesktopShell {
   setBadgeCount(count: number): void;
   /** The whole seconds since the last input of the reader to any program. */
   idleSeconds(): Promise<number>;
-  /** The part of the display under the bounds that panels leave free. */
-  workAreaOf(bounds: Bounds): Promise<Bounds>;
 
   onProcessEnded(listener: (end: ProcessEnd) => void): Stop;
   onLastWindowClosed(listener: () => void): Stop;

@@ -7,7 +7,6 @@ import { type Engine, launchEngine } from "./engine/launch-engine.ts";
 import type { ProtocolLink } from "./engine/protocol-link.ts";
 import type {
   AppWindow,
-  Bounds,
   DesktopShell,
   FileFilter,
   NotificationContent,
@@ -28,7 +27,7 @@ import { openTray } from "./linux/tray.ts";
 import { X11Display } from "./linux/x11-display.ts";
 import { Listeners } from "./listeners.ts";
 import type { PageFiles } from "./pages/page-files.ts";
-import { PageServer, type PlayerFrames } from "./pages/page-server.ts";
+import { PageServer, type PlayerFrames, pageAddress } from "./pages/page-server.ts";
 import type { PortRelay } from "./ports/port-relay.ts";
 import { openWithSystem } from "./processes/open-with-system.ts";
 import { EngineFrameWindows } from "./windows/engine-frame-window.ts";
@@ -46,6 +45,8 @@ interface ShellOptions {
   readonly crashFolder: string;
   /** The folder of the shell's page scripts and its window extension. */
   readonly scriptFolder: string;
+  /** The app's first window: it opens with the engine, before anybody asks for it. */
+  readonly firstWindow: Pick<WindowOptions, "entry" | "size" | "shown">;
   readonly files: PageFiles;
   /** Joins the pages to the child processes, which may have started before the shell. */
   readonly relay: PortRelay;
@@ -64,9 +65,6 @@ const ANSWER_MS = 20_000;
 /** How long an engine that is asked to end may take. */
 const ENDS_WITHIN_MS = 3000;
 
-/** Opens the engine with a window of its own, for an engine that lets nobody else open one. */
-const ONE_WINDOW = "--app=data:text/html,<title>Talvero</title>";
-
 /** Idle in the engine's eyes after this long, where no display tells the time itself. */
 const ENGINE_IDLE_S = 600;
 
@@ -75,46 +73,18 @@ const ENGINE_IDLE_S = 600;
  * is logged and missing.
  */
 export async function startDesktopShell(options: ShellOptions): Promise<DesktopShell> {
-  const bus = process.platform === "linux" ? openSessionBus() : Promise.resolve(undefined);
-  const desktop = { display: openDisplay(), bus };
-  try {
-    return await startShell(options, desktop, ["--no-startup-window"], (link) =>
-      ExtensionLink.load(link, join(options.scriptFolder, "window-extension")),
-    );
-  } catch (error) {
-    if (!(error instanceof RefusedExtensionError)) throw error;
-    log.warn("the engine takes no extension: one window, without zoom, is all there is", { error: error.cause });
-    return await startShell(options, desktop, [ONE_WINDOW], async () => undefined);
-  }
-}
-
-class RefusedExtensionError extends Error {}
-
-/** What the desktop offers beside the engine. */
-interface Desktop {
-  readonly display: Promise<X11Display | undefined>;
-  readonly bus: Promise<MessageBus | undefined>;
-}
-
-/** Starts the engine with these switches. Everything is asked of it at once, and done as it comes up. */
-async function startShell(
-  options: ShellOptions,
-  desktop: Desktop,
-  switches: readonly string[],
-  loadExtension: (link: ProtocolLink) => Promise<ExtensionLink | undefined>,
-): Promise<DesktopShell> {
+  const { entry, size } = options.firstWindow;
+  const switches = [`--app=${pageAddress(entry)}`, `--window-size=${size.width},${size.height}`];
   const launch = launchEngine({ ...options, reachableHosts: options.playerHosts, switches });
-  const [engine, display] = await Promise.all([launch, desktop.display]);
+  const bus = process.platform === "linux" ? openSessionBus() : Promise.resolve(undefined);
+  const [engine, display] = await Promise.all([launch, openDisplay()]);
   const timer = setTimeout(() => {
     log.error("the engine gives no answer; an administrator may have forbidden its remote debugging");
     engine.kill();
   }, ANSWER_MS);
-  const shell = new Shell(engine, options, display, desktop.bus);
+  const shell = new Shell(engine, options, display, bus);
   try {
-    const extension = loadExtension(engine.link).catch((cause) => {
-      throw new RefusedExtensionError("the engine takes no extension", { cause });
-    });
-    [shell.opener.extension] = await Promise.all([extension, shell.prepare()]);
+    await shell.prepare();
     return shell;
   } catch (error) {
     // An engine that ended by itself has said why, which stands in the log.
@@ -148,6 +118,7 @@ class Shell implements DesktopShell {
   readonly #display: X11Display | undefined;
   readonly #bus: Promise<MessageBus | undefined>;
   readonly #server: PageServer;
+  readonly #extension: ExtensionLink;
   readonly #natives: NativeWindows;
   readonly #notifications: Promise<BusNotifications | undefined>;
   readonly #processEnds = new Listeners<[end: ProcessEnd]>();
@@ -161,17 +132,27 @@ class Shell implements DesktopShell {
     bus: Promise<MessageBus | undefined>,
   ) {
     const { link } = engine;
-    const { relay, scriptFolder } = options;
+    const { relay, scriptFolder, firstWindow } = options;
     this.#engine = engine;
     this.#link = link;
     this.#display = display;
     this.#bus = bus;
     this.#notifications = bus.then((open) => open && new BusNotifications(open));
     this.#server = new PageServer(link, relay, options);
-    this.#natives = display === undefined ? new EngineFrameWindows() : new X11Windows(display, engine.processId);
+    this.#extension = new ExtensionLink(link, join(scriptFolder, "window-extension"));
+    this.#natives =
+      display === undefined ? new EngineFrameWindows() : new X11Windows(display, engine.processId, firstWindow.shown);
     const script = (name: string): string => readFileSync(join(scriptFolder, `${name}.js`), "utf8");
     const scripts = { object: script("page-object"), relay: script("page-relay") };
-    this.opener = new WindowOpener({ link, relay, server: this.#server, scripts, natives: this.#natives });
+    this.opener = new WindowOpener({
+      link,
+      relay,
+      server: this.#server,
+      scripts,
+      natives: this.#natives,
+      extension: this.#extension,
+      firstAddress: pageAddress(firstWindow.entry),
+    });
   }
 
   /** Sets the engine up for the app's pages; afterwards windows can open. */
@@ -239,17 +220,8 @@ class Shell implements DesktopShell {
   async idleSeconds(): Promise<number> {
     const idleTime = await this.#display?.idleTime().catch(() => undefined);
     if (idleTime !== undefined) return Math.floor(idleTime / 1000);
-    const state = await this.opener.extension?.call("(after) => chrome.idle.queryState(after)", ENGINE_IDLE_S);
-    return state === undefined || state === "active" ? 0 : ENGINE_IDLE_S;
-  }
-
-  async workAreaOf(bounds: Bounds): Promise<Bounds> {
-    const displays = await this.opener.extension?.call("() => chrome.system.display.getInfo()");
-    const areas: readonly Bounds[] = (displays ?? []).map((display: { readonly workArea: Bounds }) => display.workArea);
-    const sharedWith = (area: Bounds): number =>
-      Math.max(0, Math.min(area.left + area.width, bounds.left + bounds.width) - Math.max(area.left, bounds.left)) *
-      Math.max(0, Math.min(area.top + area.height, bounds.top + bounds.height) - Math.max(area.top, bounds.top));
-    return areas.reduce((best, area) => (sharedWith(area) > sharedWith(best) ? area : best), areas[0] ?? bounds);
+    const state = await this.#extension.call("(after) => chrome.idle.queryState(after)", ENGINE_IDLE_S);
+    return state === "active" ? 0 : ENGINE_IDLE_S;
   }
 
   onProcessEnded(listener: (end: ProcessEnd) => void): Stop {

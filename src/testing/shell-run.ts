@@ -20,6 +20,8 @@ export interface ShellRun {
 
 const TYPES: Readonly<Record<string, string>> = { html: "text/html", js: "text/javascript", css: "text/css" };
 
+const WINDOW_SIZE = { width: 1000, height: 700 };
+
 /** The page's own policy, which the tests' pages keep too. */
 const POLICY =
   "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data: blob:; connect-src 'none'; base-uri 'none'; form-action 'none'";
@@ -52,6 +54,7 @@ export async function startShellRun(files: PageFiles, windowManager?: string): P
     profile: join(folder, "engine"),
     crashFolder: join(folder, "crashes"),
     scriptFolder: resolve(import.meta.dirname, "../../dist/bridge"),
+    firstWindow: { entry: "renderer", size: WINDOW_SIZE, shown: true },
     files,
     players: { origins: [], embedPath: "/embed/", referer: "https://talvero.invalid/" },
     playerHosts: [],
@@ -76,11 +79,10 @@ export async function startShellRun(files: PageFiles, windowManager?: string): P
 export async function openLoaded(shell: DesktopShell, options: Partial<WindowOptions>): Promise<AppWindow> {
   const window = shell.openWindow({
     title: "Talvero",
-    size: { width: 1000, height: 700 },
+    size: WINDOW_SIZE,
     leastSize: { width: 940, height: 500 },
     resizable: true,
     shown: true,
-    zoomFactor: 1,
     entry: "renderer",
     page: { bridge: { name: "app", values: {}, operations: {} }, caughtKeys: [], portMessage: "test:port" },
     ...options,

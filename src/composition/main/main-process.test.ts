@@ -73,14 +73,13 @@ describe("the zoom", () => {
         bounds = next;
       },
       readBounds: async () => bounds,
+      readWorkArea: async () => area,
     } as unknown as AppWindow;
     let running: AppWindow | undefined;
-    const zoom = windowZoomOf(
-      () => running,
-      async () => area,
-    );
+    const zoom = windowZoomOf(() => running);
+    await zoom.apply(window);
+    expect(asked).toEqual([]);
     zoom.choose(125);
-    expect(zoom.current()).toBe(125);
     running = window;
     await zoom.apply(window);
     expect(asked).toEqual([1.25, { width: 1175, height: 625 }]);

@@ -25,7 +25,7 @@ import { UNZOOMED_MINIMUM } from "./window-zoom.ts";
 const logger = new Logger("composition/main/main-window");
 const lookLogger = new Logger("composition/main/look-wiring");
 
-const WINDOW_SIZE = { width: 1280, height: 800 };
+export const MAIN_WINDOW = { entry: "renderer", size: { width: 1280, height: 800 } };
 
 /** The shortcuts that work wherever the focus is, so the page never sees their keys. */
 const ZOOM_KEY_KINDS: readonly (ShortcutId & ZoomAction)[] = ["ZoomIn", "ZoomOut", "ResetZoom"];
@@ -48,8 +48,6 @@ interface MainWindowWiring {
   readonly startSettings: StartSettingsService;
   readonly themeChosen: (choice: ThemeChoice) => void;
   readonly iconChosen: (choice: AppIconChoice) => void;
-  /** The percent that the window opens with. */
-  readonly zoom: number;
   readonly zoomChosen: (percent: number) => void;
 }
 
@@ -64,13 +62,11 @@ export function openMainWindow(shell: DesktopShell, wiring: MainWindowWiring): A
     portMessage: CORE_PORT_MESSAGE,
   };
   const window = shell.openWindow({
+    ...MAIN_WINDOW,
     title: "Talvero",
-    size: WINDOW_SIZE,
     leastSize: UNZOOMED_MINIMUM,
     resizable: true,
     shown: wiring.opening === "Shown",
-    zoomFactor: wiring.zoom / 100,
-    entry: "renderer",
     page,
   });
   const tellMaximised = (): void => window.page.tell(SHELL_CHANNELS.maximised, { maximised: window.maximised });

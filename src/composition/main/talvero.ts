@@ -38,7 +38,7 @@ import { openInBrowser } from "./browser-opener.ts";
 import { CoreHostProcess } from "./core-host-process.ts";
 import { FileHandling } from "./file-handling.ts";
 import { IdleWatch } from "./idle-watch.ts";
-import { openMainWindow } from "./main-window.ts";
+import { MAIN_WINDOW, openMainWindow } from "./main-window.ts";
 import { loadPicture } from "./picture-loader.ts";
 import { applicationDataFolder, type RunRecord, runPlaceOf, type TestMode, testModeOf } from "./run-record.ts";
 import { startUp } from "./start-up.ts";
@@ -81,6 +81,7 @@ export class Talvero {
   readonly #relay = new PortRelay();
   #folder: FolderHold | undefined;
   #hardwareAcceleration = true;
+  #startsHidden = false;
   #host: CoreHostProcess | undefined;
   #shell: DesktopShell | undefined;
   #services: Services | undefined;
@@ -126,7 +127,9 @@ export class Talvero {
       },
       loadStartSettings: () => StartSettingsStore.load(this.#userData),
       applyBeforeReady: (settings) => {
+        const { platform, packed, args } = this.#run;
         this.#hardwareAcceleration = settings.current().hardwareAcceleration;
+        this.#startsHidden = startsHidden(platform, packed, args, settings.current());
       },
       whenReady: () => this.#startProcesses(),
       open: async (settings) => this.#open(settings),
@@ -144,17 +147,16 @@ export class Talvero {
     return this.#quitting;
   }
 
-  /** Starts the core host beside the engine: both take their time, and neither needs the other to come up. */
+  /** Starts the engine, whose window the reader waits for, and the core host beside it. */
   async #startProcesses(): Promise<void> {
     const { appFolder, environment, packed } = this.#run;
-    const program = findEngine(environment);
-    this.#host = this.#startCoreHost();
     const server = packed ? undefined : environment.TALVERO_PAGES;
-    this.#shell = await startDesktopShell({
-      program,
+    const shell = startDesktopShell({
+      program: findEngine(environment),
       profile: join(this.#userData, ENGINE_FOLDER),
       crashFolder: this.#crashFolder,
       scriptFolder: join(appFolder, "bridge"),
+      firstWindow: { ...MAIN_WINDOW, shown: !this.#startsHidden },
       files: server ? pageFilesOf(server) : pageFilesIn(join(appFolder, "renderer")),
       relay: this.#relay,
       players: { origins: PLAYER_ORIGINS, embedPath: PLAYER_EMBED_PATH, referer: PLAYER_REFERER },
@@ -163,6 +165,8 @@ export class Talvero {
       spelling: this.#testMode === undefined,
       testPort: this.#testMode !== undefined,
     });
+    this.#host = this.#startCoreHost();
+    this.#shell = await shell;
   }
 
   #startCoreHost(): CoreHostProcess {
@@ -190,7 +194,6 @@ export class Talvero {
     const shell = this.#shell;
     const host = this.#host;
     if (shell === undefined || host === undefined) throw new Error("the app opens only once its processes run");
-    const { platform, packed, args } = this.#run;
     logger.info("the windows' engine runs", { engine: shell.engineVersion });
     watchProcessEnds(shell);
     shell.onEngineLost(() => {
@@ -208,7 +211,7 @@ export class Talvero {
       services.icons.choose(startLook.appIcon);
       services.zoom.choose(startLook.zoom);
     });
-    this.#openWorkspace(services, settings, startsHidden(platform, packed, args, settings.current()));
+    this.#openWorkspace(services, settings);
   }
 
   #startServices(shell: DesktopShell, host: CoreHostProcess): Services {
@@ -231,10 +234,7 @@ export class Talvero {
         platform,
       }),
       icons: windowIconsOf(resources, loadPicture, () => shell.windows),
-      zoom: windowZoomOf(
-        () => this.#window,
-        (bounds) => shell.workAreaOf(bounds),
-      ),
+      zoom: windowZoomOf(() => this.#window),
       chooseTheme: themeSourceSetter((source) => shell.setThemeSource(source), system),
     };
   }
@@ -256,7 +256,8 @@ export class Talvero {
     });
   }
 
-  #openWorkspace(services: Services, settings: StartSettingsStore, hidden: boolean): void {
+  #openWorkspace(services: Services, settings: StartSettingsStore): void {
+    const hidden = this.#startsHidden;
     const { shell, host, updates, icons, zoom } = services;
     const openAddress = (url: string): Promise<boolean> => openInBrowser(url, openWithSystem);
     const restartToUpdate = async (): Promise<void> => {
@@ -287,7 +288,6 @@ export class Talvero {
       startSettings: this.#startSettingsServiceOf(settings),
       themeChosen: (choice) => services.chooseTheme(choice),
       iconChosen: (choice) => icons.choose(choice),
-      zoom: zoom.current(),
       zoomChosen: (percent) => zoom.choose(percent),
     });
     const hiddenStart = new HiddenStart(window, hidden);

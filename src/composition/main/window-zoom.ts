@@ -3,7 +3,6 @@ import { Logger } from "../../shared/log.ts";
 
 const logger = new Logger("composition/main/window-zoom");
 
-export const UNZOOMED = 100;
 export const UNZOOMED_MINIMUM: Size = { width: 940, height: 500 };
 
 /** The main window's least size at a zoom, held by the work area of its display. */
@@ -55,25 +54,20 @@ class GrownWindow {
 }
 
 export interface WindowZoom {
-  /** The percent in force. */
-  current(): number;
   choose(percent: number): void;
+  /** Gives a new window the chosen zoom. Before the first choice it keeps the one that the page had last. */
   apply(window: AppWindow): Promise<void>;
 }
 
 /** Holds the main window's zoom: the page's, and with it the window's least size. */
-export function windowZoomOf(
-  running: () => AppWindow | undefined,
-  workAreaOf: (bounds: Bounds) => Promise<Bounds>,
-): WindowZoom {
-  let percent = UNZOOMED;
+export function windowZoomOf(running: () => AppWindow | undefined): WindowZoom {
+  let percent: number | undefined;
   const size = new GrownWindow();
   const apply = async (window: AppWindow): Promise<void> => {
-    if (window.destroyed) return;
+    if (window.destroyed || percent === undefined) return;
     window.setZoomFactor(percent / 100);
     try {
-      const bounds = await window.readBounds();
-      const area = await workAreaOf(bounds);
+      const [bounds, area] = await Promise.all([window.readBounds(), window.readWorkArea()]);
       const least = leastSizeAt(percent, area);
       window.setLeastSize(least);
       const own = size.ownBounds(bounds);
@@ -86,7 +80,6 @@ export function windowZoomOf(
     }
   };
   return {
-    current: () => percent,
     choose(chosen) {
       percent = chosen;
       const window = running();

@@ -1,30 +1,29 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { ProtocolLink, ProtocolRecord, ProtocolSession } from "./protocol-link.ts";
 
-/** How long the extension may take to come up: the app's first window waits for it. */
+/** How long the extension may take to come up. */
 const TRIES = 1000;
 const STEP_MS = 5;
 
-/** Calls the engine's window functions in the worker of the shell's own extension, the only place that has them. */
+/**
+ * Calls the engine's window functions in the worker of the shell's own extension, the only place that has them. The
+ * first call loads the extension: most runs need none, and are spared its process.
+ */
 export class ExtensionLink {
   readonly #link: ProtocolLink;
-  readonly #id: string;
+  readonly #folder: string;
+  #id: Promise<string> | undefined;
   #worker: Promise<ProtocolSession> | undefined;
 
-  private constructor(link: ProtocolLink, id: string) {
+  constructor(link: ProtocolLink, folder: string) {
     this.#link = link;
-    this.#id = id;
+    this.#folder = folder;
   }
 
-  /** Loads the extension from its folder; fails when the engine takes none, as an administrator may decide. */
-  static async load(link: ProtocolLink, folder: string): Promise<ExtensionLink> {
-    const { id } = await link.browser.call("Extensions.loadUnpacked", { path: folder });
-    const extension = new ExtensionLink(link, id);
-    await extension.#ready();
-    return extension;
-  }
-
-  /** Runs a function's text in the worker with the arguments, and gives what it answers. */
+  /**
+   * Runs a function's text in the worker with the arguments, and gives what it answers. Fails when the engine takes no
+   * extension, as an administrator may decide.
+   */
   async call(functionText: string, ...args: readonly unknown[]): Promise<ProtocolRecord> {
     const worker = await this.#ready();
     const { result, exceptionDetails } = await worker.call("Runtime.evaluate", {
@@ -47,8 +46,10 @@ export class ExtensionLink {
 
   async #attach(): Promise<ProtocolSession> {
     const { browser } = this.#link;
+    this.#id ??= browser.call("Extensions.loadUnpacked", { path: this.#folder }).then(({ id }) => id);
+    const id = await this.#id;
     const isOurs = (target: ProtocolRecord): boolean =>
-      target.type === "service_worker" && target.url.startsWith(`chrome-extension://${this.#id}/`);
+      target.type === "service_worker" && target.url.startsWith(`chrome-extension://${id}/`);
     for (let tries = 0; tries < TRIES; tries += 1) {
       const { targetInfos } = await browser.call("Target.getTargets");
       const target = targetInfos.find(isOurs);

@@ -105,19 +105,21 @@ function writeFirstPreferences(profile: string, spelling: boolean): void {
   writeFileSync(file, JSON.stringify(preferences));
 }
 
+/** The process that claimed the profile and didn't give it back; none after an orderly end. */
+function leftClaimOf(profile: string): number | undefined {
+  try {
+    return Number(readlinkSync(join(profile, "SingletonLock")).split("-").at(-1));
+  } catch {
+    return undefined;
+  }
+}
+
 /**
  * An engine that lost its main process ends within a second. One that still runs would take the new one's place on the
  * profile, so it is waited for and then ended; what it left of its claim is cleared. The caller holds the data folder,
  * so no other Talvero can be using the profile.
  */
-async function clearLeftClaim(profile: string): Promise<void> {
-  const claim = join(profile, "SingletonLock");
-  let owner: number;
-  try {
-    owner = Number(readlinkSync(claim).split("-").at(-1));
-  } catch {
-    return;
-  }
+async function clearLeftClaim(profile: string, owner: number): Promise<void> {
   const isLeftEngine = (): boolean => {
     try {
       return readFileSync(`/proc/${owner}/cmdline`, "utf8").includes(`--user-data-dir=${profile}`);
@@ -131,9 +133,13 @@ async function clearLeftClaim(profile: string): Promise<void> {
     rmSync(join(profile, name), { force: true });
 }
 
-/** Starts the engine with a link to it. The engine ends when the link breaks, so it never outlives this process. */
+/**
+ * Starts the engine with a link to it, before anything else of the same turn when its profile is free. The engine ends
+ * when the link breaks, so it never outlives this process.
+ */
 export async function launchEngine(options: EngineOptions): Promise<Engine> {
-  await clearLeftClaim(options.profile);
+  const leftClaim = leftClaimOf(options.profile);
+  if (leftClaim !== undefined) await clearLeftClaim(options.profile, leftClaim);
   writeFirstPreferences(options.profile, options.spelling);
   mkdirSync(options.crashFolder, { recursive: true });
   const child = spawn(options.program, switchesOf(options), {

@@ -1,5 +1,5 @@
 import x11, { type X11Client, type X11Event, type X11ScreenSaver } from "x11";
-import type { Bounds, Stop } from "../interface.ts";
+import type { Bounds, Size, Stop } from "../interface.ts";
 import { Listeners } from "../listeners.ts";
 
 /** Everything of a property: no value of ours comes near it. */
@@ -100,6 +100,33 @@ export class X11Display {
 
   place(window: number, { left, top, width, height }: Bounds): void {
     this.#client.MoveResizeWindow(window, left, top, width, height);
+  }
+
+  async size(window: number): Promise<Size> {
+    return new Promise((resolve, reject) => {
+      this.#client.GetGeometry(window, (error, size) => (error ? reject(error) : resolve(size)));
+    });
+  }
+
+  /** The part of the primary display that panels leave free. */
+  async workArea(): Promise<Bounds> {
+    const primary = new Promise<Bounds>((resolve, reject) => {
+      this.#client.require("xinerama", (missing, xinerama) => {
+        if (missing) return reject(missing);
+        xinerama.QueryScreens((error, [screen]) => {
+          if (error || screen === undefined) reject(error ?? new Error("the display has no screen"));
+          else resolve({ left: screen.x, top: screen.y, width: screen.width, height: screen.height });
+        });
+      });
+    });
+    const [screen, free] = await Promise.all([primary, this.numbers(this.root, "_NET_WORKAREA")]);
+    const [left = screen.left, top = screen.top, width = screen.width, height = screen.height] = free;
+    const from = { left: Math.max(left, screen.left), top: Math.max(top, screen.top) };
+    return {
+      ...from,
+      width: Math.min(left + width, screen.left + screen.width) - from.left,
+      height: Math.min(top + height, screen.top + screen.height) - from.top,
+    };
   }
 
   /** Takes a window out of the window manager's hands: off the screen and out of the task bar. */

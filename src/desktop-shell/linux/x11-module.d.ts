@@ -24,6 +24,7 @@ declare module "x11" {
     on(event: "error", listener: (error: Error) => void): void;
     on(event: "end", listener: () => void): void;
     require(extension: "screen-saver", answer: Answer<X11ScreenSaver>): void;
+    require(extension: "xinerama", answer: Answer<X11Xinerama>): void;
     terminate(): void;
     InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
     GetAtomName(atom: number, answer: Answer<string>): void;
@@ -39,6 +40,7 @@ declare module "x11" {
     ChangeProperty(mode: number, window: number, name: number, type: number, units: number, data: Buffer): void;
     ChangeWindowAttributes(window: number, values: { readonly eventMask: number }): void;
     MoveResizeWindow(window: number, x: number, y: number, width: number, height: number): void;
+    GetGeometry(window: number, answer: Answer<{ readonly width: number; readonly height: number }>): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     SendEvent(destination: number, propagate: boolean, eventMask: number, event: Buffer): void;
@@ -46,6 +48,15 @@ declare module "x11" {
 
   export interface X11ScreenSaver {
     QueryInfo(drawable: number, answer: Answer<{ readonly idle: number }>): void;
+  }
+
+  export interface X11Xinerama {
+    /** The displays, the primary one first. */
+    QueryScreens(
+      answer: Answer<
+        readonly { readonly x: number; readonly y: number; readonly width: number; readonly height: number }[]
+      >,
+    ): void;
   }
 
   export interface X11Display {

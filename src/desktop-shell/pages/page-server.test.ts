@@ -36,7 +36,7 @@ async function answerTo(frameId: string, resourceType: string, url: string) {
   });
   await server.start();
   const left: string[] = [];
-  server.allow("main", PAGE, (address) => left.push(address));
+  server.allow("main", { address: PAGE, prepared: Promise.resolve(), leaves: (address) => left.push(address) });
   pause({ requestId: "1", frameId, resourceType, request: { url, headers: { REFERER: PAGE, accept: "*/*" } } });
   const [method, params] = await answered;
   return { method, params, left };

@@ -40,13 +40,21 @@ const BLANK_PATH = "/blank.html";
 export const blankAddress = (entry: string): string => `https://${entry}.${HOST}${BLANK_PATH}`;
 const BLANK: PageFile = { bytes: new Uint8Array(), type: "text/html" };
 
+/** The main frame of a window. */
+interface MainFrame {
+  readonly address: string;
+  /** Completes once a document that arrives there runs the shell's scripts. */
+  readonly prepared: Promise<void>;
+  /** Hears of each other address that the frame was about to go to. */
+  readonly leaves: (url: string) => void;
+}
+
 /** Answers the pages' requests and decides which documents the engine may load at all. */
 export class PageServer {
   readonly #engine: ProtocolSession;
   readonly #options: PageServerOptions;
   readonly #relay: PortRelay;
-  /** The windows' main frames: the address of each, and who hears of addresses that it was about to go to. */
-  readonly #frames = new Map<string, { readonly address: string; readonly leaves: (url: string) => void }>();
+  readonly #frames = new Map<string, MainFrame>();
   readonly #worker: PageFile;
 
   constructor(link: ProtocolLink, relay: PortRelay, options: PageServerOptions) {
@@ -72,10 +80,10 @@ export class PageServer {
     await this.#engine.call("Fetch.enable", { patterns });
   }
 
-  /** Lets the main frame load its one address; answers what forgets the frame. */
-  allow(frame: string, address: string, leaves: (url: string) => void): () => void {
-    this.#frames.set(frame, { address, leaves });
-    return () => this.#frames.delete(frame);
+  /** Lets a window's main frame load its one address; answers what forgets the frame. */
+  allow(id: string, frame: MainFrame): () => void {
+    this.#frames.set(id, frame);
+    return () => this.#frames.delete(id);
   }
 
   async #answer(request: ProtocolRecord): Promise<void> {
@@ -85,6 +93,7 @@ export class PageServer {
     if (url.hostname === HOST || url.hostname.endsWith(`.${HOST}`)) {
       // A player's frame gets nothing of ours, least of all the bytes of a port.
       if (main === undefined || (isDocument && main.address !== url.href)) return this.#refuse(request);
+      if (isDocument) await main.prepared;
       return this.#serve(request, url.pathname);
     }
     if (isDocument && main === undefined && this.#options.players.origins.includes(url.origin))

@@ -21,8 +21,8 @@ export interface WindowSurroundings {
   readonly relay: PortRelay;
   readonly scripts: PageScripts;
   readonly frameless: boolean;
-  /** Sets the zoom of the pages of a window's entry. */
-  readonly zoom: (entry: string, windowId: number, factor: number) => Promise<void>;
+  /** Sets the zoom of an entry's pages. */
+  readonly zoom: (entry: string, factor: number) => Promise<void>;
 }
 
 /** The engine's window behind an app window, once it has opened. */
@@ -31,6 +31,9 @@ interface Opened {
   readonly windowId: number;
   readonly native: NativeWindow;
 }
+
+/** Whether two zoom factors are the same; the engine rounds them. */
+const isNear = (one: number, other: number): boolean => Math.abs(one - other) < 0.005;
 
 export class ShellWindow implements AppWindow {
   readonly page: ShellPage;
@@ -46,9 +49,13 @@ export class ShellWindow implements AppWindow {
   #state: NativeState = { maximised: false, minimised: false, focused: false };
   #leastSize: Size;
   #leastSizeSet: Promise<void> = Promise.resolve();
-  #zoomFactor: number;
+  readonly #started = Promise.withResolvers<void>();
+  /** The zoom asked for last, and the one that this run has set; the engine keeps a page's zoom from run to run. */
+  #zoomFactor: number | undefined;
+  #zoomSet: number | undefined;
+  #zoomChange: Promise<void> = Promise.resolve();
   #pixelRatio = 1;
-  /** The display's share of the pixel ratio. It is known once the page has taken the zoom, not when the zoom is asked for. */
+  /** The display's share of the pixel ratio. */
   #displayScale = 1;
   #drag: { readonly bounds: Bounds; readonly x: number; readonly y: number } | undefined;
   #wantedBounds: Bounds | undefined;
@@ -68,7 +75,6 @@ export class ShellWindow implements AppWindow {
     this.page = new ShellPage(around.link, around.relay);
     this.visible = options.shown;
     this.#leastSize = options.leastSize ?? { width: 0, height: 0 };
-    this.#zoomFactor = options.zoomFactor;
     this.#opened.promise.catch(() => undefined);
     this.page.onEvent((event) => this.#takeEvent(event));
   }
@@ -91,7 +97,6 @@ export class ShellWindow implements AppWindow {
     this.target = target;
     const { server, scripts, frameless } = this.#around;
     const { page, resizable } = this.options;
-    this.#leave = server.allow(target, this.address, (url) => this.page.leavesFor(url));
     // Leaving the page raises its question for a reload too; the engine announces that beforehand.
     let isNavigating = false;
     const follow = (event: string, navigates: boolean): void => {
@@ -108,7 +113,11 @@ export class ShellWindow implements AppWindow {
       session.post("Page.handleJavaScriptDialog", { accept });
     });
     this.setThemeSource(theme);
-    return this.page.attach(session, target, scripts, { ...page, resizable, frame: frameless ? "Own" : "System" });
+    const frame = frameless ? "Own" : "System";
+    const prepared = this.page.attach(session, target, scripts, { ...page, resizable, frame });
+    const { address } = this;
+    this.#leave = server.allow(target, { address, prepared, leaves: (url) => this.page.leavesFor(url) });
+    return prepared;
   }
 
   /** The engine's window is there: what was asked of the window meanwhile happens now. */
@@ -118,7 +127,6 @@ export class ShellWindow implements AppWindow {
     this.#opened.resolve({ ...opened, session: this.#session });
     if (!this.visible) this.#followVisible();
     if (this.#leastSize.width > 0) this.setLeastSize(this.#leastSize);
-    this.setZoomFactor(this.#zoomFactor);
   }
 
   /** The window has gone, whoever closed it. */
@@ -179,6 +187,13 @@ export class ShellWindow implements AppWindow {
     return { left: bounds.left, top: bounds.top, width: bounds.width, height: bounds.height };
   }
 
+  async readWorkArea(): Promise<Bounds> {
+    await this.#started.promise;
+    return await this.page.call(
+      "() => ({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })",
+    );
+  }
+
   setLeastSize(size: Size): void {
     this.#leastSize = size;
     this.#leastSizeSet = this.#do(({ native }) =>
@@ -191,7 +206,13 @@ export class ShellWindow implements AppWindow {
 
   setZoomFactor(factor: number): void {
     this.#zoomFactor = factor;
-    void this.#do(({ windowId }) => this.#around.zoom(this.options.entry, windowId, factor));
+    const before = this.#zoomChange;
+    this.#zoomChange = this.#do(async (opened) => {
+      await before;
+      if (factor !== this.#zoomFactor || isNear(factor, this.#zoomSet ?? (await this.#readZoom(opened)))) return;
+      await this.#around.zoom(this.options.entry, factor);
+      this.#zoomSet = factor;
+    });
   }
 
   setIcon(picture: Picture): void {
@@ -270,6 +291,17 @@ export class ShellWindow implements AppWindow {
     }
   }
 
+  async #readZoom({ session }: Opened): Promise<number> {
+    await this.#started.promise;
+    const { cssVisualViewport } = await session.call("Page.getLayoutMetrics");
+    return cssVisualViewport.zoom;
+  }
+
+  async #takePixelRatio(opened: Opened, pixelRatio: number): Promise<void> {
+    this.#displayScale = pixelRatio / (await this.#readZoom(opened));
+    if (this.#leastSize.width > 0) this.setLeastSize(this.#leastSize);
+  }
+
   async #readEngineState({ native }: Opened): Promise<void> {
     const { bounds } = await this.#around.link.browser.call("Browser.getWindowForTarget", { targetId: this.target });
     native.takeEngineState({
@@ -315,10 +347,10 @@ export class ShellWindow implements AppWindow {
     switch (event.kind) {
       case "Started":
       case "Resized":
+        this.#started.resolve();
         if (event.pixelRatio !== this.#pixelRatio) {
           this.#pixelRatio = event.pixelRatio;
-          this.#displayScale = event.pixelRatio / this.#zoomFactor;
-          if (this.#leastSize.width > 0) this.setLeastSize(this.#leastSize);
+          void this.#do((opened) => this.#takePixelRatio(opened, event.pixelRatio));
         }
         void this.#do((opened) => this.#readEngineState(opened));
         break;

@@ -22,11 +22,6 @@ const CREATE_WINDOW = `async (address, size, shown) => {
   return window.id;
 }`;
 
-const HAS_ZOOM = `async (windowId, factor) => {
-  const [{ id }] = await chrome.tabs.query({ windowId });
-  return Math.abs((await chrome.tabs.getZoom(id)) - factor) < 0.001;
-}`;
-
 const SET_ZOOM = `async (windowId, factor) => {
   const [{ id }] = await chrome.tabs.query({ windowId });
   await chrome.tabs.setZoom(id, factor);
@@ -38,13 +33,20 @@ interface OpenerParts {
   readonly server: PageServer;
   readonly scripts: PageScripts;
   readonly natives: NativeWindows;
+  readonly extension: ExtensionLink;
+  /** The address with which the engine was started. */
+  readonly firstAddress: string;
+}
+
+/** A page of the engine's, while nobody has taken it yet. */
+interface EnginePage {
+  readonly sessionId: string;
+  readonly targetId: string;
 }
 
 /** Opens the app's windows and knows which of the engine's pages are theirs; any other page is closed. */
 export class WindowOpener {
   readonly windows: ShellWindow[] = [];
-  /** None where the engine takes no extension; it then opened one page at its start, which waits for its window. */
-  extension: ExtensionLink | undefined;
   readonly #parts: OpenerParts;
   readonly #link: ProtocolLink;
   readonly #lastClosed = new Listeners<[]>();
@@ -52,7 +54,9 @@ export class WindowOpener {
   /** Windows open one after another, so that the engine's targets and the desktop's windows can be told apart. */
   #opening: Promise<unknown> = Promise.resolve();
   #openingWindow: ShellWindow | undefined;
-  #waitingPage: { readonly sessionId: string; readonly targetId: string } | undefined;
+  /** The page that the engine opens at its start, which the app's first window takes over. */
+  readonly #firstPage = Promise.withResolvers<EnginePage>();
+  #isFirstOpened = false;
   /** The hidden windows that set the zoom, by the entry whose pages they set it for. */
   readonly #zoomers = new Map<string, Promise<number>>();
 
@@ -65,7 +69,7 @@ export class WindowOpener {
   async start(): Promise<void> {
     const { browser } = this.#link;
     browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      if (targetInfo.type === "page") this.#takePage(sessionId, targetInfo.targetId, targetInfo.url);
+      if (targetInfo.type === "page") this.#takePage({ sessionId, targetId: targetInfo.targetId }, targetInfo.url);
     });
     browser.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
       this.#link.drop(sessionId);
@@ -114,7 +118,7 @@ export class WindowOpener {
     return {
       ...this.#parts,
       frameless: this.#parts.natives.frameless,
-      zoom: (entry, windowId, factor) => this.#zoom(entry, windowId, factor),
+      zoom: (entry, factor) => this.#zoom(entry, factor),
     };
   }
 
@@ -122,13 +126,11 @@ export class WindowOpener {
    * Sets the zoom of an entry's pages by a hidden window that shows an empty one of them: the engine covers a window
    * with a notice of its own when that window's zoom is set, but not when the zoom comes from another.
    */
-  async #zoom(entry: string, windowId: number, factor: number): Promise<void> {
-    const { extension } = this;
-    if (extension === undefined || (await extension.call(HAS_ZOOM, windowId, factor))) return;
+  async #zoom(entry: string, factor: number): Promise<void> {
     const zoomer = this.#zoomers.get(entry) ?? this.#openZoomer(entry);
     this.#zoomers.set(entry, zoomer);
     zoomer.catch(() => this.#zoomers.delete(entry));
-    await extension.call(SET_ZOOM, await zoomer, factor);
+    await this.#parts.extension.call(SET_ZOOM, await zoomer, factor);
   }
 
   #openZoomer(entry: string): Promise<number> {
@@ -138,7 +140,7 @@ export class WindowOpener {
       portMessage: "",
     };
     const size = { width: 100, height: 100 };
-    const options = { title: "", size, resizable: false, shown: false, zoomFactor: 1, entry, page };
+    const options = { title: "", size, resizable: false, shown: false, entry, page };
     const surroundings = { ...this.#surroundings(), zoom: async () => undefined };
     const window = new ShellWindow(options, surroundings, blankAddress(entry));
     const loaded = new Promise<void>((resolve) => window.page.onLoaded(resolve));
@@ -154,17 +156,18 @@ export class WindowOpener {
   async #open(window: ShellWindow): Promise<number> {
     const { size, shown } = window.options;
     const native = this.#parts.natives.expect(shown, window.engineControl);
-    this.#openingWindow = window;
+    const isFirst = !this.#isFirstOpened;
+    this.#isFirstOpened = true;
+    if (!isFirst) this.#openingWindow = window;
     try {
       const { address } = window;
       this.#link.browser.post("Browser.grantPermissions", {
         origin: new URL(address).origin,
         permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
       });
-      const windowId =
-        this.extension === undefined
-          ? await this.#takeWaitingPage(window, address)
-          : await this.extension.call(CREATE_WINDOW, address, size, shown);
+      const windowId = isFirst
+        ? await this.#takeFirstPage(window)
+        : await this.#parts.extension.call(CREATE_WINDOW, address, size, shown);
       window.open({ windowId, native: await native });
       return windowId;
     } finally {
@@ -172,36 +175,35 @@ export class WindowOpener {
     }
   }
 
-  async #takeWaitingPage(window: ShellWindow, address: string): Promise<number> {
-    const { size } = window.options;
-    if (this.#waitingPage === undefined) throw new Error("this engine opens one window only");
-    const { sessionId, targetId } = this.#waitingPage;
-    this.#waitingPage = undefined;
-    const session = this.#link.session(sessionId);
-    await window.attach(session, targetId, this.#themeSource);
+  /** The engine began to load this page before anybody could answer it, so it is sent to its address anew. */
+  async #takeFirstPage(window: ShellWindow): Promise<number> {
+    const { sessionId, targetId } = await this.#firstPage.promise;
+    this.#attach(window, { sessionId, targetId });
+    this.#link.session(sessionId).post("Page.navigate", { url: window.address });
     const { windowId } = await this.#link.browser.call("Browser.getWindowForTarget", { targetId });
-    await this.#link.browser.call("Browser.setWindowBounds", { windowId, bounds: { ...size } });
-    await session.call("Page.navigate", { url: address });
     return windowId;
   }
 
+  #attach(window: ShellWindow, { sessionId, targetId }: EnginePage): void {
+    window
+      .attach(this.#link.session(sessionId), targetId, this.#themeSource)
+      .catch((error) => window.destroyed || log.error("a window's page could not be set up", { error }));
+  }
+
   /** A page that the engine opened: the one that a window waits for, or one that nobody asked for. */
-  #takePage(sessionId: string, target: string, url: string): void {
+  #takePage(page: EnginePage, url: string): void {
     const window = this.#openingWindow;
     if (window !== undefined && window.target === undefined) {
-      window
-        .attach(this.#link.session(sessionId), target, this.#themeSource)
-        .catch((error) => window.destroyed || log.error("a window's page could not be set up", { error }));
+      this.#attach(window, page);
       return;
     }
-    if (this.extension === undefined && this.windows.length === 0) {
-      this.#waitingPage = { sessionId, targetId: target };
-      this.#link.session(sessionId).post("Runtime.runIfWaitingForDebugger");
+    if (url === this.#parts.firstAddress) {
+      this.#firstPage.resolve(page);
       return;
     }
     log.info("a page that isn't the app's is closed", { url });
-    this.#link.session(sessionId).post("Runtime.runIfWaitingForDebugger");
-    this.#link.browser.post("Target.closeTarget", { targetId: target });
+    this.#link.session(page.sessionId).post("Runtime.runIfWaitingForDebugger");
+    this.#link.browser.post("Target.closeTarget", { targetId: page.targetId });
   }
 
   #gone(at: number): void {

@@ -33,15 +33,20 @@ export class X11Windows implements NativeWindows {
   readonly #display: X11Display;
   readonly #engineId: number;
   readonly #expected: Expected[] = [];
-  /** Windows that the engine opened before anybody expected them. */
-  readonly #early: number[] = [];
+  /** Whether the window that the engine opens before anybody expects one shows. */
+  readonly #isFirstShown: boolean;
+  readonly #early: X11Window[] = [];
+  #isFirst = true;
+  readonly #workArea: Promise<Bounds | undefined>;
   readonly #stop: Stop;
   /** New windows of the display whose owner isn't known yet. */
   readonly #unknown = new Set<number>();
 
-  constructor(display: X11Display, engineId: number) {
+  constructor(display: X11Display, engineId: number, isFirstShown: boolean) {
     this.#display = display;
     this.#engineId = engineId;
+    this.#isFirstShown = isFirstShown;
+    this.#workArea = display.workArea().catch(() => undefined);
     this.#stop = display.onEvent(({ name, wid, overrideRedirect }) => {
       if (name === "CreateNotify" && !overrideRedirect) this.#meet(wid);
       else if (name === "DestroyNotify") this.#unknown.delete(wid);
@@ -55,7 +60,7 @@ export class X11Windows implements NativeWindows {
 
   expect(shown: boolean): Promise<NativeWindow> {
     const early = this.#early.shift();
-    if (early !== undefined) return Promise.resolve(new X11Window(this.#display, early, shown));
+    if (early !== undefined) return Promise.resolve(early);
     return new Promise((found) => this.#expected.push({ shown, found }));
   }
 
@@ -67,6 +72,17 @@ export class X11Windows implements NativeWindows {
     this.#unknown.add(id);
     this.#display.watch(id);
     void this.#claim(id);
+  }
+
+  /** The engine places its later windows as it is told, but not its first. */
+  async #centre(id: number): Promise<void> {
+    const [area, size] = await Promise.all([this.#workArea, this.#display.size(id)]);
+    if (area === undefined) return;
+    const width = Math.min(size.width, area.width);
+    const height = Math.min(size.height, area.height);
+    const left = Math.round(area.left + (area.width - width) / 2);
+    const top = Math.round(area.top + (area.height - height) / 2);
+    this.#display.place(id, { left, top, width, height });
   }
 
   async #claim(id: number): Promise<void> {
@@ -83,8 +99,12 @@ export class X11Windows implements NativeWindows {
     if (classes.length === 0 || role.length === 0 || owner === undefined || !this.#unknown.delete(id)) return;
     if (!classes.toString("latin1").includes(WINDOW_CLASS)) return;
     const expected = this.#expected.shift();
-    if (expected === undefined) this.#early.push(id);
-    else expected.found(new X11Window(this.#display, id, expected.shown));
+    const window = new X11Window(this.#display, id, expected?.shown ?? this.#isFirstShown);
+    if (expected === undefined) this.#early.push(window);
+    else expected.found(window);
+    if (!this.#isFirst) return;
+    this.#isFirst = false;
+    await this.#centre(id);
   }
 }
 
