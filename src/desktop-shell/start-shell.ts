@@ -1,43 +1,13 @@
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
-import type { MessageBus } from "dbus-native";
 import { Logger } from "../shared/log.ts";
-import { ExtensionLink } from "./engine/extension-link.ts";
-import { type Engine, launchEngine } from "./engine/launch-engine.ts";
-import type { ProtocolLink } from "./engine/protocol-link.ts";
-import type {
-  AppWindow,
-  DesktopShell,
-  FileFilter,
-  NotificationContent,
-  NotificationEvents,
-  Picture,
-  ProcessEnd,
-  ShownNotification,
-  Stop,
-  ThemeSource,
-  TrayIcon,
-  WindowOptions,
-} from "./interface.ts";
-import { BusNotifications } from "./linux/bus-notifications.ts";
-import { askForFile } from "./linux/file-dialogues.ts";
-import { showLauncherBadge } from "./linux/launcher-badge.ts";
-import { openSessionBus } from "./linux/session-bus.ts";
-import { openTray } from "./linux/tray.ts";
-import { X11Display } from "./linux/x11-display.ts";
-import { Listeners } from "./listeners.ts";
+import { launchEngine } from "./engine/launch-engine.ts";
+import type { DesktopShell, WindowOptions } from "./interface.ts";
 import type { PageFiles } from "./pages/page-files.ts";
-import { PageServer, type PlayerFrames, pageAddress } from "./pages/page-server.ts";
+import { type PlayerFrames, pageAddress } from "./pages/page-server.ts";
 import type { PortRelay } from "./ports/port-relay.ts";
-import { openWithSystem } from "./processes/open-with-system.ts";
-import { EngineFrameWindows } from "./windows/engine-frame-window.ts";
-import type { NativeWindows } from "./windows/native-window.ts";
-import { WindowOpener } from "./windows/window-opener.ts";
-import { X11Windows } from "./windows/x11-window.ts";
 
 const log = new Logger("desktop-shell/start-shell");
 
-interface ShellOptions {
+export interface ShellOptions {
   /** The installed browser that draws the windows, as `findEngine` gives it. */
   readonly program: string;
   /** The folder for the engine's own profile. */
@@ -62,12 +32,6 @@ interface ShellOptions {
 /** How long an engine may take to answer at all. */
 const ANSWER_MS = 20_000;
 
-/** How long an engine that is asked to end may take. */
-const ENDS_WITHIN_MS = 3000;
-
-/** Idle in the engine's eyes after this long, where no display tells the time itself. */
-const ENGINE_IDLE_S = 600;
-
 /**
  * Starts the engine and everything around it. Fails only when the engine doesn't come up; what else the desktop lacks
  * is logged and missing.
@@ -76,13 +40,14 @@ export async function startDesktopShell(options: ShellOptions): Promise<DesktopS
   const { entry, size } = options.firstWindow;
   const switches = [`--app=${pageAddress(entry)}`, `--window-size=${size.width},${size.height}`];
   const launch = launchEngine({ ...options, reachableHosts: options.playerHosts, switches });
-  const bus = process.platform === "linux" ? openSessionBus() : Promise.resolve(undefined);
-  const [engine, display] = await Promise.all([launch, openDisplay()]);
+  // All that only windows and the desktop's services need loads while the engine comes up.
+  const [engine, { openDisplay, Shell }] = await Promise.all([launch, import("./shell.ts")]);
+  const display = await openDisplay();
   const timer = setTimeout(() => {
     log.error("the engine gives no answer; an administrator may have forbidden its remote debugging");
     engine.kill();
   }, ANSWER_MS);
-  const shell = new Shell(engine, options, display, bus);
+  const shell = new Shell(engine, options, display);
   try {
     await shell.prepare();
     return shell;
@@ -93,179 +58,5 @@ export async function startDesktopShell(options: ShellOptions): Promise<DesktopS
     throw new Error(`the browser that draws the windows ended at once${hasDisplay ? "" : ": there is no display"}`);
   } finally {
     clearTimeout(timer);
-  }
-}
-
-/** The X display, where there is one that this process may use. */
-async function openDisplay(): Promise<X11Display | undefined> {
-  if (process.platform === "linux" && process.env.DISPLAY) {
-    try {
-      return await X11Display.open();
-    } catch (error) {
-      log.warn("the X display can't be reached; the windows keep the engine's frame", { error });
-      return undefined;
-    }
-  }
-  log.info("no X display: the windows keep the engine's frame", { platform: process.platform });
-  return undefined;
-}
-
-class Shell implements DesktopShell {
-  engineVersion = "";
-  readonly opener: WindowOpener;
-  readonly #engine: Engine;
-  readonly #link: ProtocolLink;
-  readonly #display: X11Display | undefined;
-  readonly #bus: Promise<MessageBus | undefined>;
-  readonly #server: PageServer;
-  readonly #extension: ExtensionLink;
-  readonly #natives: NativeWindows;
-  readonly #notifications: Promise<BusNotifications | undefined>;
-  readonly #processEnds = new Listeners<[end: ProcessEnd]>();
-  readonly #lost = new Listeners<[]>();
-  #closing = false;
-
-  constructor(
-    engine: Engine,
-    options: ShellOptions,
-    display: X11Display | undefined,
-    bus: Promise<MessageBus | undefined>,
-  ) {
-    const { link } = engine;
-    const { relay, scriptFolder, firstWindow } = options;
-    this.#engine = engine;
-    this.#link = link;
-    this.#display = display;
-    this.#bus = bus;
-    this.#notifications = bus.then((open) => open && new BusNotifications(open));
-    this.#server = new PageServer(link, relay, options);
-    this.#extension = new ExtensionLink(link, join(scriptFolder, "window-extension"));
-    this.#natives =
-      display === undefined ? new EngineFrameWindows() : new X11Windows(display, engine.processId, firstWindow.shown);
-    const script = (name: string): string => readFileSync(join(scriptFolder, `${name}.js`), "utf8");
-    const scripts = { object: script("page-object"), relay: script("page-relay") };
-    this.opener = new WindowOpener({
-      link,
-      relay,
-      server: this.#server,
-      scripts,
-      natives: this.#natives,
-      extension: this.#extension,
-      firstAddress: pageAddress(firstWindow.entry),
-    });
-  }
-
-  /** Sets the engine up for the app's pages; afterwards windows can open. */
-  async prepare(): Promise<void> {
-    const { browser } = this.#link;
-    this.#engine.ended.then((exitCode) => this.#engineEnded(exitCode));
-    const [{ product }] = await Promise.all([
-      browser.call("Browser.getVersion"),
-      this.#server.start(),
-      this.opener.start(),
-      browser.call("Browser.setDownloadBehavior", { behavior: "deny" }),
-    ]);
-    this.engineVersion = product;
-  }
-
-  get windows(): readonly AppWindow[] {
-    return this.opener.windows;
-  }
-
-  openWindow(options: WindowOptions): AppWindow {
-    const window = this.opener.open(options);
-    window.page.onCrashed((end) => this.#processEnds.tell(end));
-    return window;
-  }
-
-  async chooseSavePath(_: AppWindow, defaultPath: string, filters: readonly FileFilter[]) {
-    return askForFile(await this.#bus, { kind: "Save", offered: defaultPath, filters });
-  }
-
-  async chooseFile(_: AppWindow, filters: readonly FileFilter[]) {
-    return askForFile(await this.#bus, { kind: "Open", filters });
-  }
-
-  notify(content: NotificationContent, events: NotificationEvents): ShownNotification {
-    const shown = this.#notifications.then((notifications) => notifications?.show(content, events));
-    void shown.then((notification) => {
-      if (notification === undefined) events.failed(new Error("this desktop has no notification service"));
-    });
-    return { close: () => void shown.then((notification) => notification?.close()) };
-  }
-
-  async openTray(picture: Picture): Promise<TrayIcon | undefined> {
-    const bus = await this.#bus;
-    return bus && openTray(bus, picture);
-  }
-
-  async writeClipboard(text: string): Promise<void> {
-    await this.#clipboardPage().call("(text) => navigator.clipboard.writeText(text)", text);
-  }
-
-  async readClipboard(): Promise<string> {
-    return await this.#clipboardPage().call("() => navigator.clipboard.readText()");
-  }
-
-  openWithSystem = (target: string) => openWithSystem(target);
-
-  setThemeSource(source: ThemeSource): void {
-    this.opener.setThemeSource(source);
-  }
-
-  setBadgeCount(count: number): void {
-    void this.#bus.then((bus) => bus && showLauncherBadge(bus, count));
-  }
-
-  async idleSeconds(): Promise<number> {
-    const idleTime = await this.#display?.idleTime().catch(() => undefined);
-    if (idleTime !== undefined) return Math.floor(idleTime / 1000);
-    const state = await this.#extension.call("(after) => chrome.idle.queryState(after)", ENGINE_IDLE_S);
-    return state === "active" ? 0 : ENGINE_IDLE_S;
-  }
-
-  onProcessEnded(listener: (end: ProcessEnd) => void): Stop {
-    return this.#processEnds.add(listener);
-  }
-
-  onLastWindowClosed(listener: () => void): Stop {
-    return this.opener.onLastClosed(() => this.#closing || listener());
-  }
-
-  onEngineLost(listener: () => void): Stop {
-    return this.#lost.add(listener);
-  }
-
-  async close(): Promise<void> {
-    await this.endEngine();
-    this.#display?.close();
-    await (await this.#bus)?.close();
-  }
-
-  /** Ends the engine and answers its exit code; one that doesn't end by itself is made to. */
-  async endEngine(): Promise<number> {
-    this.#closing = true;
-    this.#link.browser.post("Browser.close");
-    const timer = setTimeout(() => this.#engine.kill(), ENDS_WITHIN_MS);
-    const exitCode = await this.#engine.ended;
-    clearTimeout(timer);
-    this.#natives.close();
-    return exitCode;
-  }
-
-  #engineEnded(exitCode: number): void {
-    const reason = exitCode === 0 ? "clean-exit" : "crashed";
-    this.#processEnds.tell({ type: "Engine", name: this.engineVersion, reason, exitCode });
-    if (this.#closing) return;
-    this.#closing = true;
-    this.opener.allGone();
-    this.#lost.tell();
-  }
-
-  /** The clipboard is the desktop's, but only a page in front may use it. */
-  #clipboardPage() {
-    const window = this.opener.windows.find((open) => open.focused) ?? this.opener.windows[0];
-    if (window === undefined) throw new Error("the clipboard needs an open window");
-    return window.page;
   }
 }
