@@ -1,3 +1,4 @@
+import { useDeferredValue } from "react";
 import type { RovingFocus } from "../../../common/controls/focus/roving-focus.ts";
 import { isConversation, type RoomDrawing } from "../../../common/controls/room-drawing.ts";
 import type { Core } from "../../../common/core/core.ts";
@@ -6,6 +7,7 @@ import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { conversationDot, conversationLine } from "./conversation-lines.ts";
 import { type Inviting, RoomRow, type RoomRowProps } from "./room-row.tsx";
+import { RowSpace } from "./row-frame.tsx";
 import type { ListKind } from "./row-look.ts";
 
 /** What the column hands to the rows of every list. Its functions stay the same from one drawing to the next. */
@@ -33,13 +35,20 @@ interface RoomRowsProps {
   readonly drawn?: RoomDrawing | undefined;
 }
 
-/** The rows of rooms, in the order given. */
+/** So many rows of a list are drawn at once, from its start and around the open room: more than any window shows. */
+const AT_ONCE = 50;
+
+/** The rows of rooms, in the order given. A long list draws those that may be in view first. */
 export function RoomRows({ rooms, list, context, editable, inviting, drawn = "ByRoom" }: RoomRowsProps) {
   const { avatars, onChoose, onMenu, onSettings, onCloseDm, onLeaveGroup, chosenRoom, menuRoom, roving } = context;
   const people = useStore(context.presence);
-  return rooms.map((room) => {
+  const drawnBefore = useDeferredValue(rooms.length, 0);
+  const open = rooms.findIndex(({ roomId }) => roomId === chosenRoom);
+  return rooms.map((room, index) => {
     const { roomId } = room;
     const asConversation = isConversation(room, drawn);
+    if (index >= drawnBefore + AT_ONCE && (open < 0 || Math.abs(index - open) > AT_ONCE))
+      return <RowSpace key={roomId} shape={asConversation ? "Conversation" : "Channel"} />;
     return (
       <RoomRow
         key={roomId}

@@ -40,6 +40,20 @@ const TONES: Readonly<Record<RowLook["tone"], string | undefined>> = {
   Selected: styles.selected,
 };
 
+const SHAPES: Readonly<Record<RowShape, string | undefined>> = {
+  Conversation: styles.conversation,
+  Channel: styles.channel,
+};
+
+/** The place of a row that is still to be drawn, as high as the row. */
+export function RowSpace({ shape }: { readonly shape: RowShape }) {
+  return (
+    <li aria-hidden="true" className={styles.item}>
+      <span className={classNames(styles.row, SHAPES[shape])}>&nbsp;</span>
+    </li>
+  );
+}
+
 /** One row of a channel list: the button that opens its room, and the small buttons that show at its end. */
 export function RowFrame({
   name,
@@ -74,7 +88,7 @@ export function RowFrame({
       aria-label={name}
       aria-description={state}
       aria-current={isSelected ? "page" : undefined}
-      className={classNames(styles.row, shape === "Conversation" ? styles.conversation : styles.channel)}
+      className={classNames(styles.row, SHAPES[shape])}
       onClick={onClick}
       onContextMenu={contextMenuOf(onMenu)}
     >
