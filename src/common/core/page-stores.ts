@@ -12,8 +12,10 @@ import { TimelinePictures } from "./pictures/timeline-pictures.ts";
 import { ChosenPlaceStore } from "./places/chosen-place-store.ts";
 import { type Jump, RoomOpener, type ThreadToOpen } from "./places/room-opener.ts";
 import { EditStore } from "./timeline/edit-store.ts";
+import { RecentRooms } from "./timeline/recent-rooms.ts";
 import { RoomPositionsStore } from "./timeline/room-positions.ts";
 import { StagedFilesStore } from "./timeline/staged-files-store.ts";
+import type { OpenTimeline } from "./timeline/timeline-state.ts";
 import { TimelineStore } from "./timeline/timeline-store.ts";
 import { ValueStore } from "./value-store.ts";
 
@@ -51,6 +53,7 @@ export class PageStores {
   readonly avatars: AvatarImages;
   readonly chosenPlace: ChosenPlaceStore;
   readonly opener: RoomOpener;
+  readonly #leftRooms: RecentRooms<OpenTimeline>;
   readonly timeline: TimelineStore;
   readonly threadTimeline: TimelineStore;
   readonly memberList: MemberListStore;
@@ -67,7 +70,8 @@ export class PageStores {
     this.avatars = new AvatarImages(core, objectUrls);
     this.chosenPlace = new ChosenPlaceStore(core);
     this.opener = new RoomOpener(core, this.chosenPlace, this.jumps, this.threads);
-    this.timeline = new TimelineStore(core);
+    this.#leftRooms = new RecentRooms(core.account);
+    this.timeline = new TimelineStore(core, this.#leftRooms);
     this.threadTimeline = new TimelineStore(core);
     this.memberList = new MemberListStore(core);
     this.timelinePictures = new TimelinePictures(core, this.timeline, objectUrls);
@@ -83,6 +87,7 @@ export class PageStores {
   close(): void {
     this.threadTimeline.close();
     this.timeline.close();
+    this.#leftRooms.close();
     this.memberList.close();
     this.timelinePictures.close();
     this.verification.close();

@@ -276,6 +276,34 @@ test("placeholders stand in for messages at once, but show only when those are l
   await placeholder.waitFor();
 });
 
+test("between two rooms the list is never empty: what was there stays, and a room left before shows at once", async () => {
+  let answers = true;
+  const core = livelyAccount().starts("timeline", ({ roomId }) =>
+    answers ? reset(messages(60, roomId === rooms.welcome.roomId ? "Hello" : "Seed")) : undefined,
+  );
+  const page = await open(core);
+  await page.getByText("Seed 60 of 60").waitFor();
+  answers = false;
+  const time = await page.context().newCDPSession(page);
+  await time.send("Animation.enable");
+  await time.send("Animation.setPlaybackRate", { playbackRate: 0 });
+  const choose = (name: string) => page.getByRole("button", { name }).first().click();
+  await choose("welcome");
+  await core.followed("timeline", { roomId: rooms.welcome.roomId });
+  expect(await page.getByText("Seed 60 of 60").isVisible()).toBe(true);
+  core.feeds("timeline", reset(messages(60, "Hello")));
+  await page.getByText("Hello 60 of 60").waitFor();
+  expect(await page.getByText("Seed 60 of 60").count()).toBe(0);
+
+  await choose("seedlings");
+  await core.followed("timeline", { roomId: rooms.seedlings.roomId });
+  await page.getByText("Seed 60 of 60").waitFor();
+  expect(core.sent("paginateBackwards")).toEqual([]);
+  core.feeds("timeline", reset([...messages(50, "Seed"), row("ReadMarker"), message(priya, "Said meanwhile")]));
+  await page.getByRole("separator", { name: "New messages" }).waitFor();
+  await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
+});
+
 test("a timeline that fails says which kind it was, and opens again on request", async () => {
   const core = roomOf(messages(3));
   const page = await open(core);

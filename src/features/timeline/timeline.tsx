@@ -1,4 +1,4 @@
-import { type Ref, useEffect, useImperativeHandle, useMemo, useRef } from "react";
+import { type ReactElement, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef } from "react";
 import { completionSource } from "../../common/controls/editor/completion-source.ts";
 import { useFieldForm } from "../../common/controls/editor/use-field-form.ts";
 import type { SenderActions } from "../../common/controls/people/profile-host.ts";
@@ -9,7 +9,7 @@ import type { RoomSummary } from "../../common/core/page-records.ts";
 import type { PageStores } from "../../common/core/page-stores.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { System } from "../../common/core/system.ts";
-import { type TimelineState, timelineKeyOfState } from "../../common/core/timeline/timeline-state.ts";
+import { shownTimeline, type TimelineState, timelineKeyOfState } from "../../common/core/timeline/timeline-state.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
@@ -76,44 +76,59 @@ export function Timeline(props: TimelineProps) {
   const revealsSpoilers = spoilersStartRevealed(useStore(core.spoilerDisplay), rights);
   const complete = useMemo(() => completionSource(core, timelineKey, spaceId), [core, timelineKey, spaceId]);
 
-  useEffect(() => {
+  // Before the page is painted: what a room was left with is there at once.
+  useLayoutEffect(() => {
     store.open(timelineKey);
     return () => store.close();
   }, [store, timelineKey]);
   useImperativeHandle(props.ref, () => ({ focusNewest: () => list.current?.focusNewest() }), []);
 
+  const open = state && shownTimeline(state);
+  const messages = open && (
+    <MessageList
+      key={timelineKeyText(timelineKey)}
+      ref={list}
+      core={core}
+      timelineKey={timelineKey}
+      open={open}
+      isOpening={state !== open}
+      timeline={store}
+      room={room}
+      stores={reading}
+      places={kind === "Thread" ? NO_PLACES : reading.roomPositions}
+      today={new Date(clock()).setHours(0, 0, 0, 0)}
+      active={active}
+      avatars={props.avatars}
+      system={system}
+      actions={actions}
+      senders={props.senders}
+      parts={parts}
+      display={display}
+      fieldForm={fieldForm}
+      revealsSpoilers={revealsSpoilers}
+      offering={offering}
+      complete={complete}
+      verifyDevice={() => reading.verification.start({ kind: "Request" })}
+      openThread={(rootEventId) => openThread({ roomId, threadRootId: rootEventId })}
+      toComposer={props.toComposer}
+    />
+  );
+  const before = useRef<ReactElement>(undefined);
+  useLayoutEffect(() => {
+    if (messages) before.current = messages;
+  });
+
   return (
     <section aria-label={kind === "Thread" ? "Thread timeline" : "Timeline"} className={styles.timeline}>
-      {state?.kind === "Opening" && <PlaceholderRows pulses={active} />}
-      {state?.kind === "Failed" && <OpeningFailed room={room} timeline={kind} onTryAgain={() => store.openAgain()} />}
-      {state?.kind === "Open" && (
-        <MessageList
-          key={timelineKeyText(timelineKey)}
-          ref={list}
-          core={core}
-          timelineKey={timelineKey}
-          open={state}
-          timeline={store}
-          room={room}
-          stores={reading}
-          places={kind === "Thread" ? NO_PLACES : reading.roomPositions}
-          today={new Date(clock()).setHours(0, 0, 0, 0)}
-          active={active}
-          avatars={props.avatars}
-          system={system}
-          actions={actions}
-          senders={props.senders}
-          parts={parts}
-          display={display}
-          fieldForm={fieldForm}
-          revealsSpoilers={revealsSpoilers}
-          offering={offering}
-          complete={complete}
-          verifyDevice={() => reading.verification.start({ kind: "Request" })}
-          openThread={(rootEventId) => openThread({ roomId, threadRootId: rootEventId })}
-          toComposer={props.toComposer}
-        />
+      {state?.kind === "Failed" ? (
+        <OpeningFailed room={room} timeline={kind} onTryAgain={() => store.openAgain()} />
+      ) : (
+        // The messages shown before stay until the placeholder comes: no empty list flashes up between two rooms.
+        <div className={styles.messages} inert={!messages}>
+          {messages ?? before.current}
+        </div>
       )}
+      {state?.kind === "Opening" && !messages && <PlaceholderRows pulses={active} />}
     </section>
   );
 }

@@ -38,8 +38,19 @@ export function endInGap(rows: readonly MessageItem[]): boolean {
   return rows.at(-1)?.kind === "Hidden";
 }
 
+export interface OpeningTimeline extends TimelineKey {
+  readonly kind: "Opening";
+  /** The end of the room as it was left not long ago, to be shown until its rows come. */
+  readonly left?: OpenTimeline;
+}
+
 export type TimelineState =
-  { readonly kind: "Closed" } | (TimelineKey & { readonly kind: "Opening" | "Failed" }) | OpenTimeline;
+  { readonly kind: "Closed" } | (TimelineKey & { readonly kind: "Failed" }) | OpeningTimeline | OpenTimeline;
+
+/** The timeline that a view has messages to show of. */
+export function shownTimeline(state: TimelineState): OpenTimeline | undefined {
+  return state.kind === "Opening" ? state.left : state.kind === "Open" ? state : undefined;
+}
 
 export const CLOSED: TimelineState = { kind: "Closed" };
 

@@ -1,13 +1,15 @@
 import type { CoreError } from "../../../shared/core-error.ts";
-import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId, ItemId, RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
 import { apply, type ListDiff } from "../../../shared/list-diff.ts";
 import { Logger } from "../../../shared/log.ts";
 import { isThread, type TimelineKey, timelineKeyOf } from "../../../shared/timeline-key.ts";
 import type { Core } from "../core.ts";
+import { withKeptParts } from "../kept-parts.ts";
 import type { ReadableStore } from "../readable-store.ts";
 import { Subscribers } from "../subscribers.ts";
+import type { RecentRooms } from "./recent-rooms.ts";
 import {
   asksPage,
   CLOSED,
@@ -16,6 +18,7 @@ import {
   type OpenTimeline,
   type PageTrigger,
   type Paging,
+  shownTimeline,
   type TimelineState,
   timelineKeyOfState,
 } from "./timeline-state.ts";
@@ -24,6 +27,9 @@ const logger = new Logger("common/core/timeline/timeline-store");
 
 const OLDER_PAGE_EVENTS = 20;
 const NEWER_PAGE_EVENTS = 20;
+
+/** So many rows of a room are kept when it is closed: no fewer than it opens with. */
+const ROWS_LEFT = 100;
 
 /**
  * What a jump to an event came to: its rows are there; they could not be loaded; or the reader went elsewhere before
@@ -43,6 +49,7 @@ interface Fallback {
 export class TimelineStore implements ReadableStore<TimelineState> {
   readonly #core: Core;
   readonly #subscribers = new Subscribers();
+  readonly #left: RecentRooms<OpenTimeline> | undefined;
   #state = CLOSED;
   /** Moved on by everything that starts the rows anew. A callback counts only under the number it was started under. */
   #opening = 0;
@@ -52,18 +59,24 @@ export class TimelineStore implements ReadableStore<TimelineState> {
   #replacing: ((outcome: JumpOutcome) => void) | undefined;
   readonly subscribe = this.#subscribers.add;
 
-  constructor(core: Core) {
+  /** `left` keeps the ends of rooms that are closed, for when they are opened again. */
+  constructor(core: Core, left?: RecentRooms<OpenTimeline>) {
     this.#core = core;
+    this.#left = left;
   }
 
   readonly snapshot = (): TimelineState => this.#state;
 
-  /** Opens a timeline in place of the one open before. The rows start anew, also for the same timeline. */
+  /**
+   * Opens a timeline in place of the one open before. The rows start anew, also for the same timeline; those of a room
+   * closed not long ago stand in for them until they come.
+   */
   open({ roomId, threadRootId }: TimelineKey): void {
     this.#leave();
     const opening = this.#opening;
     const key = timelineKeyOf(roomId, threadRootId);
-    this.#set({ kind: "Opening", ...key });
+    const left = this.#left?.get(roomId);
+    this.#set({ kind: "Opening", ...key, ...(left && { left }) });
     this.#follow(key, undefined, undefined);
     if (opening === this.#opening && this.#state.kind !== "Failed" && !isThread(key)) {
       void this.#askUnreadStart(roomId, opening);
@@ -105,6 +118,11 @@ export class TimelineStore implements ReadableStore<TimelineState> {
   }
 
   close(): void {
+    const open = this.#openState();
+    if (open && !open.around) {
+      const { kind, roomId, rows } = open;
+      this.#left?.keep(roomId, { kind, roomId, rows: rows.slice(-ROWS_LEFT), paging: IDLE });
+    }
     this.#leave();
     if (this.#state.kind !== "Closed") this.#set(CLOSED);
   }
@@ -225,11 +243,12 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     eventId: EventId | undefined,
   ): void {
     const kept = isFirst ? undefined : this.#openState();
+    const rows = apply(kept?.rows ?? [], batch);
     const around = kept?.around ?? (eventId === undefined ? undefined : { eventId, newer: IDLE });
     this.#set({
       kind: "Open",
       ...key,
-      rows: apply(kept?.rows ?? [], batch),
+      rows: isFirst ? asShown(rows, this.#state) : rows,
       paging: kept?.paging ?? IDLE,
       ...(this.#unread && { unread: this.#unread }),
       ...(around && { around }),
@@ -276,6 +295,16 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     this.#state = state;
     this.#subscribers.notify();
   }
+}
+
+/** New rows, of which those that are on show already stay the same records: nothing of them is drawn anew. */
+function asShown(rows: readonly MessageItem[], state: TimelineState): readonly MessageItem[] {
+  const shown = shownTimeline(state);
+  if (!shown) return rows;
+  const byId = (items: readonly MessageItem[]): Record<ItemId, MessageItem> =>
+    Object.fromEntries(items.map((item) => [item.itemId, item]));
+  const kept = withKeptParts(byId(shown.rows), byId(rows));
+  return rows.map((row) => kept[row.itemId] ?? row);
 }
 
 /** The past that an open timeline shows. A live one that ends in a gap becomes one when its reader goes on there. */

@@ -33,6 +33,8 @@ export interface PositionKeeper {
 interface DrawnList {
   readonly roomId: RoomId;
   readonly rows: readonly MessageItem[];
+  /** The rows are those that the room was left with; its own are on their way. */
+  readonly isOpening: boolean;
   readonly around: OpenTimeline["around"];
   readonly scroller: HTMLElement;
   readonly list: HTMLElement;
@@ -82,6 +84,8 @@ export class ListScrolling {
     } else if (!list.around && (last.around || followsEnd(before) || hasJustSent(list.rows, last.rows))) {
       // Whoever writes looks for their message at the end.
       this.toEnd();
+    } else if (last.isOpening && !list.isOpening && !this.#standingAnchor()) {
+      this.#open(list);
     } else {
       this.#keepView(list, before);
     }
@@ -131,6 +135,7 @@ export class ListScrolling {
     const { places, roomId, scroller } = list;
     this.#move(openingTop(list, places.positionOf(roomId)));
     places.forget(roomId);
+    if (this.#resizes) return;
     this.#resizes = new ResizeObserver(() => this.#resized());
     this.#resizes.observe(scroller);
     this.#resizes.observe(list.list);
@@ -147,13 +152,18 @@ export class ListScrolling {
 
   /** The row that the reader looks at stays where it was; without it, the distance from the content's foot stays. */
   #keepView({ scroller }: DrawnList, before: ScrollMetrics): void {
-    const anchor = this.#anchor;
-    const stands = anchor?.item.isConnected && anchor.item.getClientRects().length > 0;
+    const anchor = this.#standingAnchor();
     this.#move(
-      anchor && stands
+      anchor
         ? scroller.scrollTop + viewportTop(scroller, anchor.item) - anchor.top
         : keptScrollTop(before, scroller.scrollHeight),
     );
+  }
+
+  /** The anchor, while its row is there and shows something. */
+  #standingAnchor(): ViewAnchor | undefined {
+    const item = this.#anchor?.item;
+    return item?.isConnected && item.getClientRects().length > 0 ? this.#anchor : undefined;
   }
 
   #place(scrollTop: number): void {

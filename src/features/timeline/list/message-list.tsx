@@ -18,6 +18,7 @@ import type { System } from "../../../common/core/system.ts";
 import type { OpenTimeline } from "../../../common/core/timeline/timeline-state.ts";
 import type { TimelineStore } from "../../../common/core/timeline/timeline-store.ts";
 import type { EventId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { MessageDisplay } from "../../../shared/core-port/settings.ts";
 import { type TimelineKey, type TimelineKind, timelineKindOf } from "../../../shared/timeline-key.ts";
 import { MessageActingLayer } from "../acting/message-acting-layer.tsx";
@@ -41,6 +42,8 @@ import { useMessageFocus } from "./use-message-focus.ts";
 import { useReading } from "./use-reading.ts";
 import { useSpokenArrivals } from "./use-spoken-arrivals.ts";
 
+const NO_ROWS: readonly MessageItem[] = [];
+
 /** A timeline always takes replies and edits. */
 const HOST_ANSWERS = { reply: true, edit: true };
 
@@ -52,6 +55,8 @@ interface MessageListProps {
   readonly core: Core;
   readonly timelineKey: TimelineKey;
   readonly open: OpenTimeline;
+  /** The rows are those that the room was left with; its own are on their way. */
+  readonly isOpening: boolean;
   readonly timeline: TimelineStore;
   readonly room: RoomSummary | undefined;
   readonly stores: PageStores;
@@ -82,7 +87,8 @@ interface MessageListProps {
  * jump is shown, the edit box is brought into view.
  */
 export function MessageList(props: MessageListProps) {
-  const { core, timelineKey, open, timeline, room, stores, today, active, avatars, system, actions, parts } = props;
+  const { core, timelineKey, open, isOpening, timeline, room, stores, today, active, avatars, system, actions, parts } =
+    props;
   const { rows, around } = open;
   const kind = timelineKindOf(timelineKey);
   const scroller = useRef<HTMLDivElement>(null);
@@ -90,12 +96,14 @@ export function MessageList(props: MessageListProps) {
   const toComposer = useLatest(props.toComposer);
 
   const reveals = useSpoilerReveals(props.revealsSpoilers);
-  const markers = useOpeningMarkers(rows);
+  /** What counts as opened, read and arrived. */
+  const opened = isOpening ? NO_ROWS : rows;
+  const markers = useOpeningMarkers(opened);
   const mosaics = useMosaics(rows, parts.formsMosaics);
 
   const markerShown = rows.some(({ itemId }) => markers.has(itemId));
   const reading = useReading({
-    rows,
+    rows: opened,
     unread: open.unread,
     around,
     active,
@@ -106,7 +114,7 @@ export function MessageList(props: MessageListProps) {
     timeline,
   });
 
-  useSpokenArrivals({ rows, list, isLive: around === undefined, active });
+  useSpokenArrivals({ rows: opened, list, isLive: around === undefined, active });
 
   const [scrolling] = useState(() => new ListScrolling());
   const [marks] = useState(() => new RowMarkStore());
@@ -117,6 +125,7 @@ export function MessageList(props: MessageListProps) {
     scrolling.drawn({
       roomId: timelineKey.roomId,
       rows,
+      isOpening,
       around,
       scroller: scroller.current,
       list: list.current,
@@ -131,7 +140,7 @@ export function MessageList(props: MessageListProps) {
   useLayoutEffect(() => () => scrolling.close(), [scrolling]);
 
   const { jump, toPresent } = useJumping({ rows, around, kind, list, timeline, waiting, scrolling });
-  useRequestedJump(stores.jumps, kind === "Room" ? timelineKey.roomId : undefined, jump);
+  useRequestedJump(stores.jumps, kind === "Room" && !isOpening ? timelineKey.roomId : undefined, jump);
 
   const previewOf = previewsOf({ nowMs: today, avatars, reveals, system });
   const confirmDelete = useDeleteQuestion(actions, previewOf);

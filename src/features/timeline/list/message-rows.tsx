@@ -49,12 +49,15 @@ const NO_SPOILERS: SpoilerReveals = { isRevealed: () => false, reveal: () => {} 
 
 const hasSpoiler = ({ rich }: MessageItem): boolean => rich.some(({ runs }) => runs.some(({ spoiler }) => spoiler));
 
+const NO_MARKERS: ReadonlySet<ItemId> = new Set();
+
 /** The read markers that were there when the list opened: only they draw the divider of the new messages. */
 export function useOpeningMarkers(rows: readonly MessageItem[]): ReadonlySet<ItemId> {
-  const [markers] = useState(
-    () => new Set(rows.filter(({ kind }) => kind === "ReadMarker").map(({ itemId }) => itemId)),
-  );
-  return markers;
+  const [markers, setMarkers] = useState<ReadonlySet<ItemId>>();
+  if (markers || rows.length === 0) return markers ?? NO_MARKERS;
+  const first = new Set(rows.filter(({ kind }) => kind === "ReadMarker").map(({ itemId }) => itemId));
+  setMarkers(first);
+  return first;
 }
 
 export function useMosaics(rows: readonly MessageItem[], formsMosaics: boolean): Mosaics {

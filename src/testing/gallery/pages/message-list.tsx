@@ -147,6 +147,7 @@ function List() {
       core={core}
       timelineKey={key}
       open={open}
+      isOpening={false}
       timeline={stores.timeline}
       room={undefined}
       stores={stores}
