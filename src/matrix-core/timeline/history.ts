@@ -1,6 +1,7 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import type { Segment } from "../storage/event-store.ts";
 import type { EventSource } from "./event-source.ts";
 import type { RoomView } from "./room-view.ts";
 import { threadOf } from "./thread-summary.ts";
@@ -29,9 +30,13 @@ export interface History {
 const FIRST_EVENTS = 50;
 const FIRST_AROUND = 25;
 
+/** How many events the homeserver is asked for at once: that takes hardly longer than a few. */
+const FETCHED_EVENTS = 100;
+/** With fewer events before the loaded ones, the next are fetched ahead of the reader. */
+const EVENTS_AHEAD = 50;
+
 /** A gap of up to this many pages is closed without being asked for. */
 const SMALL_GAP_PAGES = 3;
-const GAP_PAGE_EVENTS = 100;
 
 /** A room's history: from its newest event, or around an older one. */
 export async function roomHistory(
@@ -81,6 +86,24 @@ export async function roomHistory(
     newest = events.stepFrom(room, segment, FIRST_AROUND, { after: position }) ?? aroundEventId;
   }
 
+  let fetching: Promise<void> | undefined;
+  const fetchOlder = (run: Segment): Promise<void> => {
+    fetching ??= source.page(roomId, run, "backwards", FETCHED_EVENTS).finally(() => {
+      fetching = undefined;
+    });
+    return fetching;
+  };
+  const fetchAhead = (): void => {
+    const { segment, position } = start();
+    const run = segment === undefined ? undefined : events.segment(room, segment);
+    if (!run?.before || position === undefined) return;
+    const ahead = events.stepFrom(room, run.segment, EVENTS_AHEAD, { before: position });
+    const before = ahead === undefined ? undefined : events.placeOf(ahead)?.position;
+    if (before !== undefined && events.stepFrom(room, run.segment, 1, { before }) !== undefined) return;
+    // Whoever needs what could not be fetched asks again, and is told why.
+    fetchOlder(run).catch(() => undefined);
+  };
+
   const history = {
     get isLive() {
       return newest === undefined;
@@ -104,17 +127,20 @@ export async function roomHistory(
       return events.idsBetween(room, segment, position, last);
     },
     async older(count: number) {
+      // A room of which little is known opens with hardly any: the first page makes up for it.
+      const wanted = Math.max(count, FIRST_EVENTS - history.ids().length);
       for (let asked = false; ; asked = true) {
         const { segment, position } = start();
         if (segment === undefined) return;
-        const found = events.stepFrom(room, segment, count, position === undefined ? {} : { before: position });
+        const found = events.stepFrom(room, segment, wanted, position === undefined ? {} : { before: position });
         if (found !== undefined) {
           oldest = found;
+          fetchAhead();
           return;
         }
         const run = events.segment(room, segment);
         if (run?.before === undefined || asked) return;
-        await source.page(roomId, run, "backwards", count);
+        await fetchOlder(run);
       }
     },
     async newer(count: number) {
@@ -132,7 +158,7 @@ export async function roomHistory(
           isBehind = false;
         }
         if (found !== undefined || !run || asked) return;
-        await source.page(roomId, run, "forwards", count);
+        await source.page(roomId, run, "forwards", FETCHED_EVENTS);
       }
     },
     async closeGap() {
@@ -140,7 +166,7 @@ export async function roomHistory(
         const { segment } = start();
         const run = segment === undefined ? undefined : events.segment(room, segment);
         if (run?.after === undefined) return;
-        await source.page(roomId, run, "forwards", GAP_PAGE_EVENTS);
+        await source.page(roomId, run, "forwards", FETCHED_EVENTS);
       }
     },
     toPresent() {
