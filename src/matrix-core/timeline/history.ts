@@ -24,6 +24,8 @@ export interface History {
   closeGap(): Promise<void>;
   /** Leaves the events before the gap and goes on from the newest one. */
   toPresent(): void;
+  /** Lets go of old events when there are many, and tells whether it did. They come back by `older`. */
+  shorten(): boolean;
 }
 
 /** How many events a timeline opens with. */
@@ -34,6 +36,10 @@ const FIRST_AROUND = 25;
 const FETCHED_EVENTS = 100;
 /** With fewer events before the loaded ones, the next are fetched ahead of the reader. */
 const EVENTS_AHEAD = 50;
+
+/** A live timeline is shortened from so many events, and to so many. */
+const MOST_EVENTS = 600;
+const EVENTS_LEFT = 200;
 
 /** A gap of up to this many pages is closed without being asked for. */
 const SMALL_GAP_PAGES = 3;
@@ -172,6 +178,13 @@ export async function roomHistory(
     toPresent() {
       if (isBehind) beginLive();
     },
+    shorten() {
+      const ids = history.ids();
+      // Once everything is loaded, nobody asks for older events any more.
+      if (!history.isLive || history.isComplete || ids.length <= MOST_EVENTS) return false;
+      oldest = ids.at(-EVENTS_LEFT);
+      return true;
+    },
   };
   return history;
 }
@@ -240,5 +253,6 @@ export async function threadHistory(
       }
     },
     toPresent: () => undefined,
+    shorten: () => false,
   };
 }

@@ -105,6 +105,20 @@ test("whoever stands at the end when a gap comes, or writes, goes on at the newe
   expect(chat.texts()).toEqual(["later", "mine"]);
 });
 
+test("whoever stands at the end of a busy room keeps no endless list, and finds what was said before by paging", async () => {
+  const before = talk("before", 60);
+  const said = talk("said", 800);
+  room.take(...before.map((event) => ({ event })));
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  room.take(...said.map((event) => ({ event })));
+  expect(chat.texts()).toHaveLength(850);
+  chat.timeline.seen();
+  expect(chat.texts()).toEqual(bodies(said.slice(-200)));
+  await chat.timeline.paginateBackwards(20);
+  expect(chat.texts()).toEqual(bodies(said.slice(-220)));
+});
+
 test("an open thread gets the replies that lie in a gap", async () => {
   const root = said("root");
   const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };

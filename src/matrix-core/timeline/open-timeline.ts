@@ -101,6 +101,8 @@ export class OpenTimeline implements CoreTimeline {
         (row.threadRootId === threadRootId || row.eventId === threadRootId),
     );
     if (newest?.eventId !== undefined) tracker.seen(newest.eventId);
+    // A room may stay open for days while its reader stands at the end.
+    if (history.shorten()) rows.refresh();
   }
 
   async leave(): Promise<boolean> {
