@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { ChannelDeletionError } from "../../common/core/channel-deletion-error.ts";
 import { pairedCore } from "../../testing/paired-core.ts";
 import { conversation, person, room, space } from "../../testing/records.ts";
+import { gardenTree } from "../../testing/stories.ts";
 import { gifRegionOf } from "./gif-region.ts";
 
 const pair = pairedCore();
@@ -72,6 +73,23 @@ test("a store of an id is the same at every ask; a session that ends with an err
   pair.host.ends("roomPins", { kind: "Failed", message: "no session is signed in" });
   await vi.waitFor(() => expect(pair.logged).toHaveLength(1));
   expect(pair.logged[0]).toMatchObject({ message: "a stream of the session ended", fields: { stream: "roomPins" } });
+});
+
+test("a space's tree is there again for whoever comes back to it, but for nobody else", async () => {
+  const signIn = async (userId: string): Promise<void> => {
+    pair.host.starts("account", { kind: "SignedIn", userId, sync: "Running" });
+    await vi.waitFor(() => expect(pair.core.account.snapshot()).toMatchObject({ userId }));
+  };
+  pair.core.account.subscribe(() => {});
+  await signIn("@ada:home");
+  pair.host.starts("spaceTree", gardenTree);
+  const tree = pair.core.spaceTree("!s");
+  const leave = tree.subscribe(() => {});
+  await vi.waitFor(() => expect(tree.snapshot()?.space).toEqual(gardenTree.space));
+  leave();
+  expect(pair.core.spaceTree("!s").snapshot()?.space).toEqual(gardenTree.space);
+  await signIn("@eve:home");
+  expect(pair.core.spaceTree("!s").snapshot()).toBeUndefined();
 });
 
 test("the live timeline is followed with an absent event, and its end is told once, unless it was cancelled", async () => {

@@ -1,10 +1,15 @@
 import type { ChannelListWidth, Core } from "../../common/core/core.ts";
+import { withKeptParts } from "../../common/core/kept-parts.ts";
+import type { OnPage } from "../../common/core/page-records.ts";
 import { PresenceStore } from "../../common/core/presence-store.ts";
 import { openReaderSettings } from "../../common/core/settings/reader-settings-stores.ts";
+import { signedInUser } from "../../common/core/signed-in-user.ts";
 import { ValueStore } from "../../common/core/value-store.ts";
 import type { CoreError } from "../../shared/core-error.ts";
 import type { Account, ClosingKind } from "../../shared/core-port/account.ts";
 import type { VerificationStart } from "../../shared/core-port/encryption.ts";
+import type { SpaceId } from "../../shared/core-port/identifiers.ts";
+import type { SpaceTree } from "../../shared/core-port/rooms.ts";
 import type { StreamArgs, StreamItem, StreamName } from "../../shared/core-port/streams.ts";
 import { Logger } from "../../shared/log.ts";
 import { deletionErrorFrom } from "./deletion-error.ts";
@@ -62,12 +67,22 @@ export function openPortCore(port: MessagePort): Core {
       isOpen = false;
     };
   });
+  const account = portStore<"account", Account>("account", { kind: "Restoring" });
+  /** A space's tree as it was read last: whoever comes back to the space finds its list there. */
+  const spaceTree = (spaceId: SpaceId): ValueStore<OnPage<SpaceTree> | undefined> => {
+    const store = new ValueStore<OnPage<SpaceTree> | undefined>(undefined, (receive) =>
+      followSession(client, "spaceTree", [spaceId], (tree) => receive(withKeptParts(store.snapshot(), tree))),
+    );
+    return store;
+  };
+  let [reader, spaceTrees] = [signedInUser(account.snapshot()), kept(spaceTree)];
+
   const region = (): string => gifRegionOf(navigator.language);
 
   return {
     ...calls,
     ...settings,
-    account: portStore<"account", Account>("account", { kind: "Restoring" }),
+    account,
     closing: portStore<"closing", ClosingKind | undefined>("closing", undefined),
     roomsByName: roomListStore(client, "roomsByName"),
     directMessages: roomListStore(client, "directMessages"),
@@ -75,7 +90,11 @@ export function openPortCore(port: MessagePort): Core {
     roomsByActivity: roomListStore(client, "roomsByActivity"),
     invitations: roomListStore(client, "invitations"),
     rail: sessionStore(client, "rail"),
-    spaceTree: kept((spaceId) => sessionStore(client, "spaceTree", spaceId)),
+    spaceTree: (spaceId) => {
+      const user = signedInUser(account.snapshot());
+      if (user !== reader) [reader, spaceTrees] = [user, kept(spaceTree)];
+      return spaceTrees(spaceId);
+    },
     ownProfile: sessionStore(client, "ownProfile"),
     ownStatus: sessionStore(client, "ownStatus"),
     presence: new PresenceStore((receive) => followSession(client, "presence", [], receive)),
