@@ -4,6 +4,7 @@ import { useRovingFocus } from "../../common/controls/focus/roving-focus.ts";
 import { useKeptFocus } from "../../common/controls/focus/use-kept-focus.ts";
 import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../common/controls/room-menus/room-requests.ts";
+import { useLatest } from "../../common/controls/use-latest.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { OnPage } from "../../common/core/page-records.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
@@ -60,6 +61,9 @@ interface SpaceRailProps {
   readonly explore: { readonly shown: boolean; readonly show: () => void } | undefined;
 }
 
+/** How long a space that has the focus is read ahead of its opening. */
+const READ_AHEAD_MS = 1000;
+
 const EMPTY: Pick<OnPage<Rail>, "spaces" | "directMessages"> = { spaces: [], directMessages: [] };
 
 /** The column of places: Home, the conversations that wait, the rooms in no space, and the spaces. */
@@ -78,6 +82,16 @@ export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: Spa
     ADD_KEY,
     ...(explore ? [EXPLORE_KEY] : []),
   ]);
+  // A press focuses an entry before it chooses it. Until then the space's list has come.
+  const focused = useLatest((key: string) => {
+    roving.focused(key);
+    const space = spaces.find(({ spaceId }) => spaceId === key);
+    if (space)
+      setTimeout(
+        core.spaceTree(space.spaceId).subscribe(() => {}),
+        READ_AHEAD_MS,
+      );
+  });
   const keptFocus = useKeptFocus();
   const actions = useMemo(
     () => ({
@@ -89,7 +103,7 @@ export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: Spa
   );
 
   const isShown = (place: Place): boolean => !explore?.shown && shown !== undefined && isSamePlace(place, shown);
-  const rovingOf = (itemKey: string) => ({ itemKey, isStop: itemKey === roving.stop, onFocused: roving.focused });
+  const rovingOf = (itemKey: string) => ({ itemKey, isStop: itemKey === roving.stop, onFocused: focused });
   const placeProps = (place: Place) => ({ selected: isShown(place), onPlace: actions.showPlace });
   return (
     <nav aria-label="Servers" className={styles.rail}>
