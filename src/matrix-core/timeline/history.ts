@@ -16,6 +16,8 @@ export interface History {
   readonly isLive: boolean;
   /** New events joined on until a gap came between: the room goes on beyond events that are not loaded. */
   readonly isBehind: boolean;
+  /** Reaches further back, as far as the store goes; tells whether it did. */
+  reachBack(count: number): boolean;
   /** Reaches further back. */
   older(count: number): Promise<void>;
   /** Reaches further on; once it meets the newest event, the history is live. */
@@ -132,19 +134,23 @@ export async function roomHistory(
       const last = newest === undefined ? undefined : events.placeOf(newest)?.position;
       return events.idsBetween(room, segment, position, last);
     },
+    reachBack(count: number) {
+      const { segment, position } = start();
+      if (segment === undefined) return false;
+      const found = events.stepFrom(room, segment, count, position === undefined ? {} : { before: position });
+      oldest = found ?? oldest;
+      return found !== undefined;
+    },
     async older(count: number) {
       // A room of which little is known opens with hardly any: the first page makes up for it.
       const wanted = Math.max(count, FIRST_EVENTS - history.ids().length);
       for (let asked = false; ; asked = true) {
-        const { segment, position } = start();
-        if (segment === undefined) return;
-        const found = events.stepFrom(room, segment, wanted, position === undefined ? {} : { before: position });
-        if (found !== undefined) {
-          oldest = found;
+        if (history.reachBack(wanted)) {
           fetchAhead();
           return;
         }
-        const run = events.segment(room, segment);
+        const { segment } = start();
+        const run = segment === undefined ? undefined : events.segment(room, segment);
         if (run?.before === undefined || asked) return;
         await fetchOlder(run);
       }
@@ -231,6 +237,7 @@ export async function threadHistory(
       return isComplete;
     },
     ids: () => (isComplete ? [rootId, ...events.threadIds(rootId, 0)] : events.threadIds(rootId, since)),
+    reachBack: () => false,
     async older(count) {
       if (!isComplete) await load(count);
     },

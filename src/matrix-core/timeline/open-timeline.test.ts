@@ -119,6 +119,17 @@ test("whoever stands at the end of a busy room keeps no endless list, and finds 
   expect(chat.texts()).toEqual(bodies(said.slice(-220)));
 });
 
+test("a room whose last events show no rows of their own opens on what was said before them", async () => {
+  const before = talk("before", 60);
+  const content = { "m.relates_to": { rel_type: "m.thread", event_id: before[59]?.event_id } };
+  const replies = Array.from({ length: 120 }, (_, index) => said(`reply ${index + 1}`, { content }));
+  room.take(...[...before, ...replies].map((event) => ({ event })));
+  const chat = await room.open();
+  await chat.reach(() => true);
+  expect(chat.batches).toHaveLength(1);
+  expect(chat.texts()).toEqual(bodies(before.slice(-30)));
+});
+
 test("an open thread gets the replies that lie in a gap", async () => {
   const root = said("root");
   const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };

@@ -23,6 +23,11 @@ import { fullyRead, TimelineRows } from "./timeline-rows.ts";
 
 const log = new Logger("matrix-core/timeline/open-timelines");
 
+/** With fewer rows an opening timeline reaches further back in the store, this many events at a time. */
+const FIRST_ROWS = 30;
+const PAGE_EVENTS = 50;
+const MOST_PAGES = 8;
+
 /** Up to this many members a room's whole list is loaded with its timeline. */
 const SMALL_ROOM = 500;
 /** In this time the page tells whether its reader stands at the end. They go on there, and need nothing of the gap. */
@@ -133,12 +138,17 @@ export function openTimelines(options: OpenTimelinesOptions) {
       onPoll: (eventId) => loadRelated(eventId, "m.reference"),
       readUpTo: () => (threadRootId === undefined ? fullyRead(context, room.room) : undefined),
     });
+    // The last events may all be reactions, or replies in threads, which show no rows here.
+    for (let page = 0; page < MOST_PAGES && rows.rows.length < FIRST_ROWS && aroundEventId === undefined; page += 1) {
+      if (!history.reachBack(PAGE_EVENTS)) break;
+      rows.refresh();
+    }
     const entry = { roomId, history, rows };
     open.add(entry);
     void loadBelongings(roomId, history.ids(), touch);
     // What people said of an old message may lie far behind it.
     if (aroundEventId !== undefined) loadRelated(aroundEventId, "m.annotation");
-    return new OpenTimeline({
+    const timeline = new OpenTimeline({
       context,
       view: room,
       threadRootId,
@@ -158,6 +168,11 @@ export function openTimelines(options: OpenTimelinesOptions) {
       },
       composer: (timeline) => composerOf({ view: room, threadRootId, timeline, acting }),
     });
+    if (rows.rows.length === 0 && !history.isComplete) {
+      // Whoever opens it offline finds it empty, and asks again by scrolling.
+      await timeline.paginateBackwards(PAGE_EVENTS).catch(() => false);
+    }
+    return timeline;
   };
 
   /** What makes the rows whole but is not waited for: late keys, and edits that came along with their messages. */

@@ -119,7 +119,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
 
   close(): void {
     const open = this.#openState();
-    if (open && !open.around) {
+    if (open && !open.around && open.rows.length > 0) {
       const { kind, roomId, rows } = open;
       this.#left?.keep(roomId, { kind, roomId, rows: rows.slice(-ROWS_LEFT), paging: IDLE });
     }
