@@ -13,6 +13,7 @@ import { Frame } from "./frame.tsx";
 import { PlaceBand } from "./place-band.tsx";
 import type { Surroundings } from "./shell.tsx";
 import { TitleBand } from "./title-band.tsx";
+import { useFollowedLists } from "./use-followed-lists.ts";
 import { Workspace } from "./workspace/workspace.tsx";
 
 interface SessionFrameProps extends Surroundings {
@@ -27,6 +28,7 @@ export function SessionFrame({ account, zoomKeys, ...surroundings }: SessionFram
   const step = useStore(core.recoveryStep);
   const [held, setHeld] = useState(false);
   const [explore] = useState(() => new ExploreShown(chosenPlace));
+  useFollowedLists(core);
   const page = pageOf(account, step, held, undefined);
 
   if (page === "Workspace") {
