@@ -23,7 +23,7 @@ export function NoticeBar({ core, encryption, lead }: NoticeBarProps) {
   const notice = useStore(core.encryptionNotice);
   const flow = useRecoveryFlow(core);
   return (
-    <section aria-label="Notices" tabIndex={-1} className={styles.bar}>
+    <section aria-label="Notices" aria-live="polite" tabIndex={-1} className={styles.bar}>
       {lead}
       <SyncNotice core={core} />
       <VerificationNotice line={notice?.verification} core={core} verification={encryption.verification} />

@@ -74,17 +74,13 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
           </Button>
         ))}
       </div>
-      {busy && (
-        <p role="status" className={styles.line}>
-          One moment...
-        </p>
-      )}
+      <div role="status">{busy && <p className={styles.line}>One moment...</p>}</div>
       {problem && (
         <p role="alert" className={styles.problem}>
           {problem}
         </p>
       )}
-      <div className={styles.verification}>
+      <div aria-live="polite" className={styles.verification}>
         <VerificationNotice
           line={line?.kind === "Unverified" && !ownVerification ? undefined : line}
           core={core}

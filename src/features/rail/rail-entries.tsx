@@ -51,6 +51,7 @@ export const DirectMessageEntry = memo(function DirectMessageEntry(props: Direct
       label={room.displayName}
       pill="Unread"
       count={room.unreadMessages}
+      countText={(count) => (count === 1 ? "1 message" : `${count} messages`)}
       onChoose={() => onConversation(room.roomId)}
     >
       <RoomPicture room={room} size={AVATAR_SIZES.RailIcon} avatars={avatars} />

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../common/controls/class-names.ts";
 import { rovingItemProps } from "../../common/controls/focus/roving-focus.ts";
-import { CountBadge, shownCount } from "../../common/controls/marks/marks.tsx";
+import { CountBadge, mentionsText, shownCount } from "../../common/controls/marks/marks.tsx";
 import { contextMenuOf, type OpenContextMenu } from "../../common/controls/menus/context-menu.ts";
 import styles from "./rail-entry.module.css";
 
@@ -25,6 +25,8 @@ interface RailEntryProps extends RailRoving {
   readonly label: string;
   readonly pill: RailPill;
   readonly count?: number | undefined;
+  /** What is counted, in words; mentions unless it is given. */
+  readonly countText?: ((count: number) => string) | undefined;
   readonly onChoose: () => void;
   readonly onMenu?: OpenContextMenu | undefined;
   readonly children: ReactNode;
@@ -37,7 +39,8 @@ const PILLS: Readonly<Record<RailPill, string | undefined>> = {
 };
 
 /** One place on the rail: its tile, the mark beside it and the count on it. */
-export function RailEntry({ label, pill, count = 0, onChoose, onMenu, children, ...roving }: RailEntryProps) {
+export function RailEntry(props: RailEntryProps) {
+  const { label, pill, count = 0, countText = mentionsText, onChoose, onMenu, children, ...roving } = props;
   const shown = shownCount(count);
   return (
     <li className={classNames(styles.entry, PILLS[pill])}>
@@ -47,7 +50,7 @@ export function RailEntry({ label, pill, count = 0, onChoose, onMenu, children, 
           {...rovingItemProps(roving.itemKey, roving.isStop, roving.onFocused)}
           type="button"
           aria-label={label}
-          aria-description={stateOf(pill, shown)}
+          aria-description={stateOf(pill, shown === undefined ? undefined : countText(shown))}
           aria-current={pill === "Selected" ? "page" : undefined}
           className={styles.button}
           onClick={onChoose}
@@ -56,12 +59,16 @@ export function RailEntry({ label, pill, count = 0, onChoose, onMenu, children, 
           {children}
         </button>
       </Tooltip>
-      {shown !== undefined && <CountBadge count={shown} kind="Rail" className={styles.badge} />}
+      {shown !== undefined && (
+        <span aria-hidden="true">
+          <CountBadge count={shown} kind="Rail" className={styles.badge} />
+        </span>
+      )}
     </li>
   );
 }
 
 /** What the pill and the badge say, in words. */
-function stateOf(pill: RailPill, count: number | undefined): string | undefined {
+function stateOf(pill: RailPill, count: string | undefined): string | undefined {
   return [pill === "Unread" && "Unread", count].filter(Boolean).join(", ") || undefined;
 }

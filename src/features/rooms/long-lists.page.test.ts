@@ -52,7 +52,7 @@ test("in long lists a change draws only what shows it, and only the open room's 
   expect((await drawn(page)).rows).toEqual([]);
 
   core.feeds("rail", structuredClone({ ...rail, spaces: spaces.with(5, space("space-5", { unreadMentions: 4 })) }));
-  await page.locator('button[aria-label="space-5"][aria-description="4"]').waitFor({ state: "attached" });
+  await page.locator('button[aria-label="space-5"][aria-description="4 mentions"]').waitFor({ state: "attached" });
   expect(await drawn(page)).toEqual({ rows: [], entries: ["space-5"] });
 
   await row("room-9").dispatchEvent("click");

@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from "react";
+import { type ReactNode, useId, useRef } from "react";
 import { DialogButtonColumns } from "../buttons/button.tsx";
 import { classNames } from "../class-names.ts";
 import { ScrollArea } from "../focus/scroll-area.tsx";
@@ -29,13 +29,14 @@ interface ConfirmationDialogProps {
 
 export function ConfirmationDialog({ question, onAnswer }: ConfirmationDialogProps) {
   const confirm = useRef<HTMLButtonElement>(null);
+  const sentenceId = useId();
   const decline = (): void => onAnswer(false);
   const { title, text, tone, preview, protip, confirmLabel, danger } = question;
   return (
-    <DialogOverlay label={title} initialFocus={confirm} onClose={decline}>
+    <DialogOverlay label={title} describedBy={sentenceId} initialFocus={confirm} onClose={decline}>
       <div className={styles.card}>
         <DialogHead title={title} onClose={decline} />
-        <p className={classNames(styles.sentence, tone === "Body" && styles.body)}>
+        <p id={sentenceId} className={classNames(styles.sentence, tone === "Body" && styles.body)}>
           <Sentence words={text} />
         </p>
         {preview && (

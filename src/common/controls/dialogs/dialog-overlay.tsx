@@ -22,6 +22,8 @@ interface DialogOverlayProps {
   /** The dialogue's card; it places itself by its margins. */
   readonly children?: ReactNode;
   readonly label: string;
+  /** The id of what is read out with the label as the dialogue opens. */
+  readonly describedBy?: string | undefined;
   /** Runs on Escape. */
   readonly onClose?: (() => void) | undefined;
   /** Runs on a press beside the card. */
@@ -38,6 +40,7 @@ interface DialogOverlayProps {
 export function DialogOverlay({
   children,
   label,
+  describedBy,
   onClose,
   onBackdrop,
   initialFocus,
@@ -106,6 +109,7 @@ export function DialogOverlay({
       role="dialog"
       aria-modal="true"
       aria-label={label}
+      aria-describedby={describedBy}
       tabIndex={-1}
       inert={isCovered}
       className={classNames(styles.overlay, isCovered && hiddenWhileCovered && styles.hidden)}

@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useEffect } from "react";
+import { type ReactNode, type RefObject, useEffect, useId } from "react";
 import { type DialogButton, DialogButtonColumns } from "../buttons/button.tsx";
 import { classNames } from "../class-names.ts";
 import { DialogOverlay } from "./dialog-overlay.tsx";
@@ -38,6 +38,7 @@ export function FieldDialog({
   onClose,
   onBackdrop,
 }: FieldDialogProps) {
+  const textId = useId();
   useEffect(() => {
     if (!problem) return;
     field?.current?.focus();
@@ -45,7 +46,13 @@ export function FieldDialog({
   }, [problem, field]);
 
   return (
-    <DialogOverlay label={title} initialFocus={field} onClose={onClose} onBackdrop={onBackdrop}>
+    <DialogOverlay
+      label={title}
+      describedBy={text && textId}
+      initialFocus={field}
+      onClose={onClose}
+      onBackdrop={onBackdrop}
+    >
       <form
         className={classNames(styles.card, width === "Narrow" && styles.narrow)}
         noValidate
@@ -55,18 +62,19 @@ export function FieldDialog({
         }}
       >
         <h2 className={styles.title}>{title}</h2>
-        {text && <p className={classNames(styles.text, shape === "Question" && styles.question)}>{text}</p>}
+        {text && (
+          <p id={textId} className={classNames(styles.text, shape === "Question" && styles.question)}>
+            {text}
+          </p>
+        )}
         {label && (
           <label htmlFor={label.fieldId} className={styles.label}>
             {label.text}
           </label>
         )}
         {children}
-        {status && (
-          <p role="status" className={styles.status}>
-            {status}
-          </p>
-        )}
+        {/* Always there: words that come together with their region may not be read out. */}
+        <div role="status">{status && <p className={styles.status}>{status}</p>}</div>
         {problem && (
           <p role="alert" className={styles.problem}>
             {problem}

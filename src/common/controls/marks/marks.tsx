@@ -36,6 +36,9 @@ export function CountBadge({ count, kind, className }: CountBadgeProps) {
 /** The count that a badge shows; none where there is nothing to count. */
 export const shownCount = (count: number): number | undefined => (count > 0 ? count : undefined);
 
+/** The count of a room's or space's badge, in words. */
+export const mentionsText = (count: number): string => (count === 1 ? "1 mention" : `${count} mentions`);
+
 interface ChannelHashProps {
   readonly locked: boolean;
   readonly className?: string | undefined;

@@ -66,6 +66,7 @@ function ItemView({ item, spotProps, runTrailing }: Omit<MenuEntryViewProps, "en
       role={roleOf(item)}
       tabIndex={-1}
       aria-label={label}
+      aria-description={note}
       aria-disabled={disabled || undefined}
       aria-haspopup={action.kind === "Submenu" ? "menu" : undefined}
       aria-checked={checkedOf(item)}

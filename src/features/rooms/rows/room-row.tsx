@@ -2,8 +2,9 @@ import { memo, useState } from "react";
 import type { TargetBox } from "../../../common/controls/cards/placing.ts";
 import { rovingItemProps } from "../../../common/controls/focus/roving-focus.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
-import { CountBadge, shownCount } from "../../../common/controls/marks/marks.tsx";
+import { CountBadge, mentionsText, shownCount } from "../../../common/controls/marks/marks.tsx";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import { STATUS_WORDS } from "../../../common/controls/people/own-status.ts";
 import type { WindowPoint } from "../../../common/controls/people/profile-host.ts";
 import { RoomPicture } from "../../../common/controls/people/room-picture.tsx";
 import type { StatusPresence } from "../../../common/controls/people/status-dot.tsx";
@@ -53,7 +54,7 @@ export const RoomRow = memo(function RoomRow(props: RoomRowProps) {
   return (
     <RowFrame
       name={displayName}
-      state={stateOf(room)}
+      state={stateOf(props, isPinned)}
       look={rowLookOf(room, selected)}
       menuOpen={menuOpen}
       shape={shape}
@@ -83,12 +84,18 @@ export const RoomRow = memo(function RoomRow(props: RoomRowProps) {
   );
 });
 
-/** The marks of a row in words; nothing for a room that has none. */
-function stateOf({ isMuted, isUnread, unreadMentions }: RoomSummary): string | undefined {
+const DOT_WORDS: Readonly<Record<StatusPresence, string>> = { ...STATUS_WORDS, Offline: "Offline" };
+
+/** What a row shows beside its name, in words; nothing for a room that shows no more. */
+function stateOf({ room, dot, line }: Pick<RoomRowProps, "room" | "dot" | "line">, isPinned: boolean) {
+  const { isMuted, isUnread, unreadMentions } = room;
   const words = [
     isMuted && "Muted",
     isUnread && !isMuted && "Unread",
-    unreadMentions > 0 && `${unreadMentions} ${unreadMentions === 1 ? "mention" : "mentions"}`,
+    unreadMentions > 0 && mentionsText(unreadMentions),
+    dot && DOT_WORDS[dot],
+    line,
+    isPinned && "Pinned",
   ];
   return words.filter(Boolean).join(", ") || undefined;
 }

@@ -18,6 +18,7 @@ import { MessageToolbar } from "../acting/message-toolbar.tsx";
 import { EditBox } from "../editing/edit-box.tsx";
 import styles from "./message-row.module.css";
 import type { RowHost } from "./row-host.ts";
+import { rowState } from "./row-lines.tsx";
 import { useRowMarks } from "./row-marks.ts";
 import { RowParts } from "./row-parts.tsx";
 import { SenderButton } from "./sender-button.tsx";
@@ -52,6 +53,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   return (
     <li
       aria-label={rowLabel(item, today)}
+      aria-description={rowState(item)}
       tabIndex={focused ? 0 : undefined}
       data-group={item.continuesGroup ? "Continues" : "Start"}
       data-highlighted={item.isHighlighted}

@@ -64,6 +64,11 @@ const UNDECRYPTABLE_LOOKS: Readonly<Record<Undecryptable, UndecryptableLook>> = 
   WithheldBySender: blocked("Unable to decrypt message"),
 };
 
+/** What a row says under its name, for whoever hears the row alone. */
+export function rowState({ undecryptable, sendState }: Pick<MessageItem, "undecryptable" | "sendState">) {
+  return undecryptable ? UNDECRYPTABLE_LOOKS[undecryptable].text : sendState === "Failed" ? NOT_SENT_TEXT : undefined;
+}
+
 interface UndecryptableLineProps {
   readonly reason: Undecryptable;
   readonly onVerifyDevice: () => void;
