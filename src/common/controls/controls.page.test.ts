@@ -11,7 +11,7 @@ const PAGES = readdirSync(join(import.meta.dirname, "../../testing/gallery/pages
   .map((file) => basename(file, ".tsx"));
 
 it.each(PAGES)("gives assistive technology sound names and roles on the page %s", async (name) => {
-  expect(await findingsOn(await open(name))).toEqual([]);
+  expect(await findingsOn((await open(name)).locator("html"))).toEqual([]);
 });
 
 it.each([
@@ -23,5 +23,5 @@ it.each([
 ] as const)("and so it does with a card open: %s, %s %s", async (name, role, opener) => {
   const page = await open(name);
   await page.getByRole(role, { name: opener, exact: true }).click();
-  expect(await findingsOn(page)).toEqual([]);
+  expect(await findingsOn(page.locator("html"))).toEqual([]);
 });
