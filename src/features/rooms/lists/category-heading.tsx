@@ -30,6 +30,8 @@ export function CategoryHeading(props: CategoryHeadingProps) {
         <button
           {...rovingItemProps(headingKey(categoryId), tabStop, onFocused)}
           type="button"
+          // Its capitals are a matter of looks, and would be spelt out.
+          aria-label={name}
           aria-expanded={open}
           onClick={onToggle}
           onContextMenu={contextMenuOf(onMenu)}

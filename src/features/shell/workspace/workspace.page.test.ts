@@ -123,6 +123,17 @@ test("the notices keep their focus while the content under them changes", async 
   expect(await focused?.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
+test("a page zoomed to twice its size on a small screen keeps notices and buttons whole", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" } }).starts("encryptionNotice", { recovery: "ResetIdentity" });
+  const page = await openPage(core, { width: 640, height: 400 });
+  const words = page.getByText("Your encryption keys cannot be restored on this device.");
+  expect((await words.boundingBox())?.height).toBeLessThan(70);
+  for (const name of ["Reset identity", "Add Friend"]) {
+    const { x = 0, width = 0 } = (await page.getByRole("button", { name }).boundingBox()) ?? {};
+    expect(x + width, name).toBeLessThanOrEqual(640);
+  }
+});
+
 test("the reader's panel shows who they are and how they are seen", async () => {
   const core = livelyAccount({ shown: { kind: "Home" }, room: conversations.jonas });
   const page = await openPage(core);
