@@ -138,6 +138,16 @@ test("an encrypted event's words lie sealed on the disk, and come with its relat
   expect(rows).not.toContain("a secret");
 });
 
+test("a history that reaches the room's creation is complete without asking for more", () => {
+  const create = message("$0", { type: "m.room.create", state_key: "" });
+  const gap = { before: "token", since: "since" };
+  events.appendLive(room, [{ event: create }, { event: message("$1") }], gap);
+  expect(events.live(room)?.before).toBeUndefined();
+
+  events.appendLive(room, [{ event: message("$2") }], gap);
+  expect(events.live(room)?.before).toBe("token");
+});
+
 test("a redaction takes the words away for good, and leaves a room what it rests on", () => {
   const topic = message("$1", { type: "m.room.topic", state_key: "", content: { topic: "gone" } });
   const member = message("$2", {

@@ -241,7 +241,7 @@ export class EventStore {
     let live = this.live(room)?.segment;
     if (live === undefined || gap) {
       if (live !== undefined) this.#setEnd(room, live, "after", gap?.since ?? "");
-      live = this.#newSegment(room, gap?.before, undefined);
+      live = this.#newSegment(room, isBeginning(events[0]) ? undefined : gap?.before, undefined);
     }
     let position = this.#edge(room, live, "max");
     for (const incoming of events) {
@@ -281,7 +281,7 @@ export class EventStore {
         return backwards ? this.#join(room, met, segment) : this.#join(room, segment, met);
       }
     }
-    if (backwards) this.#setEnd(room, segment, "before", end ?? null);
+    if (backwards) this.#setEnd(room, segment, "before", isBeginning(events.at(-1)) ? null : (end ?? null));
     else this.#setEnd(room, segment, "after", end ?? "");
     return segment;
   }
@@ -292,7 +292,7 @@ export class EventStore {
     events: readonly IncomingEvent[],
     ends: { readonly before: string | undefined; readonly after: string | undefined },
   ): number {
-    let segment = this.#newSegment(room, ends.before, ends.after ?? "");
+    let segment = this.#newSegment(room, isBeginning(events[0]) ? undefined : ends.before, ends.after ?? "");
     let position = 0;
     let holdsSome = false;
     for (const incoming of events) {
@@ -488,6 +488,10 @@ export class EventStore {
     };
   }
 }
+
+/** Nothing lies before a room's creation, whatever token the homeserver gives for it: no page has to be asked for. */
+const isBeginning = (incoming: IncomingEvent | undefined): boolean =>
+  incoming?.event.type === "m.room.create" && incoming.event.state_key === "";
 
 function repliedTo(content: Content): string | undefined {
   return text(record(record(content["m.relates_to"])?.["m.in_reply_to"])?.event_id);
