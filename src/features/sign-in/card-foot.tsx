@@ -13,9 +13,9 @@ interface CardFootProps {
 /** The end of a sign-in card: the button that submits it, how the sign-in stands, and what else the reader can do. */
 export function CardFoot({ canSignIn, stage, problem, notice, actions }: CardFootProps) {
   const foot = useRef<HTMLDivElement>(null);
-  // In a low window the lines come below its edge.
+  // In a low window the lines come below its edge, and so does the button when the password is asked for.
   useEffect(() => {
-    if (stage || problem) foot.current?.scrollIntoView({ block: "nearest" });
+    foot.current?.scrollIntoView({ block: "nearest" });
   }, [stage, problem]);
   return (
     <div ref={foot} className={styles.foot}>

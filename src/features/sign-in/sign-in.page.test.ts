@@ -53,6 +53,7 @@ it("signs in with a password, which only a homeserver that was asked ever gets",
   await button(page, "Sign in").click();
   await field(page, "Password").waitFor();
   expect(await focused(page)).toBe("User Name");
+  await vi.waitFor(async () => expect(await isInWindow(button(page, "Sign in")), "scrolled to").toBe(true));
   await page.keyboard.type("   ");
   expect(await button(page, "Sign in").isDisabled()).toBe(true);
   await page.keyboard.type("mara ");
