@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import { Button } from "../../common/controls/buttons/button.tsx";
+import { classNames } from "../../common/controls/class-names.ts";
 import styles from "./card.module.css";
 
 interface CardFootProps {
@@ -7,11 +8,13 @@ interface CardFootProps {
   readonly stage: string | undefined;
   readonly problem: string | undefined;
   readonly notice?: string | undefined;
-  readonly actions: readonly { readonly label: string; readonly onPress: () => void }[];
+  /** Given while there is something to cancel. */
+  readonly onCancel?: (() => void) | undefined;
+  readonly actions?: readonly { readonly label: string; readonly onPress: () => void }[];
 }
 
 /** The end of a sign-in card: the button that submits it, how the sign-in stands, and what else the reader can do. */
-export function CardFoot({ canSignIn, stage, problem, notice, actions }: CardFootProps) {
+export function CardFoot({ canSignIn, stage, problem, notice, onCancel, actions = [] }: CardFootProps) {
   const foot = useRef<HTMLDivElement>(null);
   // In a low window the lines come below its edge, and so does the button when the password is asked for.
   useEffect(() => {
@@ -30,6 +33,16 @@ export function CardFoot({ canSignIn, stage, problem, notice, actions }: CardFoo
         </p>
       )}
       {notice && <p className={styles.line}>{notice}</p>}
+      {onCancel && (
+        <Button
+          kind="Row"
+          type="button"
+          className={classNames(styles.action, styles.cancel)}
+          onClick={() => onCancel()}
+        >
+          Cancel
+        </Button>
+      )}
       {actions.map(({ label, onPress }) => (
         <Button key={label} kind="Row" type="button" className={styles.action} onClick={() => onPress()}>
           {label}

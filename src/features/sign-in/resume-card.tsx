@@ -57,10 +57,8 @@ export function ResumeCard({ core, account, resume: { userId, way } }: ResumeCar
         canSignIn={!signingIn}
         stage={stageOf(account, state)}
         problem={signOutProblem ?? problemLineOf(state)}
-        actions={[
-          ...(canCancel(account, state) ? [{ label: "Cancel", onPress: cancel }] : []),
-          ...(signingIn ? [] : [{ label: "Sign out", onPress: signOut }]),
-        ]}
+        onCancel={canCancel(account, state) ? cancel : undefined}
+        actions={signingIn ? [] : [{ label: "Sign out", onPress: signOut }]}
       />
     </PageCard>
   );

@@ -87,7 +87,7 @@ export function SignInCard({ core, account }: SignInCardProps) {
         stage={stageOf(account, state)}
         problem={problemLineOf(state)}
         notice={noticeOf(account)}
-        actions={canCancel(account, state) ? [{ label: "Cancel", onPress: cancel }] : []}
+        onCancel={canCancel(account, state) ? cancel : undefined}
       />
     </PageCard>
   );
