@@ -8,6 +8,8 @@ const EDITING_WITH_SHIFT = new Set(["v", "z", "backspace", "home", "end", "enter
 /** Whether the browser might do something of its own at this press. */
 export function isBrowserKey(press: KeyPress): boolean {
   const key = latinKeyOf(press).toLowerCase();
+  // Asks for the menu of what has the focus, as the menu key does.
+  if (press.shiftKey && key === "f10") return false;
   if (/^f\d+$/.test(key) || key.startsWith("browser")) return true;
   if (press.ctrlKey || press.metaKey) {
     const editing = press.shiftKey ? EDITING_WITH_SHIFT : EDITING;
