@@ -4,7 +4,7 @@ import type { TimelineKey } from "../../shared/timeline-key.ts";
 import type { Replying } from "./use-reply.ts";
 
 /** A key that the box acts on by itself. */
-export type ComposerKey = "ToMessages" | "LeaveReply" | "EditLast";
+export type ComposerKey = "ToMessages" | "LeaveReply" | "EditLast" | "OlderPage" | "NewerPage";
 
 interface ComposerKeyPress {
   readonly key: string;
@@ -23,8 +23,18 @@ interface BoxState {
 export function composerKeyKind(press: ComposerKeyPress, box: BoxState): ComposerKey | undefined {
   if (press.taken || press.otherModifier) return undefined;
   if (press.shiftKey) return press.key === "Tab" ? "ToMessages" : undefined;
-  if (press.key === "Escape") return box.replying ? "LeaveReply" : undefined;
-  return press.key === "ArrowUp" && box.empty ? "EditLast" : undefined;
+  switch (press.key) {
+    case "Escape":
+      return box.replying ? "LeaveReply" : undefined;
+    case "ArrowUp":
+      return box.empty ? "EditLast" : undefined;
+    case "PageUp":
+      return "OlderPage";
+    case "PageDown":
+      return "NewerPage";
+    default:
+      return undefined;
+  }
 }
 
 interface BoxActions {
@@ -33,10 +43,11 @@ interface BoxActions {
   readonly isEmpty: () => boolean;
   readonly startLast: (key: TimelineKey) => void;
   readonly toMessages: () => void;
+  readonly turnPage: (by: -1 | 1) => void;
 }
 
 /** Answers the keys that the text field left to the box. */
-export function boxKeys({ timelineKey, replying, isEmpty, startLast, toMessages }: BoxActions) {
+export function boxKeys({ timelineKey, replying, isEmpty, startLast, toMessages, turnPage }: BoxActions) {
   return (event: KeyboardEvent): void => {
     if (!isInEditorField(event.target)) return;
     const { key, shiftKey, ctrlKey, altKey, metaKey, defaultPrevented, nativeEvent } = event;
@@ -62,6 +73,11 @@ export function boxKeys({ timelineKey, replying, isEmpty, startLast, toMessages 
       case "ToMessages":
         event.preventDefault();
         toMessages();
+        break;
+      case "OlderPage":
+      case "NewerPage":
+        event.preventDefault();
+        turnPage(kind === "OlderPage" ? -1 : 1);
     }
   };
 }

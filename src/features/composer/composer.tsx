@@ -47,6 +47,8 @@ interface ComposerProps {
   readonly avatars: AvatarImages;
   /** Puts the keyboard focus on the newest message. */
   readonly toMessages: () => void;
+  /** Scrolls the messages by a page: up, or down. */
+  readonly turnPage: (by: -1 | 1) => void;
   /** Runs once the reader has left the room by a command. */
   readonly afterLeaving: (roomId: RoomId) => void;
   readonly opener: RoomOpener;
@@ -56,7 +58,7 @@ interface ComposerProps {
 /** The message box under a timeline. Its owner makes a new one for every room and thread. */
 export function Composer(props: ComposerProps) {
   const { core, timelineKey, room, drawing, threadTitle, spaceId, timeline, composing, avatars } = props;
-  const { toMessages, afterLeaving, opener, ref } = props;
+  const { toMessages, turnPage, afterLeaving, opener, ref } = props;
   const { roomId } = timelineKey;
   const ownRoomId = isThread(timelineKey) ? undefined : roomId;
   const editor = useRef<RichTextEditorHandle>(null);
@@ -83,6 +85,11 @@ export function Composer(props: ComposerProps) {
   useRequestedSeed(composing.seeds, ownRoomId, { isReady: text.draftIn, put: text.seed, add: files.add });
   useImperativeHandle(ref, () => ({ focus: () => editor.current?.focus() }), []);
 
+  const pickFiles = (picked: readonly File[]): void => {
+    files.add(picked);
+    // The next Enter sends them.
+    editor.current?.focusInPlace();
+  };
   const removeFile = (id: number): void => {
     files.remove(id);
     // The pressed button goes with its tile.
@@ -90,7 +97,7 @@ export function Composer(props: ComposerProps) {
   };
   const { reply, mention, toggleMention } = replying;
   const filesWait = files.tiles.length > 0;
-  const answerKey = boxKeys({ timelineKey, replying, isEmpty: text.isEmpty, startLast, toMessages });
+  const answerKey = boxKeys({ timelineKey, replying, isEmpty: text.isEmpty, startLast, toMessages, turnPage });
   return (
     <div role="group" aria-disabled={isDisabled || undefined} className={styles.composer}>
       <TypingLine people={typing} active={isWindowActive} />
@@ -112,7 +119,7 @@ export function Composer(props: ComposerProps) {
           avatars={avatars}
           text={text}
           filesWait={filesWait}
-          onPickFiles={files.add}
+          onPickFiles={pickFiles}
         />
       </div>
     </div>

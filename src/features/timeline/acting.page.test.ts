@@ -81,6 +81,31 @@ test("the keyboard goes from message to message and acts on the one that it hold
   expect(await page.locator("[data-focused=true]").count()).toBe(0);
 });
 
+test("Tab reaches one message with its controls, and passes over the others", async () => {
+  const page = await open(account());
+  await rowOf(page, "Good night").waitFor();
+  await focusNewest(page);
+  const press = async (key: string, times = 1): Promise<string> => {
+    for (let time = 0; time < times; time += 1) await page.keyboard.press(key);
+    return focusedRow(page);
+  };
+  await press("Shift+Tab");
+  expect(await page.evaluate(() => document.activeElement?.closest("header") !== null)).toBe(true);
+  expect(await press("Tab")).toContain("Good night");
+  expect(await press("ArrowUp", 2)).toContain("Heating mat");
+
+  const rowsPassed = new Set<string | null | undefined>();
+  while ((await press("Tab")) !== "Upload a File") {
+    rowsPassed.add(
+      await page.evaluate(() => document.activeElement?.closest("[data-focused]")?.getAttribute("aria-label")),
+    );
+  }
+  expect([...rowsPassed]).toEqual([expect.stringContaining("Heating mat")]);
+  expect(await press("Shift+Tab")).toContain("Good night");
+  await page.keyboard.press("Home");
+  expect(await press("Shift+Tab")).not.toContain("sulking");
+});
+
 test("Escape on a message leads to the box, and marks nothing read", async () => {
   const core = account().answers("unreadStart", {
     eventId: "$before",

@@ -335,3 +335,26 @@ test("a screen reader says what others write, not what the reader sends or what 
   const said = () => page.evaluate(() => (window as unknown as { readonly said: readonly string[] }).said);
   await expect.poll(said).toEqual([`${priya.displayName}: Just now`]);
 });
+
+test("Page Up turns the messages also from the box, and the arrow keys go on from what is in view", async () => {
+  const page = await open(roomOf(messages(200)));
+  await page.getByText("Message 200 of 200").waitFor();
+  const box = page.getByRole("textbox", { name: "Message #seedlings" });
+  await box.click();
+  await page.keyboard.press("PageUp");
+  const height = await scroller(page).evaluate((area) => area.clientHeight);
+  await expect.poll(() => fromEnd(page)).toBeGreaterThan(height / 2);
+  expect(await fromEnd(page)).toBeLessThan(height);
+  expect(await box.evaluate((field) => field === document.activeElement)).toBe(true);
+  await page.keyboard.press("PageDown");
+  await expect.poll(() => fromEnd(page)).toBeLessThan(1);
+
+  await page.keyboard.press("Shift+Tab");
+  await scrollBy(page, -3000);
+  const left = await fromEnd(page);
+  await page.keyboard.press("ArrowUp");
+  expect(Math.abs((await fromEnd(page)) - left)).toBeLessThan(height / 2);
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Shift+Tab");
+  expect(Math.abs((await fromEnd(page)) - left)).toBeLessThan(height / 2);
+});

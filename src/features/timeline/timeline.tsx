@@ -32,6 +32,8 @@ import { spoilersStartRevealed, useMessageDisplay, useMessageParts, useRoomOffer
 export interface TimelineHandle {
   /** Puts the keyboard focus on the newest message. */
   readonly focusNewest: () => void;
+  /** Scrolls by a page: up, or down. */
+  readonly turnPage: (by: -1 | 1) => void;
 }
 
 interface TimelineProps {
@@ -81,7 +83,14 @@ export function Timeline(props: TimelineProps) {
     store.open(timelineKey);
     return () => store.close();
   }, [store, timelineKey]);
-  useImperativeHandle(props.ref, () => ({ focusNewest: () => list.current?.focusNewest() }), []);
+  useImperativeHandle(
+    props.ref,
+    () => ({
+      focusNewest: () => list.current?.focusNewest(),
+      turnPage: (by) => list.current?.turnPage(by),
+    }),
+    [],
+  );
 
   const open = state && shownTimeline(state);
   const messages = open && (

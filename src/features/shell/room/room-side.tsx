@@ -116,7 +116,7 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
   const { core, room, spaceId, reading, composing, clock, avatars, playback, system, senders } = props;
   const { columns, afterLeaving, opener } = props;
   const { openThread, closePanel } = columns.operations;
-  const { timeline, composer, toComposer, toMessages } = useFocusHandOver();
+  const { timeline, composer, toComposer, toMessages, turnPage } = useFocusHandOver();
   useTypingAnywhere((target) => props.threadFills || isInThread(target), toComposer);
   const title = useThreadTitle(core, thread.key, thread.root);
   const timelineKey = thread.key;
@@ -129,7 +129,7 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
       />
       <SteadyComposer
         ref={composer}
-        {...{ core, timelineKey, room, spaceId, composing, avatars, toMessages, afterLeaving, opener }}
+        {...{ core, timelineKey, room, spaceId, composing, avatars, toMessages, turnPage, afterLeaving, opener }}
         threadTitle={title}
         timeline={reading.threadTimeline}
       />

@@ -69,14 +69,15 @@ export function useFocusHandOver() {
   const composer = useRef<ComposerHandle>(null);
   const toComposer = useCallback(() => composer.current?.focus(), []);
   const toMessages = useCallback(() => timeline.current?.focusNewest(), []);
-  return { timeline, composer, toComposer, toMessages };
+  const turnPage = useCallback((by: -1 | 1) => timeline.current?.turnPage(by), []);
+  return { timeline, composer, toComposer, toMessages, turnPage };
 }
 
 /** The open room: its header, messages and message box, and the column beside them. */
 export function ShownRoom(props: ShownRoomProps) {
   const { core, room, roomId, spaceId, drawing, notices, columns, people, opener } = props;
   const { reading, composing, avatars, clock, system, playback, afterLeaving } = props;
-  const { timeline, composer, toComposer, toMessages } = useFocusHandOver();
+  const { timeline, composer, toComposer, toMessages, turnPage } = useFocusHandOver();
   const timelineKey = useMemo(() => timelineKeyOf(roomId), [roomId]);
   const senders = useMemo<SenderActions>(
     () => ({
@@ -108,7 +109,8 @@ export function ShownRoom(props: ShownRoomProps) {
         <SteadyComposer
           key={roomId}
           ref={composer}
-          {...{ core, timelineKey, room, drawing, spaceId, composing, avatars, toMessages, afterLeaving, opener }}
+          {...{ core, timelineKey, room, drawing, spaceId, composing, avatars, toMessages, turnPage }}
+          {...{ afterLeaving, opener }}
           timeline={reading.timeline}
         />
       </div>

@@ -2,7 +2,7 @@ import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { isShortcutPressed, type KeyPress, type ShortcutId } from "../../../shared/shortcuts/shortcut-catalogue.ts";
 
-type FocusMove = "Previous" | "Next" | "First" | "Last";
+export type FocusMove = "Previous" | "Next" | "First" | "Last";
 
 /** What a key does to the focused message. */
 export type MessageKey =

@@ -38,6 +38,7 @@ import { MessageRows, useMosaics, useOpeningMarkers } from "./message-rows.tsx";
 import { NewMessagesBar } from "./new-messages-bar.tsx";
 import { PointedRow } from "./pointed-row.ts";
 import { useJumping, useRequestedJump, type WaitingJump } from "./use-jumping.ts";
+import { useListGates } from "./use-list-gates.ts";
 import { useMessageFocus } from "./use-message-focus.ts";
 import { useReading } from "./use-reading.ts";
 import { useSpokenArrivals } from "./use-spoken-arrivals.ts";
@@ -49,7 +50,12 @@ const HOST_ANSWERS = { reply: true, edit: true };
 
 export interface MessageListHandle {
   readonly focusNewest: () => void;
+  /** Scrolls by a page: up, or down. */
+  readonly turnPage: (by: -1 | 1) => void;
 }
+
+/** What of a page stays in view when it is turned. */
+const PAGE_OVERLAP = 0.125;
 
 interface MessageListProps {
   readonly core: Core;
@@ -175,8 +181,19 @@ export function MessageList(props: MessageListProps) {
     ...pinning,
     confirmDelete,
   });
-  const focus = useMessageFocus({ rows, folded: mosaics.joined, list, marks, acting, toComposer });
-  useImperativeHandle(props.ref, () => ({ focusNewest: focus.focusNewest }), [focus]);
+  const focus = useMessageFocus({ rows, folded: mosaics.joined, scroller, list, marks, acting, toComposer });
+  const gates = useListGates({ rows, folded: mosaics.joined, list, focusInView: focus.focusInView });
+  useImperativeHandle(
+    props.ref,
+    () => ({
+      focusNewest: focus.focusNewest,
+      turnPage: (by) => {
+        const height = scroller.current?.clientHeight ?? 0;
+        scroller.current?.scrollBy({ top: by * (1 - PAGE_OVERLAP) * height });
+      },
+    }),
+    [focus],
+  );
 
   const colouring = nameColouringIn(room);
   const { display, senders, fieldForm, complete } = props;
@@ -221,6 +238,7 @@ export function MessageList(props: MessageListProps) {
   return (
     <>
       <NewMessagesBar unseen={reading.unseen} today={today} onJump={jump} onMarkRead={reading.markRead} />
+      <div {...gates.before} className={styles.gate} />
       <ScrollArea
         ref={scroller}
         bar="Regular"
@@ -237,7 +255,10 @@ export function MessageList(props: MessageListProps) {
           aria-label={listLabel(kind, room)}
           data-rows-at={kind === "Room" ? "Foot" : "Top"}
           className={styles.list}
-          onKeyDown={focus.keyDown}
+          onKeyDown={(event) => {
+            gates.keyDown(event);
+            focus.keyDown(event);
+          }}
           onBlur={focus.blurred}
         >
           <MessageRows
@@ -252,6 +273,7 @@ export function MessageList(props: MessageListProps) {
           />
         </ol>
       </ScrollArea>
+      <div {...gates.behind} className={styles.gate} />
       {kind === "Room" && (
         <JumpBar aroundEvent={around !== undefined} farFromPresent={scrolling.farFromPresent} onJump={toPresent} />
       )}

@@ -15,6 +15,13 @@ export function viewportTop(scroller: Element, element: Element): number {
   return element.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
 }
 
+/** Whether any of an element shows in the viewport, or on which side of it the element lies. */
+export function sideOf(scroller: Element, element: Element): "Above" | "InView" | "Below" {
+  const top = viewportTop(scroller, element);
+  if (top >= scroller.clientHeight) return "Below";
+  return top + element.getBoundingClientRect().height > 0 ? "InView" : "Above";
+}
+
 /** An element's place in the scrolled content, which a scroll doesn't change. */
 export function contentTop(scroller: Element, element: Element): number {
   return viewportTop(scroller, element) + scroller.scrollTop;

@@ -7,12 +7,14 @@ import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { besideAnchor } from "../acting/click-anchor.ts";
 import type { MessageActing } from "../acting/use-message-acting.ts";
 import type { RowMarkStore } from "../row/row-marks.ts";
-import { focusableRows, type MessageKey, messageKeyOf, movedFocus } from "./message-keys.ts";
+import { type FocusMove, focusableRows, type MessageKey, messageKeyOf, movedFocus } from "./message-keys.ts";
+import { sideOf } from "./row-geometry.ts";
 
 interface MessageFocusOptions {
   readonly rows: readonly MessageItem[];
   /** The rows that another one draws. */
   readonly folded: ReadonlySet<ItemId>;
+  readonly scroller: RefObject<HTMLElement | null>;
   readonly list: RefObject<HTMLElement | null>;
   readonly marks: RowMarkStore;
   readonly acting: MessageActing;
@@ -21,6 +23,8 @@ interface MessageFocusOptions {
 
 interface MessageFocus {
   readonly focusNewest: () => void;
+  /** Puts the keyboard on the lowest message in view. */
+  readonly focusInView: () => void;
   readonly keyDown: (event: KeyboardEvent) => void;
   readonly blurred: (event: FocusEvent) => void;
 }
@@ -30,7 +34,7 @@ const focusedRow = (list: Element | null): HTMLElement | null =>
 
 /** Lets the keyboard hold one message at a time, step from message to message and act on the one that it holds. */
 export function useMessageFocus(options: MessageFocusOptions): MessageFocus {
-  const { rows, folded, list, marks, acting, toComposer } = options;
+  const { rows, folded, scroller, list, marks, acting, toComposer } = options;
 
   const focus = (itemId: ItemId | undefined): void => {
     // Only a row drawn as the focused one can take the focus.
@@ -38,7 +42,25 @@ export function useMessageFocus(options: MessageFocusOptions): MessageFocus {
     focusedRow(list.current)?.focus();
   };
 
+  const messagesInView = (): readonly ItemId[] => {
+    const view = scroller.current;
+    const messages = new Set(focusableRows(rows, folded));
+    return rows.flatMap(({ itemId }, index) => {
+      const item = list.current?.children[index];
+      return view && item && messages.has(itemId) && sideOf(view, item) === "InView" ? [itemId] : [];
+    });
+  };
+
   const focusNewest = useLatest(() => focus(focusableRows(rows, folded).at(-1)));
+  const focusInView = useLatest(() => focus(messagesInView().at(-1) ?? focusableRows(rows, folded).at(-1)));
+
+  /** From a message that was scrolled away, an arrow key leads back into view, not away from what is being read. */
+  const step = (current: ItemId, row: Element, move: FocusMove): ItemId | undefined => {
+    const side = scroller.current && sideOf(scroller.current, row);
+    const isStep = move === "Previous" || move === "Next";
+    const edge = isStep && side !== "InView" ? messagesInView().at(side === "Below" ? -1 : 0) : undefined;
+    return edge ?? movedFocus(focusableRows(rows, folded), current, move);
+  };
 
   const keyDown = useLatest((event: KeyboardEvent) => {
     const row = focusedRow(list.current);
@@ -47,7 +69,7 @@ export function useMessageFocus(options: MessageFocusOptions): MessageFocus {
     const key = messageKeyOf(event);
     if (!item || !key) return;
     event.preventDefault();
-    if (key.kind === "Move") focus(movedFocus(focusableRows(rows, folded), item.itemId, key.move));
+    if (key.kind === "Move") focus(step(item.itemId, row, key.move));
     else if (key.kind === "ToComposer") toComposer();
     else runKey(key.kind, item, row, acting);
   });
@@ -59,16 +81,17 @@ export function useMessageFocus(options: MessageFocusOptions): MessageFocus {
   });
 
   // Also after a card or dialogue that was opened from the message, the focus may go on to somewhere else.
-  const movedOn = useLatest(({ target }: Event) => {
-    if (!(target instanceof Element) || list.current?.contains(target)) return;
-    if (!target.closest(`[${CARD_ATTRIBUTE}], [aria-modal="true"]`)) marks.move("focused", undefined);
+  const movedOn = useLatest(() => {
+    const focused = document.activeElement;
+    if (!focused || list.current?.contains(focused)) return;
+    if (!focused.closest(`[${CARD_ATTRIBUTE}], [aria-modal="true"]`)) marks.move("focused", undefined);
   });
   useEffect(() => {
     document.addEventListener("focusin", movedOn);
     return () => document.removeEventListener("focusin", movedOn);
   }, [movedOn]);
 
-  return useMemo(() => ({ focusNewest, keyDown, blurred }), [focusNewest, keyDown, blurred]);
+  return useMemo(() => ({ focusNewest, focusInView, keyDown, blurred }), [focusNewest, focusInView, keyDown, blurred]);
 }
 
 type ActionKey = Exclude<MessageKey["kind"], "Move" | "ToComposer">;

@@ -34,6 +34,7 @@ export function Page() {
             composing={stores}
             avatars={stores.avatars}
             toMessages={() => {}}
+            turnPage={() => {}}
             afterLeaving={() => {}}
             opener={stores.opener}
           />
