@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useSignOut } from "../../common/controls/account/use-sign-out.ts";
 import { Button, type ButtonKind } from "../../common/controls/buttons/button.tsx";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
@@ -40,6 +40,11 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
   const ownVerification = ownLine(useStore(verification));
   useEffect(() => onHeld(unfinished), [unfinished, onHeld]);
   useFocusBack(busy);
+  const buttonRow = useRef<HTMLDivElement>(null);
+  // The page before this one took the focus with it.
+  useEffect(() => {
+    if (document.activeElement === document.body) buttonRow.current?.querySelector("button")?.focus();
+  }, []);
 
   const run = async (action: () => Promise<string | undefined>): Promise<void> => {
     setFailure(undefined);
@@ -67,7 +72,7 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
       title="Set up recovery"
       lead="Recovery is not set up. Set it up to read your encrypted messages on a new device or after signing out."
     >
-      <div className={styles.buttons}>
+      <div ref={buttonRow} className={styles.buttons}>
         {buttons.map(({ label, kind, run: press }) => (
           <Button key={label} kind={kind} size="Large" type="button" disabled={busy} onClick={press}>
             {label}

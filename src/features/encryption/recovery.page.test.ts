@@ -23,7 +23,8 @@ const newKey = (page: Page) => page.getByRole("textbox", { name: "Recovery key",
 it("leads a fresh account over its new recovery key to the workspace", async () => {
   core.starts("recoveryStep", { kind: "SetUp" }).refuses("setUpRecovery", "Failed");
   const page = await openPage(core, { bridge });
-  await button(page, "Set up recovery").click();
+  await button(page, "Set up recovery").and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Enter");
   await page.getByText("Setting up recovery failed. The log holds the details.").waitFor();
 
   const settingUp = core.holds("setUpRecovery");

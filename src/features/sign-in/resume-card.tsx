@@ -29,8 +29,13 @@ export function ResumeCard({ core, account, resume: { userId, way } }: ResumeCar
   const [password, setPassword] = useState("");
   const field = useRef<HTMLInputElement>(null);
   const signingIn = isSigningIn(account, state);
+  const problem = problemLineOf(state);
 
   useEffect(() => field.current?.focus(), []);
+  // Nobody sees what a password field holds: whoever types it again starts from nothing.
+  useEffect(() => {
+    if (problem !== undefined) field.current?.select();
+  }, [problem]);
   useFocusBack(signingIn);
 
   return (
@@ -56,7 +61,7 @@ export function ResumeCard({ core, account, resume: { userId, way } }: ResumeCar
       <CardFoot
         canSignIn={!signingIn}
         stage={stageOf(account, state)}
-        problem={signOutProblem ?? problemLineOf(state)}
+        problem={signOutProblem ?? problem}
         onCancel={canCancel(account, state) ? cancel : undefined}
         actions={signingIn ? [] : [{ label: "Sign out", onPress: signOut }]}
       />

@@ -33,7 +33,9 @@ export function SignInCard({ core, account }: SignInCardProps) {
   const [password, setPassword] = useState("");
   const homeserverField = useRef<HTMLInputElement>(null);
   const userField = useRef<HTMLInputElement>(null);
+  const passwordField = useRef<HTMLInputElement>(null);
   const { passwordPart } = state;
+  const problem = problemLineOf(state);
   const signingIn = isSigningIn(account, state);
   const canSignIn = !signingIn && homeserver.trim() !== "" && (!passwordPart || user.trim() !== "");
 
@@ -41,6 +43,10 @@ export function SignInCard({ core, account }: SignInCardProps) {
   useEffect(() => {
     if (passwordPart) userField.current?.select();
   }, [passwordPart]);
+  // Nobody sees what a password field holds: whoever types it again starts from nothing.
+  useEffect(() => {
+    if (problem !== undefined) passwordField.current?.select();
+  }, [problem]);
   useFocusBack(signingIn);
 
   return (
@@ -74,6 +80,7 @@ export function SignInCard({ core, account }: SignInCardProps) {
             onChange={setUser}
           />
           <CardField
+            ref={passwordField}
             label="Password"
             kind="Password"
             value={password}
@@ -85,7 +92,7 @@ export function SignInCard({ core, account }: SignInCardProps) {
       <CardFoot
         canSignIn={canSignIn}
         stage={stageOf(account, state)}
-        problem={problemLineOf(state)}
+        problem={problem}
         notice={noticeOf(account)}
         onCancel={canCancel(account, state) ? cancel : undefined}
       />

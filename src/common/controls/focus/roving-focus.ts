@@ -40,6 +40,11 @@ export function rovingItemProps(key: string, isStop: boolean, focused: (key: str
   return { tabIndex: isStop ? 0 : -1, onFocus: () => focused(key), [ITEM]: "" };
 }
 
+/** Puts the focus on the tab stop of the roving list in `container`. */
+export function focusStop(container: Element | null): void {
+  container?.querySelector<HTMLElement>(`[${ITEM}][tabindex="0"]`)?.focus({ preventScroll: true });
+}
+
 function moveFocus(event: KeyboardEvent): void {
   const { target, currentTarget } = event;
   if (event.nativeEvent.isComposing || !(target instanceof Node)) return;

@@ -1,4 +1,5 @@
 import { type RefCallback, useCallback } from "react";
+import { focusStop } from "./roving-focus.ts";
 
 /**
  * Keeps the focus in a roving list when whatever holds it goes away, a row that the reader closed for instance: it moves
@@ -19,8 +20,7 @@ export function useKeptFocus(): RefCallback<HTMLElement> {
     const changed = new MutationObserver(() => {
       if (!held || held.isConnected) return;
       held = undefined;
-      if (document.activeElement !== document.body) return;
-      list.querySelector<HTMLElement>('[data-roving-item][tabindex="0"]')?.focus({ preventScroll: true });
+      if (document.activeElement === document.body) focusStop(list);
     });
     list.addEventListener("focusin", took);
     list.addEventListener("focusout", lost);

@@ -57,13 +57,12 @@ export function PeoplePicker({ picker, avatars, listHeight, searchRef, besideSea
     <>
       <div className={styles.searchRow}>
         <label htmlFor={`${id}words`} className={styles.frame}>
-          {chips.length > 0 && (
-            <ul aria-label="Ticked" className={styles.chips}>
-              {chips.map((chip) => (
-                <TickedChip key={chip.person.userId} chip={chip} avatars={avatars} onRemove={picker.untick} />
-              ))}
-            </ul>
-          )}
+          {/* Always there: what comes together with its region may not be read out. */}
+          <ul aria-label="Ticked" aria-live="polite" className={styles.chips}>
+            {chips.map((chip) => (
+              <TickedChip key={chip.person.userId} chip={chip} avatars={avatars} onRemove={picker.untick} />
+            ))}
+          </ul>
           <input
             ref={searchRef}
             id={`${id}words`}

@@ -133,7 +133,7 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
         threadTitle={title}
         timeline={reading.threadTimeline}
       />
-      <CaughtFocus onLost={toComposer} />
+      <CaughtFocus onLost={toComposer} takesFrom="*" />
     </ThreadPanel>
   );
 }

@@ -24,6 +24,7 @@ import { contentOf } from "../content-kind.ts";
 import type { ExploreShown } from "../explore-shown.ts";
 import { useFieldEmptying } from "../people/use-field-emptying.ts";
 import type { PeopleOperations } from "../people/use-people-layer.ts";
+import { CaughtFocus } from "../room/caught-focus.tsx";
 import { RoomContent } from "../room/room-content.tsx";
 import { isStandIn } from "../stand-ins.ts";
 import styles from "./content-area.module.css";
@@ -50,11 +51,13 @@ interface ContentAreaProps {
   readonly explore: ExploreShown;
   readonly findToJoin: (address: string) => void;
   readonly notices: ReactNode;
+  /** Moves the focus into the list of the chosen place. */
+  readonly toList: () => void;
 }
 
 /** Shows the open room, or what a place has without one. */
 export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
-  const { core, chosenPlace, columns, explore, requests, people, profileHost, avatars, notices } = props;
+  const { core, chosenPlace, columns, explore, requests, people, profileHost, avatars, notices, toList } = props;
   const exploreShown = useStore(explore);
   const chosen = useStore(chosenPlace);
   const [lastOpen, setLastOpen] = useState<ChosenPlace>();
@@ -90,13 +93,16 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   }
   if (content === "Friends") {
     return (
-      <FriendsPage
-        core={core}
-        avatars={avatars}
-        notices={notices}
-        menuFor={props.profileMenuFor}
-        actions={friendActions}
-      />
+      <>
+        <FriendsPage
+          core={core}
+          avatars={avatars}
+          notices={notices}
+          menuFor={props.profileMenuFor}
+          actions={friendActions}
+        />
+        <CaughtFocus onLost={toList} />
+      </>
     );
   }
   if (chosen?.roomId !== undefined) {
@@ -116,7 +122,7 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   return (
     <div className={styles.noRoom}>
       <div>{notices}</div>
-      {chosen && <EmptyPlace core={core} chosenPlace={chosenPlace} place={chosen.place} left={left} />}
+      {chosen && <EmptyPlace {...{ core, chosenPlace, left, toList }} place={chosen.place} />}
     </div>
   );
 });

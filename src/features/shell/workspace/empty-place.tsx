@@ -4,8 +4,9 @@ import { listTitleOf } from "../../../common/core/places/places.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { Place } from "../../../shared/core-port/rooms.ts";
+import { CaughtFocus } from "../room/caught-focus.tsx";
 import styles from "./empty-place.module.css";
-import { useFirstChannel } from "./use-first-channel.ts";
+import { listOf, useFirstChannel } from "./use-first-channel.ts";
 
 interface EmptyPlaceProps {
   readonly core: Core;
@@ -13,17 +14,20 @@ interface EmptyPlaceProps {
   readonly place: Place;
   /** The room that the reader has left there. */
   readonly left: RoomId | undefined;
+  readonly toList: () => void;
 }
 
 /** A place without an open room: it opens its first channel, or says that it has none. */
-export function EmptyPlace({ core, chosenPlace, place, left }: EmptyPlaceProps) {
+export function EmptyPlace({ core, chosenPlace, place, left, toList }: EmptyPlaceProps) {
   const hasNone = useFirstChannel(core, chosenPlace, place, left);
   const rail = useStore(core.rail);
+  const list = useStore(listOf(core, place));
   if (!hasNone) return null;
   return (
     <div className={styles.place}>
       <h2 className={styles.name}>{listTitleOf(place, rail)}</h2>
       <p className={styles.line}>There are no channels here you can open yet.</p>
+      <CaughtFocus beside={list} onLost={toList} />
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from "react";
+import { memo, type ReactNode, type Ref } from "react";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
@@ -21,10 +21,11 @@ interface RailAndListProps {
   readonly requests: RoomRequests;
   readonly slots: { readonly find: ReactNode };
   readonly explore: ExploreShown;
+  readonly listRef: Ref<HTMLDivElement>;
 }
 
 /** The places, and what the chosen one lists. */
-export const RailAndList = memo(function RailAndList({ explore, ...list }: RailAndListProps) {
+export const RailAndList = memo(function RailAndList({ explore, listRef, ...list }: RailAndListProps) {
   const { core, chosenPlace, avatars, requests } = list;
   const shown = useStore(explore);
   return (
@@ -38,7 +39,9 @@ export const RailAndList = memo(function RailAndList({ explore, ...list }: RailA
           explore={isStandIn("joining/explore-page") ? undefined : { shown, show: explore.show }}
         />
       </div>
-      <div className={styles.list}>{shown ? <ExploreSidebar /> : <ChannelList {...list} />}</div>
+      <div ref={listRef} className={styles.list}>
+        {shown ? <ExploreSidebar /> : <ChannelList {...list} />}
+      </div>
     </>
   );
 });

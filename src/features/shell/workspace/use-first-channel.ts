@@ -10,6 +10,10 @@ import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/shell/workspace/use-first-channel");
 
+/** What a place without an open room lists. */
+export const listOf = (core: Core, place: Place): ReadableStore<unknown> =>
+  place.kind === "Space" ? core.spaceTree(place.spaceId) : core.roomsByName;
+
 /**
  * Opens the first channel of a place that shows no room, as soon as the place's rooms are known. Says whether the place
  * turned out to have none. The room that the reader has just left may still stand in the lists and does not count.
@@ -20,8 +24,7 @@ export function useFirstChannel(
   place: Place,
   left: RoomId | undefined,
 ): boolean {
-  const list: ReadableStore<unknown> = place.kind === "Space" ? core.spaceTree(place.spaceId) : core.roomsByName;
-  const known = useStore(list);
+  const known = useStore(listOf(core, place));
   const rail = useStore(core.rail);
   const first = roomAfterLeaving(placeRoomIds(core, place), left);
   useEffect(() => {

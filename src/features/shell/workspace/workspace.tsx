@@ -1,5 +1,6 @@
-import { memo, useMemo, useState } from "react";
+import { memo, useCallback, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
+import { focusStop } from "../../../common/controls/focus/roving-focus.ts";
 import type { PresenceHost, ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
@@ -60,16 +61,21 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
     () => ({ find: isStandIn("quick-switcher/find-button") ? undefined : <FindButton onOpen={show} /> }),
     [show],
   );
+  const listRef = useRef<HTMLDivElement>(null);
+  const toList = useCallback(() => {
+    // At the start nothing had the focus yet, and a ring would mean nothing to whoever takes the mouse.
+    if (navigator.userActivation.hasBeenActive) focusStop(listRef.current);
+  }, []);
 
   return (
     <>
       <WorkspaceGrid core={core}>
-        <RailAndList {...{ core, chosenPlace, avatars, clock, system, requests, slots, explore }} />
+        <RailAndList {...{ core, chosenPlace, avatars, clock, system, requests, slots, explore, listRef }} />
         <div className={styles.panelArea} />
         <div className={styles.content}>
           <ContentArea
             {...{ core, chosenPlace, reading, composing, memberList, system, clock, avatars, people, playback }}
-            {...{ columns, requests, explore, notices }}
+            {...{ columns, requests, explore, notices, toList }}
             profileHost={host}
             profileMenuFor={layer.profileMenu?.person.userId}
             findToJoin={firstDialogs.joining.findToJoin}
