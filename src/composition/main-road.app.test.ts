@@ -1,32 +1,14 @@
 import type { Page } from "playwright-core";
 import sharp from "sharp";
 import { afterEach, beforeEach, expect, inject, it } from "vitest";
-import { type AppRun, openAppRun } from "../testing/app-run.ts";
-import { newAccount, type TestAccount } from "../testing/homeserver.ts";
-import { type HomeserverProxy, openHomeserverProxy } from "../testing/homeserver-proxy.ts";
 import { signIn } from "../testing/sign-in.ts";
+import { openTwoPeople, type TwoPeople, untilListed } from "../testing/two-people.ts";
 
-let runs: readonly [AppRun, AppRun];
-let network: HomeserverProxy;
-let driver: TestAccount;
-let nora: TestAccount;
-let emil: TestAccount;
-
+let two: TwoPeople;
 beforeEach(async () => {
-  const homeserver = inject("homeserver");
-  network = await openHomeserverProxy(homeserver);
-  [driver, nora, emil] = await Promise.all([
-    newAccount(homeserver, "driver"),
-    newAccount(network.address, "nora"),
-    newAccount(homeserver, "emil"),
-  ]);
-  await Promise.all([nora.setDisplayName("Nora Lund"), emil.setDisplayName("Emil Brandt")]);
-  runs = await Promise.all([openAppRun(), openAppRun()]);
+  two = await openTwoPeople(inject("homeserver"), ["Nora Lund", "Emil Brandt"]);
 });
-afterEach(async () => {
-  for (const run of runs) run.close();
-  await network.close();
-});
+afterEach(() => two.close());
 
 const boxOf = (page: Page) => page.getByRole("textbox", { name: /^Message/ });
 const say = async (page: Page, text: string): Promise<void> => {
@@ -42,23 +24,18 @@ const choose = async (page: Page, text: string, entry: string): Promise<void> =>
 const accept = (page: Page, name: string) =>
   page.getByRole("listitem", { name }).getByRole("button", { name: "Accept" }).click();
 
-/** Whether the homeserver's directory has got round to somebody's name. */
-const isListed = async (name: string): Promise<boolean> => {
-  const search = { search_term: name };
-  const { results } = await driver.call<{ results: unknown[] }>("POST", "/user_directory/search", search);
-  return results.length > 0;
-};
-
 it("brings two new people from signing in to a talk that outlives a closed app and a lost network", {
   timeout: 240_000,
 }, async () => {
+  const { people, runs, network, driver } = two;
+  const [nora, emil] = people;
   const space = await driver.createRoom({ name: "Paper Boats", space: true, invite: [nora, emil] });
   await driver.createRoom({ name: "folding", open: true, within: space });
   const norasApp = runs[0].start();
   const [noras, emils] = await Promise.all([norasApp.page(), runs[1].start().page()]);
   await Promise.all([signIn(noras, nora), signIn(emils, emil)]);
 
-  await expect.poll(() => isListed("Emil Brandt")).toBe(true);
+  await untilListed(driver, "Emil Brandt");
   await noras.getByRole("button", { name: "Create Message" }).click();
   const dialog = noras.getByRole("dialog");
   await dialog.getByRole("textbox", { name: "Search" }).fill("emil br");
