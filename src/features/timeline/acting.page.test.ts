@@ -106,6 +106,23 @@ test("Tab reaches one message with its controls, and passes over the others", as
   expect(await press("Shift+Tab")).not.toContain("sulking");
 });
 
+test("the focus of a control that goes with its press stays with the message, or returns to the box", async () => {
+  const core = account();
+  const page = await open(core);
+  const row = rowOf(page, "Heating mat");
+  await row.waitFor();
+  await focusNewest(page);
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("ArrowUp");
+  await row.getByRole("button", { name: "👍 1, reacted by Mara Lind" }).press("Enter");
+  core.feeds("timeline", [{ kind: "Set", index: 1, value: { ...rows.liked, reactions: [] } }]);
+  await row.and(page.locator(":focus")).waitFor();
+
+  await page.keyboard.press("r");
+  await page.getByRole("button", { name: "Cancel Reply" }).press("Enter");
+  await expect.poll(() => writes(page)).toBe("Message #seedlings");
+});
+
 test("Escape on a message leads to the box, and marks nothing read", async () => {
   const core = account().answers("unreadStart", {
     eventId: "$before",

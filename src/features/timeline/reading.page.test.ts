@@ -218,17 +218,22 @@ test("a quoted message that is not loaded is shown with those round it, and the 
   const core = livelyAccount().starts("timeline", (_, around) => reset(around === "$far" ? past : live));
   core.answers("paginateForwards", false);
   const page = await open(core);
-  await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).click();
+  await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).press("Enter");
   const item = page.getByRole("listitem", { name: /Far away/ });
   await item.waitFor();
   expect(await item.getAttribute("data-jump")).toBe("Held");
+  await item.and(page.locator(":focus")).waitFor();
   const { height = 0 } = (await scroller(page).boundingBox()) ?? {};
   expect(Math.abs((await topOf(page, item)) - height / 2)).toBeLessThan(60);
 
-  await page.getByRole("region", { name: "Older messages" }).getByRole("button", { name: "Jump to Present" }).click();
+  await page
+    .getByRole("region", { name: "Older messages" })
+    .getByRole("button", { name: "Jump to Present" })
+    .press("Enter");
   await page.getByText("As I said").waitFor();
   await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
   await page.getByRole("region", { name: "Older messages" }).waitFor({ state: "detached" });
+  await page.getByRole("textbox", { name: "Message #seedlings" }).and(page.locator(":focus")).waitFor();
 });
 
 test("a jump waits for rows that come after an empty first batch", async () => {

@@ -1,5 +1,6 @@
 import { type RefCallback, useCallback } from "react";
 import { focusStop } from "./roving-focus.ts";
+import { watchFocus } from "./watch-focus.ts";
 
 /**
  * Keeps the focus in a roving list when whatever holds it goes away, a row that the reader closed for instance: it moves
@@ -7,28 +8,6 @@ import { focusStop } from "./roving-focus.ts";
  */
 export function useKeptFocus(): RefCallback<HTMLElement> {
   return useCallback((list: HTMLElement | null) => {
-    if (!list) return;
-    let held: Element | undefined;
-    const took = ({ target }: FocusEvent): void => {
-      held = target instanceof Element ? target : undefined;
-    };
-    // An element that is being taken out loses the focus too, and may still be in the page then.
-    const lost = (): void =>
-      queueMicrotask(() => {
-        if (held?.isConnected && held !== document.activeElement) held = undefined;
-      });
-    const changed = new MutationObserver(() => {
-      if (!held || held.isConnected) return;
-      held = undefined;
-      if (document.activeElement === document.body) focusStop(list);
-    });
-    list.addEventListener("focusin", took);
-    list.addEventListener("focusout", lost);
-    changed.observe(list, { childList: true, subtree: true });
-    return () => {
-      changed.disconnect();
-      list.removeEventListener("focusin", took);
-      list.removeEventListener("focusout", lost);
-    };
+    if (list) return watchFocus(list, () => focusStop(list));
   }, []);
 }

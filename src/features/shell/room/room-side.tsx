@@ -117,7 +117,8 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
   const { columns, afterLeaving, opener } = props;
   const { openThread, closePanel } = columns.operations;
   const { timeline, composer, toComposer, toMessages, turnPage } = useFocusHandOver();
-  useTypingAnywhere((target) => props.threadFills || isInThread(target), toComposer);
+  const isOurs = (element: Element): boolean => props.threadFills || isInThread(element);
+  useTypingAnywhere(isOurs, toComposer);
   const title = useThreadTitle(core, thread.key, thread.root);
   const timelineKey = thread.key;
   return (
@@ -133,7 +134,7 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
         threadTitle={title}
         timeline={reading.threadTimeline}
       />
-      <CaughtFocus onLost={toComposer} takesFrom="*" />
+      <CaughtFocus onLost={toComposer} catches={isOurs} takesFrom="*" />
     </ThreadPanel>
   );
 }

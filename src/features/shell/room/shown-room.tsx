@@ -90,7 +90,8 @@ export function ShownRoom(props: ShownRoomProps) {
   const [isNarrow, measured] = useNarrow(WIDTH_FOR_BOTH);
   const taken = takenIn(columns.column, roomId);
   const threadFills = threadFillsContent(taken, splitView && !isNarrow);
-  useTypingAnywhere((target) => !threadFills && !isInThread(target), toComposer);
+  const isOurs = (element: Element): boolean => !threadFills && !isInThread(element);
+  useTypingAnywhere(isOurs, toComposer);
   return (
     <div ref={measured} className={styles.room} data-thread={threadFills ? "FillsContent" : undefined}>
       <div className={styles.header}>
@@ -117,7 +118,7 @@ export function ShownRoom(props: ShownRoomProps) {
       <div className={styles.side}>
         <RoomSide {...props} senders={senders} threadFills={threadFills} />
       </div>
-      <CaughtFocus key={roomId} beside={taken?.kind} onLost={toComposer} />
+      <CaughtFocus key={roomId} catches={isOurs} onLost={toComposer} />
     </div>
   );
 }

@@ -27,7 +27,7 @@ export function EmptyPlace({ core, chosenPlace, place, left, toList }: EmptyPlac
     <div className={styles.place}>
       <h2 className={styles.name}>{listTitleOf(place, rail)}</h2>
       <p className={styles.line}>There are no channels here you can open yet.</p>
-      <CaughtFocus beside={list} onLost={toList} />
+      <CaughtFocus target={list} onLost={toList} />
     </div>
   );
 }

@@ -145,7 +145,8 @@ export function MessageList(props: MessageListProps) {
   });
   useLayoutEffect(() => () => scrolling.close(), [scrolling]);
 
-  const { jump, toPresent } = useJumping({ rows, around, kind, list, timeline, waiting, scrolling });
+  const focusEvent = useLatest((eventId: EventId) => focus.focusEvent(eventId));
+  const { jump, toPresent } = useJumping({ rows, around, kind, list, timeline, waiting, scrolling, focusEvent });
   useRequestedJump(stores.jumps, kind === "Room" && !isOpening ? timelineKey.roomId : undefined, jump);
 
   const previewOf = previewsOf({ nowMs: today, avatars, reveals, system });

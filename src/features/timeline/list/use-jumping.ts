@@ -33,6 +33,7 @@ interface JumpingOptions {
   readonly timeline: TimelineStore;
   readonly waiting: RefObject<WaitingJump | undefined>;
   readonly scrolling: ListScrolling;
+  readonly focusEvent: (eventId: EventId) => void;
 }
 
 interface Jumping {
@@ -45,6 +46,8 @@ export function useJumping(options: JumpingOptions): Jumping {
   const { rows, around, kind, timeline, waiting, scrolling } = options;
   const toast = useToast();
   const highlight = useRef<JumpHighlight>(undefined);
+  /** The jump was asked for by the keyboard, which goes along. */
+  const isByKey = useRef(false);
 
   const show = (eventId: EventId): boolean => {
     const item = options.list.current && itemOfEvent(options.list.current, rows, eventId);
@@ -52,6 +55,9 @@ export function useJumping(options: JumpingOptions): Jumping {
     scrolling.showInMiddle(item);
     highlight.current ??= new JumpHighlight();
     highlight.current.show(item);
+    // Not while the rows are being drawn.
+    if (isByKey.current) queueMicrotask(() => options.focusEvent(eventId));
+    isByKey.current = false;
     return true;
   };
 
@@ -81,6 +87,7 @@ export function useJumping(options: JumpingOptions): Jumping {
   useEffect(() => () => highlight.current?.stop(), []);
 
   const jump = useLatest(async (eventId: EventId) => {
+    isByKey.current = document.activeElement?.matches("button:focus-visible") ?? false;
     if (show(eventId)) return;
     const asked = { eventId, opened: false };
     waiting.current = asked;

@@ -1,8 +1,9 @@
 import { type FocusEvent, type KeyboardEvent, type RefObject, useEffect, useMemo } from "react";
 import { flushSync } from "react-dom";
 import { CARD_ATTRIBUTE } from "../../../common/controls/cards/floating-card.tsx";
+import { watchFocus } from "../../../common/controls/focus/watch-focus.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
-import type { ItemId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { besideAnchor } from "../acting/click-anchor.ts";
 import type { MessageActing } from "../acting/use-message-acting.ts";
@@ -25,6 +26,8 @@ interface MessageFocus {
   readonly focusNewest: () => void;
   /** Puts the keyboard on the lowest message in view. */
   readonly focusInView: () => void;
+  /** Puts the keyboard on the message of an event, if that is drawn. */
+  readonly focusEvent: (eventId: EventId) => void;
   readonly keyDown: (event: KeyboardEvent) => void;
   readonly blurred: (event: FocusEvent) => void;
 }
@@ -54,6 +57,11 @@ export function useMessageFocus(options: MessageFocusOptions): MessageFocus {
   const focusNewest = useLatest(() => focus(focusableRows(rows, folded).at(-1)));
   const focusInView = useLatest(() => focus(messagesInView().at(-1) ?? focusableRows(rows, folded).at(-1)));
 
+  const focusEvent = useLatest((eventId: EventId) => {
+    const row = rows.find((candidate) => candidate.eventId === eventId);
+    if (row && focusableRows(rows, folded).includes(row.itemId)) focus(row.itemId);
+  });
+
   /** From a message that was scrolled away, an arrow key leads back into view, not away from what is being read. */
   const step = (current: ItemId, row: Element, move: FocusMove): ItemId | undefined => {
     const side = scroller.current && sideOf(scroller.current, row);
@@ -80,6 +88,10 @@ export function useMessageFocus(options: MessageFocusOptions): MessageFocus {
     if (!relatedTarget && !comesBack) marks.move("focused", undefined);
   });
 
+  // A control may go with its press, a taken back reaction for instance. The message that it belonged to stays.
+  const lost = useLatest(() => focus(marks.rowWith("focused")));
+  useEffect(() => (list.current ? watchFocus(list.current, lost) : undefined), [list, lost]);
+
   // Also after a card or dialogue that was opened from the message, the focus may go on to somewhere else.
   const movedOn = useLatest(() => {
     const focused = document.activeElement;
@@ -91,7 +103,10 @@ export function useMessageFocus(options: MessageFocusOptions): MessageFocus {
     return () => document.removeEventListener("focusin", movedOn);
   }, [movedOn]);
 
-  return useMemo(() => ({ focusNewest, focusInView, keyDown, blurred }), [focusNewest, focusInView, keyDown, blurred]);
+  return useMemo(
+    () => ({ focusNewest, focusInView, focusEvent, keyDown, blurred }),
+    [focusNewest, focusInView, focusEvent, keyDown, blurred],
+  );
 }
 
 type ActionKey = Exclude<MessageKey["kind"], "Move" | "ToComposer">;
