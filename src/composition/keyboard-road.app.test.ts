@@ -95,7 +95,7 @@ async function signInByKeys(typist: Typist, { homeserver, userName, password }: 
 }
 
 it("leads two people down the main road by the keys alone, and never loses the focus", {
-  timeout: 300_000,
+  timeout: 480_000,
 }, async () => {
   const { people, runs, network, driver } = two;
   const tovesApp = runs[0].start();

@@ -35,8 +35,8 @@ export async function openTwoPeople(homeserver: string, names: readonly [string,
   };
 }
 
-/** Waits until the homeserver's directory has got round to somebody's name. */
+/** Waits until the homeserver's directory has got round to somebody's name, which is the last thing that it does. */
 export async function untilListed(driver: TestAccount, name: string): Promise<void> {
   const find = () => driver.call<{ results: unknown[] }>("POST", "/user_directory/search", { search_term: name });
-  await expect.poll(async () => (await find()).results.length).toBeGreaterThan(0);
+  await expect.poll(async () => (await find()).results.length, { timeout: 60_000 }).toBeGreaterThan(0);
 }
