@@ -51,7 +51,14 @@ export async function run(): Promise<Figure[]> {
   const query = Object.assign(new EventTarget(), { matches: false });
   const media = { colourScheme: query, forcedColours: query, reducedMotion: query } as unknown as LookMedia;
   const bridge = { setThemeSource() {}, setZoom() {}, setAppIcon() {} };
-  new LookApplier(core, { dataset: {} } as HTMLElement, media, bridge, { install() {} });
+  new LookApplier(
+    core,
+    { dataset: {} } as HTMLElement,
+    media,
+    bridge,
+    { install() {} },
+    { last: undefined, keep() {} },
+  );
   await settled();
   const sheets = host.sent("lookSheet").length;
   if (sheets === 0) throw new Error("no look sheet was asked for");

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { MessageBus } from "dbus-native";
 import { Logger } from "../shared/log.ts";
 import { ExtensionLink } from "./engine/extension-link.ts";
@@ -31,10 +32,14 @@ import { openWithSystem } from "./processes/open-with-system.ts";
 import type { ShellOptions } from "./start-shell.ts";
 import { EngineFrameWindows } from "./windows/engine-frame-window.ts";
 import type { NativeWindows } from "./windows/native-window.ts";
+import { keepWindowColour, keptWindowColour } from "./windows/window-colour.ts";
 import { WindowOpener } from "./windows/window-opener.ts";
 import { X11Windows } from "./windows/x11-window.ts";
 
 const log = new Logger("desktop-shell/shell");
+
+/** How long a page may take to answer when the app ends. */
+const ANSWERS_WITHIN_MS = 300;
 
 /** How long an engine that is asked to end may take. */
 const ENDS_WITHIN_MS = 3000;
@@ -61,6 +66,7 @@ export class Shell implements DesktopShell {
   engineVersion = "";
   readonly opener: WindowOpener;
   readonly #engine: Engine;
+  readonly #profile: string;
   readonly #link: ProtocolLink;
   readonly #display: X11Display | undefined;
   readonly #bus: Promise<MessageBus | undefined>;
@@ -76,14 +82,18 @@ export class Shell implements DesktopShell {
     const { link } = engine;
     const { relay, scriptFolder, firstWindow } = options;
     this.#engine = engine;
+    this.#profile = options.profile;
     this.#link = link;
     this.#display = display;
     this.#bus = process.platform === "linux" ? openSessionBus() : Promise.resolve(undefined);
     this.#notifications = this.#bus.then((open) => open && new BusNotifications(open));
     this.#server = new PageServer(link, relay, options);
+    const colour = keptWindowColour(options.profile);
     this.#extension = new ExtensionLink(link, join(scriptFolder, "window-extension"));
     this.#natives =
-      display === undefined ? new EngineFrameWindows() : new X11Windows(display, engine.processId, firstWindow.shown);
+      display === undefined
+        ? new EngineFrameWindows()
+        : new X11Windows(display, engine.processId, { shown: firstWindow.shown, colour });
     const script = (name: string): string => readFileSync(join(scriptFolder, `${name}.js`), "utf8");
     const scripts = { object: script("page-object"), relay: script("page-relay") };
     this.opener = new WindowOpener({
@@ -94,6 +104,7 @@ export class Shell implements DesktopShell {
       natives: this.#natives,
       extension: this.#extension,
       firstAddress: pageAddress(firstWindow.entry),
+      colour,
     });
   }
 
@@ -179,6 +190,13 @@ export class Shell implements DesktopShell {
   }
 
   async close(): Promise<void> {
+    const [window] = this.opener.windows;
+    // A page that has crashed or hangs holds up no end.
+    if (window !== undefined)
+      await Promise.race([
+        keepWindowColour(this.#profile, window.page).catch(() => undefined),
+        sleep(ANSWERS_WITHIN_MS),
+      ]);
     await this.endEngine();
     this.#display?.close();
     await (await this.#bus)?.close();

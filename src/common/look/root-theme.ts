@@ -41,10 +41,14 @@ export function writeTheme(root: HTMLElement, theme: Theme, colourThemeId: strin
   else root.dataset.colourTheme = colourThemeId;
 }
 
-/** Keeps the root in the system's light or dark until the reader's look is known. Gives what stops it. */
-export function followSystemTheme(root: HTMLElement, colourScheme: MediaQueryList): () => void {
+/**
+ * Keeps the root in the theme that was chosen last, or else in the system's light or dark, until the reader's look is
+ * known. Gives what stops it.
+ */
+export function followSystemTheme(root: HTMLElement, colourScheme: MediaQueryList, last?: ThemeChoices): () => void {
   const write = (): void => {
-    root.dataset.theme = colourScheme.matches ? "ash" : "light";
+    if (last) writeRootTheme(root, colourScheme, last);
+    else root.dataset.theme = colourScheme.matches ? "ash" : "light";
   };
   write();
   colourScheme.addEventListener("change", write);

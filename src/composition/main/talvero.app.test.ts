@@ -67,6 +67,8 @@ it("runs once a data folder, hides to the tray, comes back and stops in order", 
   await page.getByRole("heading", { name: "Welcome to Talvero" }).waitFor();
   await choose(2);
   expect(await app.exitCode).toBe(0);
+  // The next start's window has this colour until its page has painted.
+  expect(readFileSync(join(run.dataFolder, "engine/window-colour"), "utf8")).toBe("#f3f3f4");
   for (const line of ["a second start on this data folder hands over", "the core is closed", "the app quits"])
     expect(app.log()).toContain(line);
 });

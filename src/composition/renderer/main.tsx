@@ -13,6 +13,7 @@ import { MainProcessLink } from "./links/main-process-link.ts";
 import { PresenceLink, visibilityOf } from "./links/presence-link.ts";
 import { ReconnectLink } from "./links/reconnect-link.ts";
 import { WindowNeedLink } from "./links/window-need-link.ts";
+import { type KeptLook, keepLook, keptLook } from "./look/kept-look.ts";
 import { LookApplier, lookMediaOf } from "./look/look-applier.ts";
 
 declare const talvero: PageBridge;
@@ -21,7 +22,11 @@ const logger = new Logger("composition/renderer/main");
 
 // All of this happens while the script loads, so that neither a log line nor the port is missed.
 startLog((record) => talvero.log(formatLogLine(record)));
-const stopSystemTheme = followSystemTheme(document.documentElement, window.matchMedia(COLOUR_SCHEME_QUERY));
+const slot = new AdoptedSheetSlot(document, new CSSStyleSheet());
+const last = keptLook(localStorage);
+if (last) slot.install(last.sheet);
+const colourScheme = window.matchMedia(COLOUR_SCHEME_QUERY);
+const stopSystemTheme = followSystemTheme(document.documentElement, colourScheme, last?.choices);
 document.addEventListener("securitypolicyviolation", ({ effectiveDirective, blockedURI }) => {
   logger.error("the content security policy refused a load", { directive: effectiveDirective, blocked: blockedURI });
 });
@@ -46,8 +51,8 @@ async function start(): Promise<void> {
     const presenceLink = new PresenceLink(talvero, core, visibilityOf(document));
     const reconnectLink = new ReconnectLink(core, window);
     const windowNeedLink = new WindowNeedLink(talvero, core.account);
-    const slot = new AdoptedSheetSlot(document, new CSSStyleSheet());
-    const lookApplier = new LookApplier(core, document.documentElement, lookMediaOf(window), talvero, slot);
+    const kept = { last, keep: (look: KeptLook) => keepLook(localStorage, look) };
+    const lookApplier = new LookApplier(core, document.documentElement, lookMediaOf(window), talvero, slot, kept);
     stopSystemTheme();
     const closing = [lookApplier, windowNeedLink, reconnectLink, presenceLink, mainProcessLink, stores];
     const close = (): void => {

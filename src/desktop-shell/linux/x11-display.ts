@@ -5,6 +5,12 @@ import { Listeners } from "../listeners.ts";
 /** Everything of a property: no value of ours comes near it. */
 const WHOLE = 0x0fff_ffff;
 
+/** More than any window's width or height. */
+const LARGEST = 0x7fff;
+
+/** The share of a window's pixel that says how opaque it is, where the display has such pixels. */
+const OPAQUE = 0xff00_0000;
+
 /** A request holds 65,535 words, its head included; longer values are written in pieces. */
 const PIECE_WORDS = 60_000;
 
@@ -100,6 +106,16 @@ export class X11Display {
 
   place(window: number, { left, top, width, height }: Bounds): void {
     this.#client.MoveResizeWindow(window, left, top, width, height);
+  }
+
+  /** Covers a window with one colour, such as "#1c8a9b", whatever is drawn in it; answers what uncovers it. */
+  cover(window: number, colour: string): () => void {
+    const backgroundPixel = (OPAQUE | Number.parseInt(colour.slice(1), 16)) >>> 0;
+    const cover = this.#client.AllocID();
+    this.#client.ChangeWindowAttributes(window, { backgroundPixel });
+    this.#client.CreateWindow(cover, window, 0, 0, LARGEST, LARGEST, 0, 0, 0, 0, { backgroundPixel });
+    this.#client.MapWindow(cover);
+    return () => this.#client.DestroyWindow(cover);
   }
 
   async size(window: number): Promise<Size> {

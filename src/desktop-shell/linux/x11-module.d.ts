@@ -17,6 +17,11 @@ declare module "x11" {
     readonly data: Buffer;
   }
 
+  export interface X11Attributes {
+    readonly eventMask?: number;
+    readonly backgroundPixel?: number;
+  }
+
   type Answer<Result> = (error: Error | null, result: Result) => void;
 
   export interface X11Client {
@@ -38,7 +43,22 @@ declare module "x11" {
       answer: Answer<X11Property>,
     ): void;
     ChangeProperty(mode: number, window: number, name: number, type: number, units: number, data: Buffer): void;
-    ChangeWindowAttributes(window: number, values: { readonly eventMask: number }): void;
+    AllocID(): number;
+    CreateWindow(
+      window: number,
+      parent: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      border: number,
+      depth: number,
+      kind: number,
+      visual: number,
+      values: X11Attributes,
+    ): void;
+    DestroyWindow(window: number): void;
+    ChangeWindowAttributes(window: number, values: X11Attributes): void;
     MoveResizeWindow(window: number, x: number, y: number, width: number, height: number): void;
     GetGeometry(window: number, answer: Answer<{ readonly width: number; readonly height: number }>): void;
     MapWindow(window: number): void;

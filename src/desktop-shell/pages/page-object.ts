@@ -72,8 +72,18 @@ function offerBridge(bridge: BridgeObject): MessagePort {
   return port;
 }
 
+/** The document has no root yet when this script runs. */
+function colourRoot(colour: string): void {
+  const observer = new MutationObserver(() => {
+    observer.disconnect();
+    document.documentElement.style.setProperty("--window-colour", colour);
+  });
+  observer.observe(document, { childList: true });
+}
+
 if (window === window.top && location.protocol === "https:") {
   const port = offerBridge(SHELL_PAGE.bridge);
+  if (SHELL_PAGE.colour !== undefined) colourRoot(SHELL_PAGE.colour);
   guardPage((url) => port.postMessage({ channel: ADDRESS_CHANNEL, payload: url } satisfies ChannelMessage));
 } else {
   guardFrame();

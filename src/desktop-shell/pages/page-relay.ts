@@ -69,6 +69,10 @@ function startRelay(up: (text: string) => void): void {
   // The question that this raises never shows: the main process answers it, and so decides about a close.
   window.addEventListener("beforeunload", (event) => event.preventDefault());
   if (SHELL_PAGE.frame === "Own") followWindowFrame(SHELL_PAGE.resizable, tell);
+  new PerformanceObserver((_, observer) => {
+    observer.disconnect();
+    tell({ kind: "Painted" });
+  }).observe({ type: "paint", buffered: true });
   tell({ kind: "Started", pixelRatio: devicePixelRatio });
 }
 

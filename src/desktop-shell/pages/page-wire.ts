@@ -25,6 +25,8 @@ export interface PageSettings {
   /** Whether the window has no frame of the system's, so that the page moves and sizes it. */
   readonly frame: "Own" | "System";
   readonly resizable: boolean;
+  /** Stands on the root as `--window-colour`, for the page's ground before its own colours are there. */
+  readonly colour?: string | undefined;
 }
 
 /** The shell's own channel beside the bridge object's: an address that the page was about to open or go to. */
@@ -48,6 +50,7 @@ export type Edge = "n" | "ne" | "e" | "se" | "s" | "sw" | "w" | "nw";
 /** What the relay tells the main process of the window beside the ports' messages. */
 export type PageEvent =
   | { readonly kind: "Started"; readonly pixelRatio: number }
+  | { readonly kind: "Painted" }
   | { readonly kind: "CaughtKey"; readonly action: string }
   | { readonly kind: "Focus"; readonly focused: boolean }
   | { readonly kind: "Resized"; readonly pixelRatio: number }

@@ -21,6 +21,8 @@ export interface WindowSurroundings {
   readonly relay: PortRelay;
   readonly scripts: PageScripts;
   readonly frameless: boolean;
+  /** The ground of a page whose own styles are still to come. */
+  readonly colour: string | undefined;
   /** Sets the zoom of an entry's pages. */
   readonly zoom: (entry: string, factor: number) => Promise<void>;
 }
@@ -95,7 +97,7 @@ export class ShellWindow implements AppWindow {
   attach(session: ProtocolSession, target: string, theme: ThemeSource): Promise<void> {
     this.#session = session;
     this.target = target;
-    const { server, scripts, frameless } = this.#around;
+    const { server, scripts, frameless, colour } = this.#around;
     const { page, resizable } = this.options;
     // Leaving the page raises its question for a reload too; the engine announces that beforehand.
     let isNavigating = false;
@@ -114,7 +116,7 @@ export class ShellWindow implements AppWindow {
     });
     this.setThemeSource(theme);
     const frame = frameless ? "Own" : "System";
-    const prepared = this.page.attach(session, target, scripts, { ...page, resizable, frame });
+    const prepared = this.page.attach(session, target, scripts, { ...page, resizable, frame, colour });
     const { address } = this;
     this.#leave = server.allow(target, { address, prepared, leaves: (url) => this.page.leavesFor(url) });
     return prepared;
@@ -353,6 +355,9 @@ export class ShellWindow implements AppWindow {
           void this.#do((opened) => this.#takePixelRatio(opened, event.pixelRatio));
         }
         void this.#do((opened) => this.#readEngineState(opened));
+        break;
+      case "Painted":
+        void this.#do(({ native }) => native.painted());
         break;
       case "Focus":
         void this.#do(({ native }) => native.takeEngineState({ ...this.#state, focused: event.focused }));

@@ -51,6 +51,10 @@ class EngineFrameWindow implements NativeWindow {
     // The engine has no way to set it.
   }
 
+  painted(): void {
+    // Nothing covers the page until then.
+  }
+
   takeEngineState(state: NativeState): void {
     this.state = state;
     this.#states.tell(state);

@@ -19,6 +19,8 @@ export interface NativeWindow {
   /** Completes once the desktop goes by it. */
   setLeastSize(size: Size): Promise<void>;
   setIcon(picture: Picture): void;
+  /** The page has painted for the first time. */
+  painted(): void;
   /** Takes the state as the engine sees it, where the desktop itself tells none. */
   takeEngineState(state: NativeState): void;
   close(): void;

@@ -36,6 +36,8 @@ interface OpenerParts {
   readonly extension: ExtensionLink;
   /** The address with which the engine was started. */
   readonly firstAddress: string;
+  /** The windows' colour when the last run ended. */
+  readonly colour: string | undefined;
 }
 
 /** A page of the engine's, while nobody has taken it yet. */

@@ -14,6 +14,9 @@ const MAXIMISED_STATES = ["_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZ
 /** A place that a window keeps for this long is where the reader wants it, and no step on the way to another state. */
 const SETTLED_MS = 300;
 
+/** A page that hasn't painted by then may have something else to show. */
+const COVERED_MS = 15_000;
+
 const LEAST_SIZE_FLAG = 16;
 const SIZE_HINTS_LENGTH = 72;
 /** A request of the user, in the window manager's eyes, which therefore doesn't hold back the focus. */
@@ -27,14 +30,20 @@ interface Expected {
   readonly found: (window: NativeWindow) => void;
 }
 
+interface FirstWindow {
+  readonly shown: boolean;
+  /** What it shows until its page has painted, in place of the engine's own ground. */
+  readonly colour: string | undefined;
+}
+
 /** The engine's windows on an X display: without the system's frame, hidden and shown as the app says. */
 export class X11Windows implements NativeWindows {
   readonly frameless = true;
   readonly #display: X11Display;
   readonly #engineId: number;
   readonly #expected: Expected[] = [];
-  /** Whether the window that the engine opens before anybody expects one shows. */
-  readonly #isFirstShown: boolean;
+  /** The window that the engine opens before anybody expects one. */
+  readonly #first: FirstWindow;
   readonly #early: X11Window[] = [];
   #isFirst = true;
   readonly #workArea: Promise<Bounds | undefined>;
@@ -42,10 +51,10 @@ export class X11Windows implements NativeWindows {
   /** New windows of the display whose owner isn't known yet. */
   readonly #unknown = new Set<number>();
 
-  constructor(display: X11Display, engineId: number, isFirstShown: boolean) {
+  constructor(display: X11Display, engineId: number, first: FirstWindow) {
     this.#display = display;
     this.#engineId = engineId;
-    this.#isFirstShown = isFirstShown;
+    this.#first = first;
     this.#workArea = display.workArea().catch(() => undefined);
     this.#stop = display.onEvent(({ name, wid, overrideRedirect }) => {
       if (name === "CreateNotify" && !overrideRedirect) this.#meet(wid);
@@ -99,11 +108,12 @@ export class X11Windows implements NativeWindows {
     if (classes.length === 0 || role.length === 0 || owner === undefined || !this.#unknown.delete(id)) return;
     if (!classes.toString("latin1").includes(WINDOW_CLASS)) return;
     const expected = this.#expected.shift();
-    const window = new X11Window(this.#display, id, expected?.shown ?? this.#isFirstShown);
+    const window = new X11Window(this.#display, id, expected?.shown ?? this.#first.shown);
     if (expected === undefined) this.#early.push(window);
     else expected.found(window);
     if (!this.#isFirst) return;
     this.#isFirst = false;
+    if (this.#first.colour !== undefined) window.cover(this.#first.colour);
     await this.#centre(id);
   }
 }
@@ -121,6 +131,7 @@ class X11Window implements NativeWindow {
   #place: Bounds | undefined;
   #placeTimer: NodeJS.Timeout | undefined;
   #leastSize: Size | undefined;
+  #uncover: (() => void) | undefined;
 
   constructor(display: X11Display, id: number, shown: boolean) {
     this.#display = display;
@@ -187,6 +198,16 @@ class X11Window implements NativeWindow {
       bytes.set([blue, green, red, opacity], at + 8);
     }
     this.#keep("_NET_WM_ICON", "CARDINAL", bytes);
+  }
+
+  cover(colour: string): void {
+    this.#uncover = this.#display.cover(this.#id, colour);
+    setTimeout(() => this.painted(), COVERED_MS).unref();
+  }
+
+  painted(): void {
+    this.#uncover?.();
+    this.#uncover = undefined;
   }
 
   takeEngineState(): void {

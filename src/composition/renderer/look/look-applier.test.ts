@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { SettingFlag } from "../../../shared/core-port/settings.ts";
 import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
+import type { KeptLook } from "./kept-look.ts";
 import { LookApplier, type LookMedia } from "./look-applier.ts";
 
 class Query extends EventTarget {
@@ -20,13 +21,18 @@ let installed: string[];
 let told: unknown[][];
 let flags: Partial<Record<SettingFlag, boolean>>;
 
-function apply(): LookApplier {
+let kept: KeptLook[];
+
+function apply(last?: KeptLook): LookApplier {
   const { core, host } = pair;
   host.answers("settingFlag", (flag) => flags[flag] ?? false).answers("setSettingFlag", undefined);
   const tell = (name: string) => (value: unknown) => void told.push([name, value]);
   const bridge = { setThemeSource: tell("theme"), setZoom: tell("zoom"), setAppIcon: tell("icon") };
   const slot = { install: (css: string) => void installed.push(css) };
-  return new LookApplier(core, { dataset: marks } as HTMLElement, media as unknown as LookMedia, bridge, slot);
+  return new LookApplier(core, { dataset: marks } as HTMLElement, media as unknown as LookMedia, bridge, slot, {
+    last,
+    keep: (look) => void kept.push(look),
+  });
 }
 
 beforeEach(() => {
@@ -34,6 +40,7 @@ beforeEach(() => {
   marks = {};
   installed = [];
   told = [];
+  kept = [];
   flags = { SyncContrast: true, SyncMotion: true, SaturateCustomColours: true };
 });
 
@@ -41,6 +48,18 @@ test("before any answer the page goes by the system and the defaults", () => {
   media.colourScheme.matches = true;
   apply();
   expect([marks, told, pair.host.sent("lookSheet")]).toEqual([{ theme: "dark" }, [], []]);
+});
+
+test("the page stays in the look of the last run until the core has told another, which it keeps", async () => {
+  const last = { choices: { theme: "Onyx", colourThemeId: "ROSE_QUARTZ" }, sheet: "last" } as const;
+  const theme = pair.host.holds("theme");
+  pair.host.answers("lookSettings", look).answers("colourTheme", undefined).answers("lookSheet", "new");
+  apply(last);
+  expect(marks).toEqual({ theme: "onyx", colourTheme: "ROSE_QUARTZ" });
+  (await theme).answer("Light");
+  await vi.waitFor(() => expect(kept.at(-1)).toEqual({ choices: { theme: "Light" }, sheet: "new" }));
+  expect(marks).toMatchObject({ theme: "light" });
+  expect(marks.colourTheme).toBeUndefined();
 });
 
 test("a sheet is asked only when what it depends on changed, and only the newest answer is installed", async () => {

@@ -9,6 +9,7 @@ import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import type { ColourTheme, LookSheetRequest, SettingFlag } from "../../../shared/core-port/settings.ts";
 import { Logger } from "../../../shared/log.ts";
 import { colourThemeOf } from "../../../shared/look/colour-themes.ts";
+import type { KeptLook } from "./kept-look.ts";
 
 const logger = new Logger("composition/renderer/look/look-applier");
 
@@ -56,12 +57,15 @@ export class LookApplier {
   readonly #tellTheme;
   readonly #tellZoom;
   readonly #tellIcon;
+  readonly #last: KeptLook | undefined;
+  readonly #keep: (look: KeptLook) => void;
+  #sheet: string | undefined;
   #asked: LookSheetRequest | undefined;
   /**
    * Whether the installed look sheet draws a colour theme. Marked on the root without one, the theme would leave every
    * surface without a colour.
    */
-  #hasLayer = false;
+  #hasLayer: boolean;
   #isClosed = false;
 
   constructor(
@@ -70,11 +74,15 @@ export class LookApplier {
     media: LookMedia,
     bridge: Pick<PageBridge, "setThemeSource" | "setZoom" | "setAppIcon">,
     slot: SheetSlot,
+    kept: { readonly last: KeptLook | undefined; readonly keep: (look: KeptLook) => void },
   ) {
     this.#settings = settings;
     this.#root = root;
     this.#media = media;
     this.#slot = slot;
+    this.#last = kept.last;
+    this.#keep = kept.keep;
+    this.#hasLayer = kept.last?.choices.colourThemeId !== undefined;
     this.#tellTheme = onChange(bridge.setThemeSource);
     this.#tellZoom = onChange(bridge.setZoom);
     this.#tellIcon = onChange(bridge.setAppIcon);
@@ -103,13 +111,16 @@ export class LookApplier {
 
   readonly #update = (): void => {
     const { theme, deviceDarkTheme, colourTheme, appIcon, look } = this.#settings;
+    const last = this.#last?.choices;
     const setting = colourTheme.snapshot();
-    const colourThemeId = setting && colourThemeIdOf(setting);
-    writeRootTheme(this.#root, this.#media.colourScheme, {
-      theme: theme.snapshot(),
-      deviceDarkTheme: deviceDarkTheme.snapshot(),
+    const colourThemeId = setting ? colourThemeIdOf(setting) : last?.colourThemeId;
+    const choices = {
+      theme: theme.snapshot() ?? last?.theme,
+      deviceDarkTheme: deviceDarkTheme.snapshot() ?? last?.deviceDarkTheme,
       colourThemeId: this.#hasLayer ? colourThemeId : undefined,
-    });
+    };
+    writeRootTheme(this.#root, this.#media.colourScheme, choices);
+    if (this.#sheet !== undefined) this.#keep({ choices, sheet: this.#sheet });
     this.#mark("underlineLinks", this.#isOn("UnderlineLinks"));
     this.#mark("switchIndicators", this.#isOn("SwitchIndicators"));
     const contrast = contrastWriting({
@@ -160,6 +171,7 @@ export class LookApplier {
       const sheet = await this.#settings.lookSheet(request);
       if (!isNewest()) return;
       this.#slot.install(sheet);
+      this.#sheet = sheet;
       this.#hasLayer = colourTheme !== undefined && colours === "Written";
       this.#update();
     } catch (error) {
