@@ -168,9 +168,10 @@ export function openTimelines(options: OpenTimelinesOptions) {
       },
       composer: (timeline) => composerOf({ view: room, threadRootId, timeline, acting }),
     });
-    if (rows.rows.length === 0 && !history.isComplete) {
-      // Whoever opens it offline finds it empty, and asks again by scrolling.
-      await timeline.paginateBackwards(PAGE_EVENTS).catch(() => false);
+    if (rows.rows.length < FIRST_ROWS && !history.isComplete && aroundEventId === undefined) {
+      // Whoever opens it offline asks again by scrolling.
+      const filled = timeline.paginateBackwards(PAGE_EVENTS).catch(() => false);
+      if (rows.rows.length === 0) await filled;
     }
     return timeline;
   };
