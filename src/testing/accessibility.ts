@@ -21,7 +21,7 @@ interface Axe {
 const GIVEN: Readonly<Record<string, readonly string[]>> = {
   "color-contrast": [
     // People, code, what a text calls by name, and the button that takes something on have colours of their own.
-    "[data-colour], [class*=_initials_], [data-code], [data-run], [class*=_success_]",
+    "[data-colour], [class*=_initials_], [data-code], [data-run=Mention], [data-run=Command], [class*=_success_]",
     // A channel that is muted or not joined stands back, and so does a message that is on its way.
     "[class*=_faint_] *, [class*=_faded_], [class*=_faded_] *",
     // Faint on the window's own ground.
@@ -41,7 +41,15 @@ const GIVEN: Readonly<Record<string, readonly string[]>> = {
 export async function findingsOn(part: Locator): Promise<readonly string[]> {
   await part.waitFor({ state: "attached" });
   const page = part.page();
-  if (!(await page.evaluate(() => "axe" in window))) await page.evaluate(AXE);
+  if (!(await page.evaluate(() => "axe" in window))) {
+    await page.evaluate(AXE);
+    // A colour that fades over is none to measure.
+    await page.evaluate(() => {
+      const still = new CSSStyleSheet();
+      still.replaceSync("*, ::before, ::after { transition: none !important }");
+      document.adoptedStyleSheets.push(still);
+    });
+  }
   return part.evaluate(async (element, given) => {
     const { axe } = window as unknown as { readonly axe: Axe };
     const root = document.documentElement;
@@ -54,9 +62,6 @@ export async function findingsOn(part: Locator): Promise<readonly string[]> {
     const found = new Map<string, string[]>();
     for (const theme of ["light", "ash", "dark", "onyx"]) {
       root.dataset.theme = theme;
-      // A colour that fades over is none to measure.
-      do await new Promise(requestAnimationFrame);
-      while (document.getAnimations().some((animation) => animation instanceof CSSTransition));
       const { violations } = await axe.run(element, {
         // Another theme changes nothing but colours.
         runOnly: theme === "light" ? ["wcag2a", "wcag2aa", "wcag21a", "wcag21aa"] : ["color-contrast"],

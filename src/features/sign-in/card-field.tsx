@@ -9,11 +9,13 @@ interface CardFieldProps {
   readonly autoComplete: string;
   readonly onChange: (text: string) => void;
   readonly hint?: ReactNode;
+  /** The id of what else is read out with the field. */
+  readonly describedBy?: string | undefined;
   readonly ref?: Ref<HTMLInputElement>;
 }
 
 /** A field of a sign-in card under its label. */
-export function CardField({ label, hint, ...field }: CardFieldProps) {
+export function CardField({ label, hint, describedBy, ...field }: CardFieldProps) {
   const id = useId();
   const hintId = useId();
   return (
@@ -21,7 +23,12 @@ export function CardField({ label, hint, ...field }: CardFieldProps) {
       <label htmlFor={id} className={styles.label}>
         {label}
       </label>
-      <TextField id={id} aria-describedby={hint ? hintId : undefined} autoCapitalize="none" {...field} />
+      <TextField
+        id={id}
+        aria-describedby={[describedBy, hint && hintId].filter(Boolean).join(" ") || undefined}
+        autoCapitalize="none"
+        {...field}
+      />
       {hint && (
         <p id={hintId} className={styles.hint}>
           {hint}

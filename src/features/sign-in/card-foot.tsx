@@ -7,7 +7,7 @@ interface CardFootProps {
   readonly canSignIn: boolean;
   readonly stage: string | undefined;
   readonly problem: string | undefined;
-  readonly notice?: string | undefined;
+  readonly notice?: { readonly id: string; readonly text: string } | undefined;
   /** Given while there is something to cancel. */
   readonly onCancel?: (() => void) | undefined;
   readonly actions?: readonly { readonly label: string; readonly onPress: () => void }[];
@@ -32,7 +32,11 @@ export function CardFoot({ canSignIn, stage, problem, notice, onCancel, actions 
           {problem}
         </p>
       )}
-      {notice && <p className={styles.line}>{notice}</p>}
+      {notice && (
+        <p id={notice.id} className={styles.line}>
+          {notice.text}
+        </p>
+      )}
       {onCancel && (
         <Button
           kind="Row"

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useId, useRef, useState } from "react";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
 import { PageCard } from "../../common/controls/notices/page-card.tsx";
 import type { Core } from "../../common/core/core.ts";
@@ -34,6 +34,8 @@ export function SignInCard({ core, account }: SignInCardProps) {
   const homeserverField = useRef<HTMLInputElement>(null);
   const userField = useRef<HTMLInputElement>(null);
   const passwordField = useRef<HTMLInputElement>(null);
+  const noticeId = useId();
+  const notice = noticeOf(account);
   const { passwordPart } = state;
   const problem = problemLineOf(state);
   const signingIn = isSigningIn(account, state);
@@ -67,6 +69,8 @@ export function SignInCard({ core, account }: SignInCardProps) {
           setHomeserver(text);
           homeserverChanged(text.trim());
         }}
+        // The reader begins here, and would not hear why they are here again.
+        describedBy={notice && noticeId}
         hint={`A server name such as ${FIRST_HOMESERVER}, or the homeserver's address.`}
       />
       {passwordPart && (
@@ -93,7 +97,7 @@ export function SignInCard({ core, account }: SignInCardProps) {
         canSignIn={canSignIn}
         stage={stageOf(account, state)}
         problem={problem}
-        notice={noticeOf(account)}
+        notice={notice === undefined ? undefined : { id: noticeId, text: notice }}
         onCancel={canCancel(account, state) ? cancel : undefined}
       />
     </PageCard>

@@ -127,6 +127,8 @@ it("signs the same reader in again after a soft log-out, or out", async () => {
   await page.getByRole("dialog", { name: "Sign out" }).getByRole("button", { name: "Sign out" }).click();
   await page.getByText("The sign-out failed. The log holds the details.").waitFor();
   core.starts("account", { kind: "SignedOut", notice: "ServerNotReached" });
-  await page.getByText("Signed out here; the server was not reached, so this device may still be listed.").waitFor();
+  await page
+    .getByRole("textbox", { name: "Homeserver", description: /^Signed out here; the server was not/ })
+    .waitFor();
   expect(await field(page, "Homeserver").inputValue()).toBe("matrix.org");
 });

@@ -109,7 +109,9 @@ export function EmojiPickerList({
           {CATEGORY_LOOKS[stuck].title}
         </div>
       )}
-      {isSearching && grid.emoji.length === 0 && <p className={styles.noMatch}>No emoji match your search.</p>}
+      <p role="status" className={styles.noMatch}>
+        {isSearching && grid.emoji.length === 0 && "No emoji match your search."}
+      </p>
     </div>
   );
 }
