@@ -222,6 +222,10 @@ test("friends, invitations and conversations", async () => {
   await audit("leaving a group?", dialog);
   await key("Escape");
 
+  await list.getByRole("button", { name: "Jonas Weber" }).click();
+  await until("And could you bring the key to the shed?");
+  await audit("a conversation");
+
   await press("Create Message");
   await dialog.getByRole("checkbox").first().waitFor();
   await audit("a new message", dialog);
