@@ -283,3 +283,27 @@ test("a message heads a thread, which opens beside the room under its text", asy
   await panel.getByRole("list", { name: "Messages in the thread" }).waitFor();
   await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();
 });
+
+test("a message that was not sent says why, and can be tried again, written anew or taken away", async () => {
+  const sendFailure = { kind: "TooLong", message: "event too large" } as const;
+  const kept = message(mara, "A long story", { ...mine, sendState: "Failed", sendFailure });
+  const core = account()
+    .starts("timeline", [{ kind: "Reset", values: [rows.first, kept] }])
+    .answers("retrySend", undefined)
+    .answers("cancelSend", undefined)
+    .answers("editTextOf", "A long story");
+  const page = await open(core);
+  const row = rowOf(page, "A long story");
+  await row.getByText("Not sent. It is too long.").waitFor();
+  await row.getByRole("button", { name: "Retry" }).click();
+  await row.getByRole("button", { name: "Cancel" }).click();
+  expect([await core.asked("retrySend"), await core.asked("cancelSend")]).toEqual([
+    [KEY, kept.itemId],
+    [KEY, kept.itemId],
+  ]);
+  await row.hover();
+  await row.getByRole("button", { name: "Edit", exact: true }).click();
+  await page.getByRole("textbox", { name: "Edit message" }).fill("A story");
+  await page.keyboard.press("Enter");
+  expect(await core.asked("editMessage")).toEqual([KEY, kept.itemId, "A story"]);
+});

@@ -10,21 +10,29 @@ import {
   type ReplyTarget,
 } from "../../shared/core-port/composing.ts";
 import type { ItemId, SpaceId } from "../../shared/core-port/identifiers.ts";
+import type { SendFailure } from "../../shared/core-port/messages.ts";
 import { type EditorDocument, EMPTY_DOCUMENT } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import type { CoreComposer, CoreFilesOutcome, CoreSendOutcome } from "../interface.ts";
+import { type Content, record, texts } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import type { Acting } from "../timeline/acting.ts";
-import { threadRootOf } from "../timeline/event-kinds.ts";
-import type { ItemIds } from "../timeline/item-ids.ts";
+import { answeredBy, threadRootOf } from "../timeline/event-kinds.ts";
 import type { OpenTimeline } from "../timeline/open-timeline.ts";
 import type { RoomView } from "../timeline/room-view.ts";
 import { COMMANDS, commandOf, GESTURES, hidden, personOf } from "./commands.ts";
 import type { Completions } from "./completions.ts";
 import type { Drafts } from "./drafts.ts";
 import type { Outbox } from "./outbox.ts";
-import { fileContent, type MessagePlace, placeInThread, type TextType, textContent } from "./outgoing-content.ts";
+import {
+  fileContent,
+  type MessagePlace,
+  placeInThread,
+  rewritten,
+  type TextType,
+  textContent,
+} from "./outgoing-content.ts";
 import type { StagedFile } from "./staged-files.ts";
 import type { TypingNotice } from "./typing-notice.ts";
 import type { UploadLimit } from "./upload-limit.ts";
@@ -36,7 +44,6 @@ interface ComposerParts {
   readonly view: RoomView;
   readonly threadRootId: string | undefined;
   readonly timeline: OpenTimeline;
-  readonly ids: ItemIds;
   readonly acting: Acting;
   readonly outbox: Outbox;
   readonly drafts: Drafts;
@@ -74,7 +81,6 @@ export class Composer implements CoreComposer {
   async sendFiles(files: readonly ComposerFile[], caption: string, reply?: ReplyTarget): Promise<CoreFilesOutcome> {
     const { outbox, uploadLimit, view, withEmoji } = this.#parts;
     this.#parts.typingNotice.end();
-    this.#requireRight();
     const limit = await uploadLimit.get();
     const oversized = files.flatMap(({ bytes }, index): OversizedFile[] =>
       limit !== undefined && bytes.length > limit ? [{ index, size: bytes.length }] : [],
@@ -99,7 +105,14 @@ export class Composer implements CoreComposer {
         // The text and the answer belong to the first file; the others follow it.
         const content =
           index === 0 ? fileContent(one, words, place) : fileContent(one, EMPTY_DOCUMENT, { thread: place.thread });
-        return { roomId: view.roomId, thread: place.thread?.rootId, type: MESSAGE, content, file };
+        return {
+          roomId: view.roomId,
+          thread: place.thread?.rootId,
+          type: MESSAGE,
+          content,
+          file,
+          failure: this.#failure(),
+        };
       }),
     );
     if (staged.length > 0) this.#parts.drafts.sent(caption);
@@ -121,8 +134,12 @@ export class Composer implements CoreComposer {
   }
 
   async edit(itemId: ItemId, markdown: string): Promise<void> {
-    const { timeline, acting, withEmoji } = this.#parts;
-    await acting.edit(timeline.stored(itemId), await withEmoji(documentOfMarkdown(markdown)));
+    const { timeline, acting, outbox, withEmoji } = this.#parts;
+    const document = await withEmoji(documentOfMarkdown(markdown));
+    const refused = timeline.refused(itemId);
+    if (!refused) return acting.edit(timeline.stored(itemId), document);
+    const { transactionId, content } = refused;
+    outbox.rewrite(transactionId, rewritten(content, document, this.#alertedBy(content)));
   }
 
   async react(itemId: ItemId, reaction: string): Promise<boolean> {
@@ -162,11 +179,11 @@ export class Composer implements CoreComposer {
 
   async #sendText(document: EditorDocument, reply?: ReplyTarget, msgtype?: TextType): Promise<CoreSendOutcome> {
     const { outbox, view, withEmoji } = this.#parts;
-    this.#requireRight();
     const place = this.#place(reply);
     const content = textContent(await withEmoji(document), place, msgtype);
     if (!content) return { kind: "Blank" };
-    outbox.add({ roomId: view.roomId, thread: place.thread?.rootId, type: MESSAGE, content });
+    const thread = place.thread?.rootId;
+    outbox.add({ roomId: view.roomId, thread, type: MESSAGE, content, failure: this.#failure() });
     return { kind: "Sent" };
   }
 
@@ -233,9 +250,9 @@ export class Composer implements CoreComposer {
       .map(({ userId, displayName }) => ({ userId: userId as string, displayName }));
   }
 
-  #requireRight(): void {
-    if (this.#parts.view.maySend) return;
-    throw new CoreError({ kind: "Forbidden", message: "you can't write in this room" });
+  /** Why a message can't go out as things are. It is kept all the same: nobody likes to lose what they wrote. */
+  #failure(): SendFailure | undefined {
+    return this.#parts.view.maySend ? undefined : { kind: "NotAllowed", message: "the reader may not write here" };
   }
 
   #place(reply?: ReplyTarget): MessagePlace {
@@ -252,10 +269,15 @@ export class Composer implements CoreComposer {
     };
   }
 
+  /** Whom a reply alerts because they wrote what it answers. */
+  #alertedBy(reply: Content): readonly string[] {
+    const answered = this.#parts.context.events.byId(answeredBy(reply) ?? "");
+    return texts(record(reply["m.mentions"])?.user_ids).filter((person) => person === answered?.event.sender);
+  }
+
   #refused(itemId: ItemId): string {
-    const { ids, outbox } = this.#parts;
-    const transactionId = ids.transactionOf(itemId);
-    if (transactionId !== undefined && outbox.get(transactionId)?.state === "Failed") return transactionId;
+    const refused = this.#parts.timeline.refused(itemId);
+    if (refused) return refused.transactionId;
     throw new CoreError({ kind: "NotFound", message: "the message is not one that could not be sent" });
   }
 }

@@ -20,17 +20,26 @@ async function settle(): Promise<void> {
   for (let turn = 0; turn < 20; turn += 1) await new Promise(setImmediate);
 }
 
+/** An outbox whose messages meet what `send` does with them. */
+function outboxOver(send: (body: unknown) => Promise<{ readonly event_id: string }>): Outbox {
+  const { context } = room;
+  const homeserver = {
+    ...context.homeserver,
+    send: (_room: string, _type: string, _transaction: string, content: { readonly body?: unknown }) =>
+      send(content.body),
+  } as typeof context.homeserver;
+  return new Outbox({ ...context, homeserver, synced: Promise.resolve() }, new ItemIds());
+}
+
 test("messages written without a network go out, in their order, as soon as it is back", async () => {
   const tried: unknown[] = [];
   let isOnline = false;
-  const send = async (_room: string, _type: string, _transaction: string, { body }: { readonly body?: unknown }) => {
+  const outbox = outboxOver(async (body) => {
     tried.push(body);
     if (!isOnline) throw new HomeserverError({ kind: "Network", message: "no answer" });
     return { event_id: `$sent ${body}` };
-  };
+  });
   const { context, roomId } = room;
-  const homeserver = { ...context.homeserver, send } as typeof context.homeserver;
-  const outbox = new Outbox({ ...context, homeserver, synced: Promise.resolve() }, new ItemIds());
   for (const body of ["one", "two"]) outbox.add({ roomId, type: "m.room.message", content: { body } });
   await settle();
   expect(tried).toEqual(["one"]);
@@ -42,3 +51,34 @@ test("messages written without a network go out, in their order, as soon as it i
   expect(outbox.of(roomId).map(({ state }) => state)).toEqual(["Sent", "Sent"]);
   outbox.close();
 });
+
+test.each([
+  [{ code: "M_TOO_LARGE", status: 413 }, "TooLong"],
+  [{ code: "M_FORBIDDEN", status: 403 }, "NotAllowed"],
+  [{ status: 403 }, "Blocked"],
+  [{ code: "M_CONSENT_NOT_GIVEN", status: 403 }, "Refused"],
+])(
+  "a message that meets %o is kept as %s, without holding up the next, until the reader decides",
+  async (answer, kind) => {
+    const sent: unknown[] = [];
+    let isRefused = true;
+    const outbox = outboxOver(async (body) => {
+      if (isRefused && body === "one") throw new HomeserverError({ kind: "Failed", message: "no", ...answer });
+      sent.push(body);
+      return { event_id: `$sent ${body}` };
+    });
+    const { roomId } = room;
+    const [one = ""] = ["one", "two"].flatMap((body) =>
+      outbox.add({ roomId, type: "m.room.message", content: { body } }),
+    );
+    await settle();
+    expect(outbox.get(one)).toMatchObject({ state: "Failed", failure: { kind, message: "no" } });
+    expect(sent).toEqual(["two"]);
+    isRefused = false;
+    outbox.retry(one);
+    await settle();
+    expect(sent).toEqual(["two", "one"]);
+    expect(outbox.get(one)?.failure).toBeUndefined();
+    outbox.close();
+  },
+);

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { reasonOf } from "../../shared/core-error.ts";
-import type { SendState } from "../../shared/core-port/messages.ts";
+import type { SendFailure, SendState } from "../../shared/core-port/messages.ts";
 import { Logger } from "../../shared/log.ts";
 import { type Content, record } from "../matrix-event.ts";
 import { encryptFile } from "../media/attachment-cipher.ts";
@@ -19,6 +19,8 @@ const SHORTEST_WAIT_MS = 500;
 const LONGEST_WAIT_MS = 15_000;
 /** What fails for another reason than the homeserver's may be a passing fault of ours; it is tried this often. */
 const TRIES = 4;
+/** How often a message is tried at which the homeserver itself breaks. Others wait behind it. */
+const SERVER_TRIES = 8;
 const PROGRESS_STEPS = 20;
 
 /** A message on its way out, or one that the homeserver refused. */
@@ -32,6 +34,7 @@ export interface OutgoingMessage {
   readonly file: StagedFile | undefined;
   readonly time: number;
   readonly state: SendState;
+  readonly failure?: SendFailure | undefined;
   /** Once the homeserver has taken it. */
   readonly eventId: string | undefined;
   /** How much of its file has gone out. */
@@ -44,12 +47,16 @@ export interface NewMessage {
   readonly type: string;
   readonly content: Content;
   readonly file?: StagedFile | undefined;
+  /** Keeps it from going out until the reader has it tried again. */
+  readonly failure?: SendFailure | undefined;
 }
 
-/** How long a message that could not go out waits for its next try; without a network only until that may be back. */
+/** What kept a message from going out: no network, which ends when that may be back, or something else. */
+type Hitch = "Offline" | "Fault";
+
 interface Wait {
   readonly ms: number;
-  readonly isOffline: boolean;
+  readonly hitch: Hitch;
 }
 
 interface Row {
@@ -59,6 +66,7 @@ interface Row {
   type: string;
   content: Uint8Array;
   state: SendState;
+  error: string | null;
   event_id: string | null;
   time: number;
 }
@@ -108,19 +116,22 @@ export class Outbox {
     const { database, rooms, vault } = this.#context;
     const time = Date.now();
     const taken = messages.map((message): OutgoingMessage => {
-      const { thread, file } = message;
-      return { ...message, thread, file, transactionId: randomUUID(), time, state: "Sending", eventId: undefined };
+      const { thread, file, failure } = message;
+      const state = failure ? "Failed" : "Sending";
+      return { ...message, thread, file, transactionId: randomUUID(), time, state, eventId: undefined };
     });
     database.transaction(() => {
-      for (const { transactionId, roomId, thread, type, content, file } of taken) {
+      for (const { transactionId, roomId, thread, type, content, file, state, failure } of taken) {
         database.run(
-          `INSERT INTO outbox (transaction_id, room, thread, type, content, state, staged_file, time)
-           VALUES (?, ?, ?, ?, ?, 'Sending', ?, ?)`,
+          `INSERT INTO outbox (transaction_id, room, thread, type, content, state, error, staged_file, time)
+           VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
           transactionId,
           rooms.ensure(roomId),
           thread ?? null,
           type,
           vault.sealJson(PURPOSE, { content, file }),
+          state,
+          failure ? JSON.stringify(failure) : null,
           file?.name ?? null,
           time,
         );
@@ -138,8 +149,16 @@ export class Outbox {
   retry(transactionId: string): void {
     const message = this.#messages.get(transactionId);
     if (message?.state !== "Failed") return;
-    this.#set(message, { state: "Sending" });
+    this.#set(message, { state: "Sending", failure: undefined });
     void this.#send(message.roomId);
+  }
+
+  /** Sends a refused message with another content. */
+  rewrite(transactionId: string, content: Content): void {
+    const message = this.#messages.get(transactionId);
+    if (message?.state !== "Failed") return;
+    this.#keepContent(message, content);
+    this.retry(transactionId);
   }
 
   /** Takes a refused message away. */
@@ -176,33 +195,37 @@ export class Outbox {
     this.#sending.add(roomId);
     try {
       await this.#context.synced;
-      let failures = 0;
+      let before: Record<Hitch, number> = { Offline: 0, Fault: 0 };
       for (let next = this.#next(roomId); next && !this.#context.closing.aborted; next = this.#next(roomId)) {
-        const wait = await this.#attempt(next, failures);
-        failures = wait === undefined ? 0 : failures + 1;
-        if (wait !== undefined) await this.#pause(wait);
+        const wait = await this.#attempt(next, before);
+        if (wait) before[wait.hitch] += 1;
+        else before = { Offline: 0, Fault: 0 };
+        if (wait) await this.#pause(wait);
       }
     } finally {
       this.#sending.delete(roomId);
     }
   }
 
-  #pause({ ms, isOffline }: Wait): Promise<void> {
+  #pause({ ms, hitch }: Wait): Promise<void> {
     const { network, closing } = this.#context;
-    return isOffline ? network.wait(ms, closing) : pause(ms, closing);
+    return hitch === "Offline" ? network.wait(ms, closing) : pause(ms, closing);
   }
 
   #next(roomId: string): OutgoingMessage | undefined {
     return this.of(roomId).find(({ state }) => state === "Sending");
   }
 
-  /** Sends one message; gives how long to wait when it must be tried again. */
-  async #attempt(message: OutgoingMessage, failures: number): Promise<Wait | undefined> {
+  /** Sends one message; gives how long to wait when it must be tried again. `before` counts what its earlier tries met. */
+  async #attempt(message: OutgoingMessage, before: Readonly<Record<Hitch, number>>): Promise<Wait | undefined> {
     const { homeserver, encryption } = this.#context;
     const { roomId, transactionId } = message;
+    let step: SendStep = "File";
     try {
       const content = message.file ? await this.#upload(message, message.file) : message.content;
+      step = "Encryption";
       const { type, content: sent } = await encryption.encrypt(roomId, message.type, content);
+      step = "Message";
       const { event_id: eventId } = await homeserver.send(roomId, type, transactionId, sent);
       this.#ids.sent(transactionId, eventId);
       this.#arrived(transactionId, eventId);
@@ -210,18 +233,14 @@ export class Outbox {
     } catch (error) {
       if (this.#context.closing.aborted) return undefined;
       const known = error instanceof HomeserverError;
-      // Without a valid sign-in nothing can be said of the message itself.
-      const mayPass = known ? error.mayPass || error.code === "M_UNKNOWN_TOKEN" : failures < TRIES;
-      if (mayPass) {
-        const backOff = Math.min(SHORTEST_WAIT_MS * 2 ** failures, LONGEST_WAIT_MS);
-        return {
-          ms: Math.max(known ? (error.retryAfterMs ?? 0) : 0, backOff),
-          isOffline: known && error.kind === "Network",
-        };
+      const hitch = known && error.kind === "Network" ? "Offline" : "Fault";
+      if (mayPass(error, before.Fault)) {
+        const backOff = Math.min(SHORTEST_WAIT_MS * 2 ** before[hitch], LONGEST_WAIT_MS);
+        return { ms: Math.max(known ? (error.retryAfterMs ?? 0) : 0, backOff), hitch };
       }
       log.warn("a message could not be sent", { roomId, transactionId, error });
       const now = this.#messages.get(transactionId);
-      if (now) this.#set(now, { state: "Failed" }, reasonOf(error));
+      if (now) this.#set(now, { state: "Failed", failure: failureOf(error, step) });
       return undefined;
     }
   }
@@ -241,7 +260,7 @@ export class Outbox {
 
   /** Uploads a message's file and gives the content that names it. The content is kept, so that this is done once. */
   async #upload(message: OutgoingMessage, file: StagedFile): Promise<Content> {
-    const { homeserver, rooms, closing, database, vault } = this.#context;
+    const { homeserver, rooms, closing } = this.#context;
     const { content, transactionId } = message;
     if (content.url !== undefined || content.file !== undefined) return content;
     const { mimetype } = content.info as { readonly mimetype?: string };
@@ -263,14 +282,19 @@ export class Outbox {
       });
       uploaded = { ...content, url };
     }
-    const now = this.#messages.get(transactionId);
-    if (now) this.#messages.set(transactionId, { ...now, content: uploaded, uploadPercent: undefined });
+    this.#keepContent(message, uploaded);
+    return uploaded;
+  }
+
+  #keepContent({ transactionId, file }: OutgoingMessage, content: Content): void {
+    const { database, vault } = this.#context;
     database.run(
       "UPDATE outbox SET content = ? WHERE transaction_id = ?",
-      vault.sealJson(PURPOSE, { content: uploaded, file }),
+      vault.sealJson(PURPOSE, { content, file }),
       transactionId,
     );
-    return uploaded;
+    const now = this.#messages.get(transactionId);
+    if (now) this.#messages.set(transactionId, { ...now, content, uploadPercent: undefined });
   }
 
   async #uploadSmall(file: StagedFile): Promise<Content> {
@@ -294,17 +318,24 @@ export class Outbox {
     }
   }
 
-  #set(message: OutgoingMessage, change: Partial<OutgoingMessage>, error?: string): void {
-    const next = { ...message, ...change };
-    this.#messages.set(message.transactionId, next);
-    this.#context.database.run(
-      "UPDATE outbox SET state = ?, event_id = ?, error = ? WHERE transaction_id = ?",
-      next.state,
-      next.eventId ?? null,
-      error ?? null,
-      message.transactionId,
-    );
-    this.#tell(message.roomId);
+  #set({ transactionId, roomId }: OutgoingMessage, change: Partial<OutgoingMessage>): void {
+    const now = this.#messages.get(transactionId);
+    if (!now) return;
+    const next = { ...now, ...change };
+    this.#messages.set(transactionId, next);
+    try {
+      this.#context.database.run(
+        "UPDATE outbox SET state = ?, event_id = ?, error = ? WHERE transaction_id = ?",
+        next.state,
+        next.eventId ?? null,
+        next.failure ? JSON.stringify(next.failure) : null,
+        transactionId,
+      );
+    } catch (error) {
+      // The next start tries the message again, under the same transaction id.
+      log.warn("the state of a message could not be kept", { transactionId, error });
+    }
+    this.#tell(roomId);
   }
 
   #drop(transactionIds: readonly string[]): void {
@@ -358,7 +389,7 @@ export class Outbox {
 
   #rows(): readonly Row[] {
     return this.#context.database.all<Row>(
-      `SELECT transaction_id, room.room_id, thread, type, content, state, event_id, time FROM outbox
+      `SELECT transaction_id, room.room_id, thread, type, content, state, error, event_id, time FROM outbox
        JOIN room ON room.number = outbox.room ORDER BY outbox.number`,
     );
   }
@@ -378,7 +409,30 @@ export class Outbox {
       file,
       time: row.time,
       state: row.state,
+      failure: row.error === null ? undefined : JSON.parse(row.error),
       eventId: row.event_id ?? undefined,
     };
   }
+}
+
+/** What was being done for a message when it failed. */
+type SendStep = "File" | "Encryption" | "Message";
+
+function mayPass(error: unknown, faults: number): boolean {
+  if (!(error instanceof HomeserverError)) return faults < TRIES;
+  // Without a valid sign-in nothing can be said of the message itself.
+  if (error.code === "M_UNKNOWN_TOKEN") return true;
+  return error.mayPass && (error.status !== 500 || faults < SERVER_TRIES);
+}
+
+function failureOf(error: unknown, step: SendStep): SendFailure {
+  const message = reasonOf(error);
+  if (!(error instanceof HomeserverError)) {
+    return { kind: step === "File" ? "NoFile" : step === "Encryption" ? "NotEncrypted" : "Refused", message };
+  }
+  const { code, status } = error;
+  if (code === "M_TOO_LARGE" || status === 413) return { kind: step === "File" ? "FileTooLarge" : "TooLong", message };
+  if (status === 500) return { kind: "ServerFault", message };
+  if (code === undefined) return { kind: "Blocked", message };
+  return { kind: code === "M_FORBIDDEN" ? "NotAllowed" : "Refused", message };
 }

@@ -39,17 +39,24 @@ export function fileContent(file: ComposerFile, caption: EditorDocument, place: 
   };
 }
 
-/** The event content that gives a message another text, or its file another caption. */
-export function editContent(eventId: string, before: Content, document: EditorDocument): Content {
-  const { "m.relates_to": _, format: __, formatted_body: ___, ...kept } = before;
+/** The content with another text, or with another caption of its file. `alerted` are people whom the text need not name. */
+export function rewritten(before: Content, document: EditorDocument, alerted: readonly string[] = []): Content {
+  const { format: _, formatted_body: __, ...kept } = before;
   // A file without a caption may have its name in the body alone.
   const name = before.filename ?? ((before.url ?? before.file) ? before.body : undefined);
-  const words: Partial<WrittenText> = isBlankDocument(document) ? {} : writtenText(trimmed(document));
-  const next: Content = { ...kept, ...(name === undefined ? {} : { filename: name }), body: name ?? "", ...words };
+  const words = isBlankDocument(document)
+    ? { "m.mentions": writtenText([], alerted)["m.mentions"] }
+    : writtenText(trimmed(document), alerted);
+  return { ...kept, ...(name === undefined ? {} : { filename: name }), body: name ?? "", ...words };
+}
+
+/** The event content that gives a message another text, or its file another caption. */
+export function editContent(eventId: string, before: Content, document: EditorDocument): Content {
+  const { "m.relates_to": _, ...next } = rewritten(before, document);
   return {
     ...next,
-    body: `* ${words.body ?? ""}`,
-    "m.mentions": newMentions(before, words),
+    body: `* ${isBlankDocument(document) ? "" : next.body}`,
+    "m.mentions": newMentions(before, next),
     "m.new_content": next,
     "m.relates_to": { rel_type: "m.replace", event_id: eventId },
   };

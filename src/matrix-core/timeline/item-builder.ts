@@ -25,6 +25,7 @@ export type OwnItem = Omit<MessageItem, Surrounding>;
 interface Underway {
   readonly sendState: MessageItem["sendState"];
   readonly uploadPercent?: number | undefined;
+  readonly failure?: MessageItem["sendFailure"] | undefined;
 }
 
 export interface ItemSources {
@@ -60,6 +61,7 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
   const { context, view, ids } = sources;
   const isOwn = event.sender === view.userId;
   const isSent = underway === undefined || underway.sendState === "Sent";
+  const isRefused = underway?.sendState === "Failed";
   const eventId = event.event_id === "" ? undefined : event.event_id;
   const shared = {
     itemId: ids.of(stored),
@@ -69,9 +71,10 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
     isOwn,
     isLocalEcho: underway !== undefined,
     sendState: underway?.sendState ?? "Sent",
+    sendFailure: underway?.failure,
     uploadPercent: underway?.uploadPercent,
     threadRootId: threadRootOf(stored),
-    canDelete: isSent && eventId !== undefined && (isOwn || view.may("ManageMessages")),
+    canDelete: isRefused || (isSent && eventId !== undefined && (isOwn || view.may("ManageMessages"))),
   };
   if (isRedacted(stored)) return present({ ...BARE, ...shared, kind: "Redacted" as const, canDelete: false });
   if (stored.locked !== undefined) {
@@ -103,7 +106,8 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
     thread: eventId === undefined || shared.threadRootId !== undefined ? undefined : threadOf(stored, context, view),
     reactions: eventId === undefined ? [] : reactionsOf(eventId, sources),
     canReply: isSent && eventId !== undefined && kind === "Message" && view.maySend,
-    canEdit: isSent && eventId !== undefined && isOwn && view.maySend && isEditable(event.type, content),
+    canEdit:
+      (isRefused || (isSent && eventId !== undefined)) && isOwn && view.maySend && isEditable(event.type, content),
   });
 }
 

@@ -102,7 +102,6 @@ export function startMessages(options: MessagesOptions) {
         view,
         threadRootId,
         timeline,
-        ids,
         acting,
         outbox,
         drafts: new Drafts(context, view.room, threadRootId),

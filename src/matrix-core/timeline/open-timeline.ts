@@ -5,7 +5,7 @@ import type { ItemId, PollAnswerId } from "../../shared/core-port/identifiers.ts
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { LinkPreview } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
-import type { Outbox } from "../composer/outbox.ts";
+import type { Outbox, OutgoingMessage } from "../composer/outbox.ts";
 import { placeInThread, relationTo } from "../composer/outgoing-content.ts";
 import { type GifService, sentFileOf } from "../gifs/gif-service.ts";
 import type { CoreComposer, CoreTimeline, Follower, ListChanges } from "../interface.ts";
@@ -121,11 +121,16 @@ export class OpenTimeline implements CoreTimeline {
   // Acting on messages
 
   async delete(itemId: ItemId): Promise<void> {
-    await this.#parts.acting.delete(this.stored(itemId).event.event_id);
+    const { acting, outbox } = this.#parts;
+    const refused = this.refused(itemId);
+    if (refused) outbox.cancel(refused.transactionId);
+    else await acting.delete(this.stored(itemId).event.event_id);
   }
 
   async editTextOf(itemId: ItemId): Promise<string> {
-    return this.#parts.acting.editText(this.stored(itemId));
+    const { acting, view } = this.#parts;
+    const refused = this.refused(itemId);
+    return acting.editText(refused ? outgoingEvent(refused, view) : this.stored(itemId));
   }
 
   async lastEditable(): Promise<ItemId | undefined> {
@@ -229,15 +234,26 @@ export class OpenTimeline implements CoreTimeline {
     return stored;
   }
 
+  /** A message that could not be sent. */
+  refused(itemId: ItemId): OutgoingMessage | undefined {
+    const message = this.#outgoing(itemId);
+    return message?.state === "Failed" ? message : undefined;
+  }
+
   #contentOf(itemId: ItemId): Content {
     return currentContent(this.stored(itemId), this.#parts.context.events).content;
   }
 
   /** A message that the homeserver has taken and no sync has brought back yet. */
   #justSent(itemId: ItemId): StoredEvent | undefined {
+    const message = this.#outgoing(itemId);
+    return message && outgoingEvent(message, this.#parts.view);
+  }
+
+  #outgoing(itemId: ItemId): OutgoingMessage | undefined {
     const { ids, outbox, view } = this.#parts;
     const message = outbox.get(ids.transactionOf(itemId) ?? "");
-    return message && message.roomId === view.roomId ? outgoingEvent(message, view) : undefined;
+    return message?.roomId === view.roomId ? message : undefined;
   }
 
   /** The file of a message that is still on its way out. */

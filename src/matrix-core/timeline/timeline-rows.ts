@@ -224,6 +224,7 @@ export class TimelineRows {
     const item = itemOf(outgoingEvent(message, sources.view), sources, {
       sendState: message.state,
       uploadPercent: message.uploadPercent,
+      failure: message.failure,
     });
     if (item) this.#built.set(message, item);
     return item;

@@ -2,7 +2,6 @@ import { afterEach, expect, inject, test } from "vitest";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { followRows, openMessages } from "../../testing/open-messages.ts";
-import { until } from "../../testing/plain-session.ts";
 
 const closers: (() => Promise<void>)[] = [];
 afterEach(async () => {
@@ -191,7 +190,7 @@ test("a message can be answered, edited and deleted before the homeserver has gi
   await chat.timeline.delete(itemId);
 });
 
-test("what the homeserver refuses for good says so, and the rest goes on, over a restart too", async () => {
+test("what the homeserver refuses for good says why and can be mended, and the rest goes on, over a restart too", async () => {
   const [kim, ada] = await pair();
   const room = await ada.createRoom({ open: true });
   await kim.join(room);
@@ -203,6 +202,7 @@ test("what the homeserver refuses for good says so, and the rest goes on, over a
   await chat.reach((rows) => rows.some((row) => row.body === "after it" && !row.isLocalEcho));
   const refused = chat.rows().find((row) => row.sendState === "Failed");
   expect(refused?.body.length).toBe(80_000);
+  expect(refused?.sendFailure?.kind).toBe("TooLong");
   for (const close of closers.splice(0)) await close();
 
   const offline = openMessages(kim, first.context.folder);
@@ -218,12 +218,13 @@ test("what the homeserver refuses for good says so, and the rest goes on, over a
   ).toEqual(["after it", "x".repeat(20), "written offline"]);
   await offline.sync();
   await again.reach((rows) => rows.some((row) => row.body === "written offline" && !row.isLocalEcho));
-  const left = again.rows().find((row) => row.sendState === "Failed")?.itemId ?? "";
-  await again.timeline.composer().cancel(left);
-  await until(
-    () => again.texts().at(-1),
-    (text) => text === "written offline",
-  );
+  const left = again.rows().find((row) => row.sendState === "Failed");
+  const { itemId = "", sendFailure, canEdit } = left ?? {};
+  expect([sendFailure?.kind, canEdit]).toEqual(["TooLong", true]);
+  expect((await again.timeline.editTextOf(itemId)).length).toBe(80_000);
+  await again.timeline.composer().edit(itemId, "in **short**");
+  await again.reach((rows) => rows.some((row) => row.body === "in short" && !row.isLocalEcho));
+  expect(again.texts()).toHaveLength(3);
 });
 
 test("threads hang on their root and are read apart from the room", async () => {

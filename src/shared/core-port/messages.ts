@@ -159,6 +159,23 @@ export type Undecryptable =
 
 export type SendState = "Sending" | "Sent" | "Failed";
 
+/** Why a message could not be sent. */
+export interface SendFailure {
+  readonly kind:
+    | "TooLong"
+    | "FileTooLarge"
+    | "NotAllowed"
+    /** Something on the way to the homeserver answered in its place. */
+    | "Blocked"
+    | "NoFile"
+    | "NotEncrypted"
+    /** The homeserver can't take it, and may do so later. */
+    | "ServerFault"
+    | "Refused";
+  /** The homeserver's own words, or those of whatever failed. */
+  readonly message: string;
+}
+
 /** A row of a timeline. */
 export interface MessageItem {
   readonly itemId: ItemId;
@@ -201,6 +218,7 @@ export interface MessageItem {
   readonly threadRootId?: EventId;
   readonly undecryptable?: Undecryptable;
   readonly sendState: SendState;
+  readonly sendFailure?: SendFailure;
   /** 0 to 100 while a file of the message goes up. */
   readonly uploadPercent?: number;
   readonly reactions: readonly Reaction[];

@@ -8,7 +8,7 @@ import { NOT_SENT_TEXT } from "../../../common/controls/messages/message-item.ts
 import { repliesText, ThreadPreview } from "../../../common/controls/messages/thread-preview.tsx";
 import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
 import type { EventId } from "../../../shared/core-port/identifiers.ts";
-import type { MessageItem, Undecryptable } from "../../../shared/core-port/messages.ts";
+import type { MessageItem, SendFailure, Undecryptable } from "../../../shared/core-port/messages.ts";
 import type { TimelineKind } from "../../../shared/timeline-key.ts";
 import styles from "./row-lines.module.css";
 
@@ -108,15 +108,32 @@ export function UploadBar({ percent }: { readonly percent: number }) {
   );
 }
 
+const SEND_FAILURES: Readonly<Record<SendFailure["kind"], string>> = {
+  TooLong: "It is too long. Edit it to make it shorter.",
+  FileTooLarge: "The file is larger than your homeserver takes.",
+  NotAllowed: "You can't write in this room.",
+  Blocked: "Something on the way to your homeserver blocked it.",
+  NoFile: "The file can't be read any more.",
+  NotEncrypted: "It could not be encrypted.",
+  ServerFault: "Your homeserver has a problem. Try again later.",
+  Refused: "Your homeserver refused it",
+};
+
+/** Why a message was not sent; a refusal that only the homeserver can explain has its words. */
+function reasonOf({ kind, message }: SendFailure): string {
+  return kind === "Refused" ? `${SEND_FAILURES.Refused}: ${message}` : SEND_FAILURES[kind];
+}
+
 interface NotSentLineProps {
+  readonly failure: SendFailure | undefined;
   readonly onRetry: () => void;
   readonly onCancel: () => void;
 }
 
-export function NotSentLine({ onRetry, onCancel }: NotSentLineProps) {
+export function NotSentLine({ failure, onRetry, onCancel }: NotSentLineProps) {
   return (
     <div className={styles.notSent}>
-      <span className={styles.notSentText}>{NOT_SENT_TEXT}</span>
+      <span className={styles.notSentText}>{failure ? `${NOT_SENT_TEXT} ${reasonOf(failure)}` : NOT_SENT_TEXT}</span>
       <Button kind="Row" type="button" className={styles.notSentButton} onClick={() => onRetry()}>
         Retry
       </Button>

@@ -18,7 +18,11 @@ export function RowParts({ item, host, mosaic }: Pick<MessageRowProps, "item" | 
       <MessageMedia item={item} mosaic={mosaic} onSaveFile={actions.saveFile} />
       {uploaded !== undefined && <UploadBar percent={uploaded} />}
       {item.sendState === "Failed" && (
-        <NotSentLine onRetry={() => actions.retrySend(itemId)} onCancel={() => actions.cancelSend(itemId)} />
+        <NotSentLine
+          failure={item.sendFailure}
+          onRetry={() => actions.retrySend(itemId)}
+          onCancel={() => actions.cancelSend(itemId)}
+        />
       )}
       {host.parts.reactionChips && !mosaic && item.reactions.length > 0 && (
         <ReactionChips
