@@ -37,6 +37,7 @@ const SYNC_LINES: Readonly<Record<SyncState, string | undefined>> = {
   Running: undefined,
   Idle: "Connecting to the homeserver.",
   Offline: "Offline. Talvero reconnects when the network is back.",
+  DiskFull: "Your disk is full. Talvero can keep nothing new until there is room again.",
   Error: "The sync stopped with an error. See the log for details.",
   Terminated: "The sync has stopped.",
 };

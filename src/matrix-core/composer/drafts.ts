@@ -7,8 +7,16 @@ export class Drafts {
   readonly #context: SessionContext;
   readonly #room: number;
   readonly #thread: string;
+  readonly #unwritten: Map<string, string>;
 
-  constructor(context: SessionContext, room: number, threadRootId: string | undefined) {
+  /** `unwritten` holds the session's drafts that the disk did not take; they last as long as it does. */
+  constructor(
+    context: SessionContext,
+    room: number,
+    threadRootId: string | undefined,
+    unwritten: Map<string, string>,
+  ) {
+    this.#unwritten = unwritten;
     this.#context = context;
     this.#room = room;
     this.#thread = threadRootId ?? "";
@@ -16,6 +24,8 @@ export class Drafts {
 
   /** Possibly empty. */
   read(): string {
+    const unwritten = this.#unwritten.get(this.#key);
+    if (unwritten !== undefined) return unwritten;
     const { database, vault } = this.#context;
     const row = database.get<{ content: Uint8Array }>(
       "SELECT content FROM draft WHERE room = ? AND thread = ?",
@@ -26,6 +36,16 @@ export class Drafts {
   }
 
   keep(markdown: string): void {
+    this.#unwritten.set(this.#key, markdown);
+    this.#write(markdown);
+    this.#unwritten.delete(this.#key);
+  }
+
+  get #key(): string {
+    return `${this.#room} ${this.#thread}`;
+  }
+
+  #write(markdown: string): void {
     const { database, vault } = this.#context;
     if (markdown === "") {
       database.run("DELETE FROM draft WHERE room = ? AND thread = ?", this.#room, this.#thread);

@@ -1,3 +1,4 @@
+import { statfsSync } from "node:fs";
 import { join } from "node:path";
 import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
@@ -94,7 +95,7 @@ export function openSession(
     homeserver,
     position: () => syncPosition(rooms),
     apply: (answer) => applySync(answer, { userId: record.userId, database, rooms, events, changes }, encryption),
-    onState: sync.tell,
+    onState: (next) => sync.tell(next === "Error" && isDiskFull(folder) ? "DiskFull" : next),
     network,
   });
 
@@ -182,6 +183,14 @@ export function openSession(
       }
     },
   };
+}
+
+/** The databases grow by more than this at a time. */
+const LEAST_SPACE_BYTES = 256 * 1024;
+
+function isDiskFull(folder: string): boolean {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize < LEAST_SPACE_BYTES;
 }
 
 /** Some homeservers ask again for what was typed a moment ago. It lies in memory only, and not for long. */

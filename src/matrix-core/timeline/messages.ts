@@ -59,6 +59,7 @@ export function startMessages(options: MessagesOptions) {
   const library = new MediaLibrary(context);
   const uploadLimit = new UploadLimit(homeserver);
   const typing = watchTyping(context);
+  const unwrittenDrafts = new Map<string, string>();
 
   const view = (roomId: string): RoomView => {
     const room = rooms.room(roomId);
@@ -104,7 +105,7 @@ export function startMessages(options: MessagesOptions) {
         timeline,
         acting,
         outbox,
-        drafts: new Drafts(context, view.room, threadRootId),
+        drafts: new Drafts(context, view.room, threadRootId, unwrittenDrafts),
         typingNotice: new TypingNotice(homeserver, view.roomId),
         completions: completionsOf(context, view, book, app.emoji, () => app.settings.read("emojiSkinTone")),
         uploadLimit,
