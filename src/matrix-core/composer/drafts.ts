@@ -10,12 +10,7 @@ export class Drafts {
   readonly #unwritten: Map<string, string>;
 
   /** `unwritten` holds the session's drafts that the disk did not take; they last as long as it does. */
-  constructor(
-    context: SessionContext,
-    room: number,
-    threadRootId: string | undefined,
-    unwritten: Map<string, string>,
-  ) {
+  constructor(context: SessionContext, room: number, threadRootId: string | undefined, unwritten: Map<string, string>) {
     this.#unwritten = unwritten;
     this.#context = context;
     this.#room = room;

@@ -19,7 +19,7 @@ export class TypingNotice {
   }
 
   async set(on: boolean): Promise<void> {
-    const now = Date.now();
+    const now = performance.now();
     if (on ? this.#since !== undefined && now - this.#since < AGAIN_MS : this.#since === undefined) return;
     this.#since = on ? now : undefined;
     await this.#homeserver.typing(this.#roomId, on, STANDS_MS);

@@ -1,6 +1,6 @@
 import type { Alert } from "../../shared/core-host-messages.ts";
 import { present } from "../../shared/core-port/present.ts";
-import { text } from "../matrix-event.ts";
+import { number, text } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { messageLineOf } from "../timeline/message-content.ts";
@@ -29,8 +29,10 @@ export function followAlerts(
     if (isQuiet()) return;
     const newest = new Map<string, NotedEvent>();
     for (const one of noted) {
-      const isNews = Date.now() - one.event.origin_server_ts < NEWS_MS;
-      if (isNews && !isIgnored(one.event.sender) && one.event.state_key === undefined) newest.set(one.roomId, one);
+      const { event } = one;
+      // The homeserver tells the age of what it sends. This machine's clock may be wrong by hours.
+      const ageMs = number(event.unsigned?.age) ?? Date.now() - event.origin_server_ts;
+      if (ageMs < NEWS_MS && !isIgnored(event.sender) && event.state_key === undefined) newest.set(one.roomId, one);
     }
     for (const one of newest.values()) {
       const alert = alertOf(context, one);

@@ -1,4 +1,4 @@
-import { expect, inject, test } from "vitest";
+import { expect, inject, test, vi } from "vitest";
 import type { Alert } from "../../shared/core-host-messages.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { latest, type PlainReader, syncedReader } from "../../testing/plain-reader.ts";
@@ -23,12 +23,16 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
   const alerts: Alert[] = [];
   await reader.followAlerts((alert) => void alerts.push(alert));
 
+  // What is news does not hang on this machine's clock.
+  const { now } = Date;
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + 3_600_000);
   await ada.say(room, "nothing special");
   const id = await ada.say(room, "look, Kim", mention(kim));
   await until(
     () => alerts.map((alert) => alert.body),
     (bodies) => bodies.includes("look, Kim"),
   );
+  clock.mockRestore();
   expect(alerts.at(-1)).toEqual({ senderName: "Ada", body: "look, Kim", roomId: room, eventId: id });
   await until(total, (count) => count === 2);
   expect(unread()).toMatchObject([{ room: { roomId: room, unreadMentions: 2 }, latest: { preview: "look, Kim" } }]);
