@@ -1,4 +1,5 @@
 import { Logger } from "../shared/log.ts";
+import { isDiskFull } from "../shared/node/disk-space.ts";
 import { launchEngine } from "./engine/launch-engine.ts";
 import type { DesktopShell, WindowOptions } from "./interface.ts";
 import type { PageFiles } from "./pages/page-files.ts";
@@ -55,7 +56,8 @@ export async function startDesktopShell(options: ShellOptions): Promise<DesktopS
     // An engine that ended by itself has said why, which stands in the log.
     if ((await shell.endEngine()) === 0) throw error;
     const hasDisplay = process.platform !== "linux" || display !== undefined || process.env.WAYLAND_DISPLAY;
-    throw new Error(`the browser that draws the windows ended at once${hasDisplay ? "" : ": there is no display"}`);
+    const reason = isDiskFull(options.profile) ? ": the disk is full" : hasDisplay ? "" : ": there is no display";
+    throw new Error(`the browser that draws the windows ended at once${reason}`);
   } finally {
     clearTimeout(timer);
   }

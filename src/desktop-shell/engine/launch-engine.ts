@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -102,7 +102,9 @@ function writeFirstPreferences(profile: string, spelling: boolean): void {
     browser: { enable_spellchecking: spelling },
     spellcheck: { dictionaries: spelling ? [locale, locale.split("-")[0]] : [] },
   };
-  writeFileSync(file, JSON.stringify(preferences));
+  // Half a file would stand for all of it from then on.
+  writeFileSync(`${file}.new`, JSON.stringify(preferences));
+  renameSync(`${file}.new`, file);
 }
 
 /** The process that claimed the profile and didn't give it back; none after an orderly end. */

@@ -1,7 +1,7 @@
-import { statfsSync } from "node:fs";
 import { join } from "node:path";
 import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
+import { isDiskFull } from "../../shared/node/disk-space.ts";
 import type { AppServices } from "../app/app-services.ts";
 import { openCryptoLink } from "../crypto/crypto-link.ts";
 import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
@@ -183,14 +183,6 @@ export function openSession(
       }
     },
   };
-}
-
-/** The databases grow by more than this at a time. */
-const LEAST_SPACE_BYTES = 256 * 1024;
-
-function isDiskFull(folder: string): boolean {
-  const { bavail, bsize } = statfsSync(folder);
-  return bavail * bsize < LEAST_SPACE_BYTES;
 }
 
 /** Some homeservers ask again for what was typed a moment ago. It lies in memory only, and not for long. */
