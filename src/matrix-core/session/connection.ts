@@ -45,7 +45,7 @@ const SLOW = /\/(sync|upload|media\/(download|thumbnail)\/.*)$/;
  * Calls of the encryption layer, which tries again by itself: after up to 16 seconds, wherever the network is by then, and
  * one after the other. So they wait here for the network.
  */
-const PATIENT = /\/v3\/(keys|sendToDevice)\//;
+const PATIENT = /\/v3\/(keys\/(?!device_signing)|sendToDevice\/)/;
 const PATIENT_TRY_MS = 2000;
 const CLIENT_V3 = "/_matrix/client/v3";
 
@@ -95,8 +95,10 @@ export function connect(options: ConnectionOptions): Connection {
             network.answered();
             return answer;
           } catch (error) {
-            if (end.aborted || !PATIENT.test(pathname)) throw error;
+            if (!PATIENT.test(pathname)) throw error;
             await network.wait(PATIENT_TRY_MS, end);
+            // The one failure after which the layer does not wait on.
+            if (end.aborted) throw new DOMException("the network did not come back in time", "AbortError");
           }
         }
       },

@@ -57,11 +57,17 @@ interface NetworkLook {
 }
 
 function lookAtNetwork(): NetworkLook {
-  const addresses = Object.values(networkInterfaces())
-    .flatMap((all) => all ?? [])
-    .filter(({ internal }) => !internal)
-    .map(({ address }) => address);
-  return { upMs: uptime() * 1000, addresses: new Set(addresses) };
+  return { upMs: uptime() * 1000, addresses: ownAddresses() };
+}
+
+function ownAddresses(): ReadonlySet<string> {
+  try {
+    const all = Object.values(networkInterfaces()).flatMap((addresses) => addresses ?? []);
+    return new Set(all.filter(({ internal }) => !internal).map(({ address }) => address));
+  } catch {
+    // A confined program may not ask.
+    return new Set();
+  }
 }
 
 /** Notices when the machine wakes up and when its own network changes; gives what ends that. */
