@@ -159,7 +159,7 @@ describe("a slash command", () => {
     await press("Enter");
     await page.getByRole("dialog", { name: "Leave seedlings" }).getByRole("button", { name: "Leave" }).click();
     expect(await core.asked("leaveRoom")).toEqual([roomId]);
-    await page.getByRole("heading", { name: "welcome" }).waitFor();
+    await page.getByRole("heading", { name: "welcome", exact: true }).waitFor();
   });
 });
 
