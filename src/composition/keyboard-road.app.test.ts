@@ -34,7 +34,12 @@ class Typist {
 
   async say(text: string): Promise<void> {
     await this.type(text);
-    await this.press("Enter");
+    const sent = async (): Promise<boolean> => {
+      await this.press("Enter");
+      return (await this.page.locator(":focus").innerText()).trim() === "";
+    };
+    // A room that is still being opened leaves the text in its box.
+    await expect.poll(sent).toBe(true);
     await this.sees(text);
   }
 
