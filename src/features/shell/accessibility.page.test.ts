@@ -416,6 +416,7 @@ test("acting on a message", async () => {
   await key("Escape");
   await item.hover();
   await press("Edit");
+  await page.getByRole("textbox", { name: "Edit message" }).waitFor();
   await type("!");
   await key("Enter");
   await until("The edit could not be saved.");
