@@ -54,9 +54,11 @@ export async function findingsOn(part: Locator): Promise<readonly string[]> {
     const { axe } = window as unknown as { readonly axe: Axe };
     const root = document.documentElement;
     const { theme: before } = root.dataset;
-    // Empty layers over the page let presses through, but the check of colours can't look through them.
+    // The layers over the page let presses through, but the check of colours can't look through them.
     const layers = [...document.querySelectorAll<HTMLElement>("div, span")].filter(
-      (layer) => !layer.textContent && getComputedStyle(layer).pointerEvents === "none",
+      (layer) =>
+        (!layer.textContent || (layer.ariaLive && !layer.contains(element))) &&
+        getComputedStyle(layer).pointerEvents === "none",
     );
     for (const layer of layers) layer.style.display = "none";
     const found = new Map<string, string[]>();
