@@ -52,6 +52,8 @@ export const FEATURES_OFF = [
   "WebUIOmniboxAimPopup",
   "WebUIOmniboxFullPopup",
   "PreloadTopChromeWebUI",
+  // A process held ready for the next page, of which hardly any run has one.
+  "SpareRendererForSitePerProcess",
 ];
 
 function switchesOf(options: EngineOptions): readonly string[] {
@@ -75,6 +77,8 @@ function switchesOf(options: EngineOptions): readonly string[] {
     `--disable-features=${FEATURES_OFF.join(",")}`,
     `--proxy-server=${NOWHERE}`,
     `--proxy-bypass-list=${hosts.join(";")}`,
+    // On Linux the engine's network process has no sandbox, and so protects nothing that its main process wouldn't.
+    ...(process.platform === "linux" ? ["--enable-features=NetworkServiceInProcess2"] : []),
     ...(process.env.DISPLAY ? ["--ozone-platform=x11"] : []),
     ...(options.hardwareAcceleration ? [] : ["--disable-gpu"]),
     // The engine refuses its sandbox to the superuser, as whom only tests and containers run.
