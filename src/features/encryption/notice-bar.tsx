@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { Button } from "../../common/controls/buttons/button.tsx";
 import { NoticeLine, NoticeStrip } from "../../common/controls/notices/notice-strip.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
@@ -42,9 +42,27 @@ const SYNC_LINES: Readonly<Record<SyncState, string | undefined>> = {
   Terminated: "The sync has stopped.",
 };
 
+/** Every start connects. Only one that takes longer is worth a notice, under which the whole content moves down. */
+const CONNECTING_PATIENCE_MS = 2000;
+
+function useIsSlow(isConnecting: boolean): boolean {
+  const [isSlow, setIsSlow] = useState(false);
+  useEffect(() => {
+    if (!isConnecting) return;
+    const timer = setTimeout(() => setIsSlow(true), CONNECTING_PATIENCE_MS);
+    return () => {
+      clearTimeout(timer);
+      setIsSlow(false);
+    };
+  }, [isConnecting]);
+  return isSlow;
+}
+
 function SyncNotice({ core }: { readonly core: Core }) {
   const account = useStore(core.account);
-  const text = account.kind === "SignedIn" ? SYNC_LINES[account.sync] : undefined;
+  const sync = account.kind === "SignedIn" ? account.sync : undefined;
+  const isSlow = useIsSlow(sync === "Idle");
+  const text = sync && (sync !== "Idle" || isSlow) ? SYNC_LINES[sync] : undefined;
   return (
     text && (
       <NoticeStrip>

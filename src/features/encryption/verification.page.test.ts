@@ -20,6 +20,20 @@ beforeEach(() => {
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const compared = (page: Page) => page.getByRole("list", { name: "Emoji to compare" });
 
+it("says that it connects only where that takes long", async () => {
+  core.starts("account", { kind: "SignedIn", userId: people.mara.userId, sync: "Idle" });
+  const prepare = async ({ clock }: Page): Promise<void> => {
+    await clock.install();
+    await clock.pauseAt(Date.now() + 60_000);
+  };
+  const page = await openPage(core, { prepare });
+  await page.getByRole("region", { name: "Notices" }).waitFor({ state: "attached" });
+  const line = page.getByText("Connecting to the homeserver.");
+  expect(await line.count()).toBe(0);
+  await page.clock.runFor(2000);
+  await line.waitFor();
+});
+
 it("verifies this device with another one, in the notices", async () => {
   core.starts("encryptionNotice", { verification: { kind: "Unverified" } });
   const page = await openPage(core);
