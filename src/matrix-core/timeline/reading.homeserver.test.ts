@@ -161,11 +161,16 @@ test("pins and typing people are followed", async () => {
 
   await ada.call("PUT", `/rooms/${encodeURIComponent(room)}/typing/${encodeURIComponent(ada.userId)}`, {
     typing: true,
-    timeout: 5000,
+    timeout: 120_000,
   });
   await until(
     () => typing,
     (people) => people?.[0]?.userId === ada.userId,
+  );
+  await ada.say(room, "done");
+  await until(
+    () => typing,
+    (people) => people?.length === 0,
   );
 });
 

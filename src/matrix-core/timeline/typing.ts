@@ -10,9 +10,13 @@ export function watchTyping(context: SessionContext) {
 
   const unfollow = context.changes.follow((step) => {
     for (const change of step.rooms.values()) {
-      if (!change.typing) continue;
-      if (change.typing.length === 0) typing.delete(change.roomId);
-      else typing.set(change.roomId, change.typing);
+      const before = typing.get(change.roomId) ?? [];
+      // Whoever has sent something types no more, also when the word of that comes later, or got lost.
+      const senders = change.events.map(({ event }) => event.sender);
+      const now = (change.typing ?? before).filter((userId) => !senders.includes(userId));
+      if (!change.typing && now.length === before.length) continue;
+      if (now.length === 0) typing.delete(change.roomId);
+      else typing.set(change.roomId, now);
       for (const tell of [...(followers.get(change.roomId) ?? [])]) tell();
     }
   });
