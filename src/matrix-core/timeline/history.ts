@@ -14,7 +14,7 @@ export interface History {
   readonly isComplete: boolean;
   /** Whether new events join on at the end. */
   readonly isLive: boolean;
-  /** New events joined on until a gap came between: the room goes on beyond events that are not loaded. */
+  /** The room goes on beyond events that are not loaded: a gap came between, or they were let go of. */
   readonly isBehind: boolean;
   /** Reaches further back, as far as the store goes; tells whether it did. */
   reachBack(count: number): boolean;
@@ -24,10 +24,12 @@ export interface History {
   newer(count: number): Promise<void>;
   /** Loads what lies in the gap, if that is little; then new events join on again. */
   closeGap(): Promise<void>;
-  /** Leaves the events before the gap and goes on from the newest one. */
+  /** Leaves what lies behind the present and goes on from the newest event. */
   toPresent(): void;
-  /** Lets go of old events when there are many, and tells whether it did. They come back by `older`. */
-  shorten(): boolean;
+  /** Lets go of the events before one of them. They come back by `older`. */
+  beginWith(eventId: string): void;
+  /** Lets go of the events after one of them. They come back by `newer`. */
+  endWith(eventId: string): void;
 }
 
 /** How many events a timeline opens with. */
@@ -38,10 +40,6 @@ const FIRST_AROUND = 25;
 const FETCHED_EVENTS = 100;
 /** With fewer events before the loaded ones, the next are fetched ahead of the reader. */
 const EVENTS_AHEAD = 50;
-
-/** A live timeline is shortened from so many events, and to so many. */
-const MOST_EVENTS = 600;
-const EVENTS_LEFT = 200;
 
 /** A gap of up to this many pages is closed without being asked for. */
 const SMALL_GAP_PAGES = 3;
@@ -59,11 +57,13 @@ export async function roomHistory(
   let newest: string | undefined;
   let liveSegment: number | undefined;
   let isBehind = false;
+  let isCut = false;
 
   const beginLive = (): void => {
     liveSegment = events.live(room)?.segment;
     newest = undefined;
     isBehind = false;
+    isCut = false;
     oldest = liveSegment === undefined ? undefined : events.stepFrom(room, liveSegment, FIRST_EVENTS);
   };
   /** Where the loaded events begin. */
@@ -72,6 +72,7 @@ export async function roomHistory(
 
   /** After a gap the room goes on in a segment of its own, until what lies between is loaded and joins the two. */
   const followLive = (): void => {
+    if (isCut) return;
     const live = events.live(room)?.segment;
     const { segment } = start();
     if (isBehind ? segment !== live : newest !== undefined || live === liveSegment) return;
@@ -117,7 +118,7 @@ export async function roomHistory(
       return newest === undefined;
     },
     get isBehind() {
-      return isBehind;
+      return isBehind || isCut;
     },
     get isComplete() {
       const place = oldest === undefined ? undefined : events.placeOf(oldest);
@@ -168,6 +169,7 @@ export async function roomHistory(
           newest = undefined;
           liveSegment = last.segment;
           isBehind = false;
+          isCut = false;
         }
         if (found !== undefined || !run || asked) return;
         await source.page(roomId, run, "forwards", FETCHED_EVENTS);
@@ -182,14 +184,14 @@ export async function roomHistory(
       }
     },
     toPresent() {
-      if (isBehind) beginLive();
+      if (history.isBehind) beginLive();
     },
-    shorten() {
-      const ids = history.ids();
-      // Once everything is loaded, nobody asks for older events any more.
-      if (!history.isLive || history.isComplete || ids.length <= MOST_EVENTS) return false;
-      oldest = ids.at(-EVENTS_LEFT);
-      return true;
+    beginWith(eventId: string) {
+      oldest = eventId;
+    },
+    endWith(eventId: string) {
+      newest = eventId;
+      isCut = true;
     },
   };
   return history;
@@ -260,6 +262,7 @@ export async function threadHistory(
       }
     },
     toPresent: () => undefined,
-    shorten: () => false,
+    beginWith: () => undefined,
+    endWith: () => undefined,
   };
 }

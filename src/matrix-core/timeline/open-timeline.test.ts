@@ -92,7 +92,8 @@ test("a large gap waits for the reader to read on", async () => {
   room.take({ event: said("news") });
   expect(chat.texts()).toHaveLength(23);
   while (!(await chat.timeline.paginateForwards(100)));
-  expect(chat.texts()).toEqual([...bodies([...early, ...missed, ...late]), "news"]);
+  const everything = [...bodies([...early, ...missed, ...late]), "news"];
+  expect(chat.texts()).toEqual(everything.slice(-chat.texts().length));
 });
 
 test("whoever stands at the end when a gap comes, or writes, goes on at the newest messages", async () => {
@@ -114,9 +115,31 @@ test("whoever stands at the end of a busy room keeps no endless list, and finds 
   room.take(...said.map((event) => ({ event })));
   expect(chat.texts()).toHaveLength(850);
   chat.timeline.seen();
-  expect(chat.texts()).toEqual(bodies(said.slice(-200)));
+  expect(chat.texts()).toEqual(bodies(said.slice(-401)));
   await chat.timeline.paginateBackwards(20);
-  expect(chat.texts()).toEqual(bodies(said.slice(-220)));
+  expect(chat.texts().at(0)).toBe("said 380");
+});
+
+test("whoever reads far back leaves the newer rows behind, and finds them again on the way down", async () => {
+  const said = talk("said", 1000);
+  room.take(...said.map((event) => ({ event })));
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  while (!(await chat.timeline.paginateBackwards(100)));
+  expect(chat.texts().length).toBeLessThan(520);
+  expect(chat.outline().at(-1)).toBe("Hidden");
+  room.take({ event: talk("news", 1)[0] as MatrixEvent });
+  const seen = new Set(chat.texts());
+  for (let isLive = false; !isLive; ) {
+    isLive = await chat.timeline.paginateForwards(100);
+    for (const text of chat.texts()) seen.add(text);
+  }
+  expect([seen.size, chat.outline().at(-1)]).toEqual([1001, "news 1"]);
+  expect(chat.texts().length).toBeLessThan(520);
+
+  while (!(await chat.timeline.paginateBackwards(100)));
+  await chat.timeline.composer().send("mine");
+  expect(chat.texts().slice(-2)).toEqual(["news 1", "mine"]);
 });
 
 test("a room whose last events show no rows of their own opens on what was said before them", async () => {

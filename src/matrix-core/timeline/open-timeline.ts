@@ -32,6 +32,9 @@ const log = new Logger("matrix-core/timeline/open-timeline");
 /** Pages that bring no row, only edits and reactions, are followed by another, this often. */
 const MOST_PAGES = 8;
 
+/** An open room holds about so many rows, however far its reader scrolls and however long it stays open. */
+const MOST_ROWS = 400;
+
 interface OpenTimelineParts {
   readonly context: SessionContext;
   readonly view: RoomView;
@@ -68,6 +71,8 @@ export class OpenTimeline implements CoreTimeline {
     const before = rows.rows.length;
     for (let page = 0; page < MOST_PAGES && !history.isComplete && rows.rows.length === before; page += 1) {
       await history.older(count);
+      const last = rows.rows.slice(MOST_ROWS).find(isPlaced);
+      if (last) history.endWith(last.eventId);
       rows.refresh();
     }
     return history.isComplete;
@@ -78,6 +83,7 @@ export class OpenTimeline implements CoreTimeline {
     const before = rows.rows.length;
     for (let page = 0; page < MOST_PAGES && !history.isLive && rows.rows.length === before; page += 1) {
       await history.newer(count);
+      this.#letGoOfOld();
       rows.refresh();
     }
     return history.isLive;
@@ -101,8 +107,14 @@ export class OpenTimeline implements CoreTimeline {
         (row.threadRootId === threadRootId || row.eventId === threadRootId),
     );
     if (newest?.eventId !== undefined) tracker.seen(newest.eventId);
-    // A room may stay open for days while its reader stands at the end.
-    if (history.shorten()) rows.refresh();
+    if (this.#letGoOfOld()) rows.refresh();
+  }
+
+  #letGoOfOld(): boolean {
+    const { history, rows } = this.#parts;
+    const first = rows.rows.slice(0, -MOST_ROWS).findLast(isPlaced);
+    if (first) history.beginWith(first.eventId);
+    return first !== undefined;
   }
 
   async leave(): Promise<boolean> {
@@ -286,3 +298,7 @@ export class OpenTimeline implements CoreTimeline {
     }
   }
 }
+
+/** Whether the row is an event of the room's history. */
+const isPlaced = (row: MessageItem): row is MessageItem & { readonly eventId: string } =>
+  row.eventId !== undefined && !row.isLocalEcho;

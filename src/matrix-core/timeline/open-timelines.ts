@@ -19,14 +19,9 @@ import type { OwnPolls } from "./own-polls.ts";
 import { ReadTracker } from "./reading.ts";
 import { RelationLookup } from "./relation-lookup.ts";
 import type { RoomView } from "./room-view.ts";
-import { fullyRead, TimelineRows } from "./timeline-rows.ts";
+import { FIRST_ROWS, fullyRead, PAGE_EVENTS, TimelineRows } from "./timeline-rows.ts";
 
 const log = new Logger("matrix-core/timeline/open-timelines");
-
-/** With fewer rows an opening timeline reaches further back in the store, this many events at a time. */
-const FIRST_ROWS = 30;
-const PAGE_EVENTS = 50;
-const MOST_PAGES = 8;
 
 /** Up to this many members a room's whole list is loaded with its timeline. */
 const SMALL_ROOM = 500;
@@ -138,11 +133,6 @@ export function openTimelines(options: OpenTimelinesOptions) {
       onPoll: (eventId) => loadRelated(eventId, "m.reference"),
       readUpTo: () => (threadRootId === undefined ? fullyRead(context, room.room) : undefined),
     });
-    // The last events may all be reactions, or replies in threads, which show no rows here.
-    for (let page = 0; page < MOST_PAGES && rows.rows.length < FIRST_ROWS && aroundEventId === undefined; page += 1) {
-      if (!history.reachBack(PAGE_EVENTS)) break;
-      rows.refresh();
-    }
     const entry = { roomId, history, rows };
     open.add(entry);
     void loadBelongings(roomId, history.ids(), touch);

@@ -40,6 +40,11 @@ interface TimelineRowsOptions {
 
 const FULLY_READ = "m.fully_read";
 
+/** With fewer rows a live timeline reaches further back in the store, this many events at a time. */
+export const FIRST_ROWS = 30;
+export const PAGE_EVENTS = 50;
+const MOST_PAGES = 8;
+
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 let markers = 0;
@@ -121,14 +126,19 @@ export class TimelineRows {
 
   /** Brings the rows up to date and tells the followers what changed. */
   refresh(): void {
-    const { history, sources, threadRootId, lookup } = this.#options;
+    const { history, sources, threadRootId } = this.#options;
     const outgoing = this.#outgoing();
     // Whoever writes looks for their message at the room's end.
     if (outgoing.some(({ transactionId }) => !this.#underWay.has(transactionId))) history.toPresent();
     this.#underWay = new Set(outgoing.map(({ transactionId }) => transactionId));
-    const ids = history.ids();
-    const missing = ids.filter((id) => !this.#entries.has(id));
-    const entries = lookup.during(missing, () => ids.map((id) => this.#entry(id)));
+    let ids = history.ids();
+    let entries = this.#entriesOf(ids);
+    // The last events may all be reactions, or replies in threads, which show no rows here.
+    for (let page = 0; page < MOST_PAGES && history.isLive && isShort(entries); page += 1) {
+      if (!history.reachBack(PAGE_EVENTS)) break;
+      ids = history.ids();
+      entries = this.#entriesOf(ids);
+    }
     if (history.isLive) entries.push(...this.#outgoingEntries(outgoing, new Set(ids)));
     this.#placeMarker(entries);
     this.#rows = rowsOf(
@@ -168,6 +178,11 @@ export class TimelineRows {
       follower.rows = this.#rows;
       if (changes.length > 0) follower.onChanges(changes);
     }
+  }
+
+  #entriesOf(ids: readonly string[]): Entry[] {
+    const missing = ids.filter((id) => !this.#entries.has(id));
+    return this.#options.lookup.during(missing, () => ids.map((id) => this.#entry(id)));
   }
 
   #entry(eventId: string): Entry {
@@ -275,6 +290,8 @@ export class TimelineRows {
     return readers;
   }
 }
+
+const isShort = (entries: readonly Entry[]): boolean => entries.filter(({ item }) => item).length < FIRST_ROWS;
 
 /** A message on its way out as the event that it will be. */
 export function outgoingEvent(message: OutgoingMessage, view: RoomView): StoredEvent {

@@ -234,3 +234,19 @@ test("newer pages are asked of a live timeline that ends in a gap, and again whe
     core.latest.rows([gap]);
   }
 });
+
+test("whoever pages so far back that the newest rows go is in the past, and is back with a message of their own", async () => {
+  store.open(ROOM);
+  core.latest.rows(reset(...items));
+  core.paginateBackwards.mockResolvedValue(true);
+  store.askOlderPage("Scroll");
+  core.latest.rows([{ kind: "PopBack" }, { kind: "PushBack", value: row("Hidden") }]);
+  expect(open().around).toEqual({ eventId: items[1]?.eventId, newer: { kind: "Idle" } });
+  await vi.waitFor(() => expect(open().paging.kind).toBe("StartReached"));
+  // On the way down the oldest rows go, and can be asked for again.
+  core.latest.rows([{ kind: "PopFront" }]);
+  expect(open().paging.kind).toBe("Idle");
+
+  core.latest.rows(reset(message(person("Ada"), "mine", { isOwn: true, isLocalEcho: true })));
+  expect(open().around).toBeUndefined();
+});

@@ -244,12 +244,12 @@ export class TimelineStore implements ReadableStore<TimelineState> {
   ): void {
     const kept = isFirst ? undefined : this.#openState();
     const rows = apply(kept?.rows ?? [], batch);
-    const around = kept?.around ?? (eventId === undefined ? undefined : { eventId, newer: IDLE });
+    const around = kept ? aroundAfter(kept, rows) : eventId === undefined ? undefined : { eventId, newer: IDLE };
     this.#set({
       kind: "Open",
       ...key,
       rows: isFirst ? asShown(rows, this.#state) : rows,
-      paging: kept?.paging ?? IDLE,
+      paging: kept ? pagingAfter(kept, rows) : IDLE,
       ...(this.#unread && { unread: this.#unread }),
       ...(around && { around }),
     });
@@ -305,6 +305,21 @@ function asShown(rows: readonly MessageItem[], state: TimelineState): readonly M
     Object.fromEntries(items.map((item) => [item.itemId, item]));
   const kept = withKeptParts(byId(shown.rows), byId(rows));
   return rows.map((row) => kept[row.itemId] ?? row);
+}
+
+/**
+ * The past that an open timeline shows once it has new rows. Whoever pages far back leaves the present: the core lets go
+ * of the newest rows. It is there again where the reader's own message is on its way.
+ */
+function aroundAfter(kept: OpenTimeline, rows: readonly MessageItem[]): OpenTimeline["around"] {
+  if (rows.at(-1)?.isLocalEcho) return undefined;
+  return kept.paging.kind === "Loading" ? pastOf({ ...kept, rows }) : kept.around;
+}
+
+/** Where the paging of older rows stands: the beginning, once reached, may have been let go of. */
+function pagingAfter({ paging, rows: before }: OpenTimeline, rows: readonly MessageItem[]): Paging {
+  const firstOf = (items: readonly MessageItem[]) => items.find(({ eventId }) => eventId !== undefined)?.eventId;
+  return paging.kind === "StartReached" && firstOf(before) !== firstOf(rows) ? IDLE : paging;
 }
 
 /** The past that an open timeline shows. A live one that ends in a gap becomes one when its reader goes on there. */

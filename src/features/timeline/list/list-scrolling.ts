@@ -71,6 +71,8 @@ export class ListScrolling {
   /** As it was after the last move; absent until the list has opened. */
   #settled: ScrollMetrics | undefined;
   #anchor: ViewAnchor | undefined;
+  /** The reader has scrolled to the end of the past that is loaded. */
+  #readToEnd = false;
   /** The scroll top of the list's own last move, until its scroll event has come. */
   #ownMove: number | undefined;
   #resizes: ResizeObserver | undefined;
@@ -84,6 +86,9 @@ export class ListScrolling {
     } else if (!list.around && (last.around || followsEnd(before) || hasJustSent(list.rows, last.rows))) {
       // Whoever writes looks for their message at the end.
       this.toEnd();
+    } else if (followsEnd(before) && list.around && endInGap(list.rows) && !endInGap(last.rows)) {
+      // Older rows came for a reader who is back at the end by now, and took the newest ones' place.
+      list.returnToLive();
     } else if (last.isOpening && !list.isOpening && !this.#standingAnchor()) {
       this.#open(list);
     } else {
@@ -197,10 +202,11 @@ export class ListScrolling {
     const list = this.#drawn;
     const metrics = this.#settled;
     if (!list || !metrics) return;
+    if (!list.around || trigger === "Scroll") this.#readToEnd = list.around !== undefined && seesNewest(metrics);
     if (nearsTop(metrics)) list.askOlderPage(trigger);
     if (list.around) {
       if (!list.jumpWaits() && nearsEnd(metrics)) list.askNewerPage(trigger);
-      if (list.around.newer.kind === "NewestReached" && trigger === "Scroll" && seesNewest(metrics)) {
+      if (list.around.newer.kind === "NewestReached" && this.#readToEnd && seesNewest(metrics)) {
         list.returnToLive();
       }
     } else if (endInGap(list.rows) && trigger === "Scroll" && nearsEnd(metrics) && !seesNewest(metrics)) {
