@@ -19,11 +19,11 @@ afterEach(async () => {
 });
 
 /** A device of somebody's, with what its page would follow. */
-async function device(person: TestAccount) {
+async function device(person: TestAccount, homeserver = inject("homeserver")) {
   const folder = coreFolder();
   folders.push(folder);
   const app = await folder.open();
-  const session = await app.loginWithPassword(inject("homeserver"), person.userName, person.password);
+  const session = await app.loginWithPassword(homeserver, person.userName, person.password);
   return { folder, app, ...watch(session) };
 }
 
@@ -99,11 +99,12 @@ test("sets recovery up, recovers on a new device, verifies another by emoji and 
   expect(second.last.notice).toEqual({ verification: { kind: "Unverified" }, recovery: "EnterKey" });
   expect(await failureKind(second.session.setUpRecovery())).toBe("BackupExists");
   expect(await failureKind(second.session.recover("EsTc 1234"))).toBe("WrongRecoveryKey");
-  await second.session.recover(key);
+  await second.session.recover(key.replace(" ", "\u00a0").replace(" ", "\n").replace(" ", "\t"));
   await second.reach("Enabled");
   expect(second.last.notice).toEqual({});
 
-  const third = await device(ada);
+  const network = await openHomeserverProxy(inject("homeserver"));
+  const third = await device(ada, network.address);
   await third.reach("Incomplete");
   const asked = await third.session.requestVerification();
   expect(await failureKind(third.session.requestVerification())).toBe("Busy");
@@ -115,6 +116,11 @@ test("sets recovery up, recovers on a new device, verifies another by emoji and 
   const stages = await compare(asked, await first.session.acceptRequest(flowId));
   expect(stages.map((list) => list.at(-1))).toEqual(["Done", "Done"]);
   await third.reach("Enabled");
+  // All of the history, and not only what is opened while there is a network.
+  await until(
+    () => network.requests,
+    (requests) => requests.includes("GET /_matrix/client/v3/room_keys/keys"),
+  );
   expect((await third.session.devices()).filter((own) => own.isVerified)).toHaveLength(3);
 
   const reset = await third.session.resetIdentity();
@@ -127,6 +133,7 @@ test("sets recovery up, recovers on a new device, verifies another by emoji and 
   await first.reach("Incomplete");
   await first.session.recover(newKey);
   await first.reach("Enabled");
+  await network.close();
 });
 
 test("verifies a person in their conversation, and keeps back what they write under another identity", async () => {

@@ -32,6 +32,11 @@ export function recoveryOperations(
 ) {
   const { rooms, homeserver } = context;
 
+  // The recovery key opens it, or another device hands its key over after a verification.
+  link.whenOpen((crypto, { KeyBackupDecryptionKeyCached }) => {
+    crypto.on(KeyBackupDecryptionKeyCached, () => restoreInBackground(crypto));
+  });
+
   /** Makes the account's first identity with its recovery; gives nothing when the reader has to approve it themselves. */
   const makeFirstIdentity = async (): Promise<string | undefined> => {
     const identity = await startIdentityReset(context, link, watch, holder);
@@ -86,9 +91,8 @@ export function recoveryOperations(
           log.warn("the recovery key opens no key backup", { error });
         });
       });
-      const backup = await crypto.checkKeyBackupAndEnable();
+      await crypto.checkKeyBackupAndEnable();
       await watch.check();
-      if (backup) restoreInBackground(crypto);
     },
   };
 }
@@ -104,7 +108,8 @@ function restoreInBackground(crypto: SdkCrypto): void {
 async function decoded(recoveryKey: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
   const { decodeRecoveryKey } = await import("matrix-js-sdk/lib/crypto-api/index.js");
   try {
-    return decodeRecoveryKey(recoveryKey);
+    // Notes and mails break the key's lines and put blanks of their own between its groups.
+    return decodeRecoveryKey(recoveryKey.replace(/[\s\p{Cf}]/gu, ""));
   } catch {
     return undefined;
   }
