@@ -43,13 +43,9 @@ export function startEncryption(
     const { isOwnRunning, request } = verifying.state.value ?? {};
     const facts = watch.facts.value;
     const isUnverified = facts?.hasIdentity === true && !facts.isVerified;
-    const verification: CoreEncryptionNotice["verification"] = request
-      ? { kind: "Request", request }
-      : isOwnRunning
-        ? { kind: "Running" }
-        : isUnverified
-          ? { kind: "Unverified" }
-          : undefined;
+    // A verified device that verifies another one has nothing to say of itself.
+    const ownLine = isUnverified ? ({ kind: isOwnRunning ? "Running" : "Unverified" } as const) : undefined;
+    const verification: CoreEncryptionNotice["verification"] = request ? { kind: "Request", request } : ownLine;
     tellNew(notice, present({ verification, recovery: recoveryNoticeOf(facts) }));
   };
   watch.facts.follow((facts) => {
