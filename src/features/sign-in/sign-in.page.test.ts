@@ -132,3 +132,13 @@ it("signs the same reader in again after a soft log-out, or out", async () => {
     .waitFor();
   expect(await field(page, "Homeserver").inputValue()).toBe("matrix.org");
 });
+
+it("has its first field ready also when the session ends under an open dialogue", async () => {
+  const page = await openPage(core, { bridge });
+  await page.getByRole("region", { name: "User panel" }).waitFor();
+  await page.keyboard.press("Control+,");
+  await page.getByRole("dialog", { name: "Settings" }).waitFor();
+  core.starts("account", { kind: "SignedOut", notice: "SessionEnded" });
+  await button(page, "Sign in").waitFor();
+  expect(await focused(page)).toBe("Homeserver");
+});

@@ -21,13 +21,13 @@ interface DialogLayerProps {
 /** Holds the page's dialogues: their order, the focus that each of them gives back, and the questions being asked. */
 export function DialogLayer({ children, className }: DialogLayerProps) {
   const [host, setHost] = useState<Element | null>(null);
-  const { stack, open, close } = useDialogStack();
+  const { content, stack, open, close } = useDialogStack();
   const { questions, handle } = useQuestions();
   const slots = useMemo(() => ({ stack, host, open, close }), [stack, host, open, close]);
   return (
     <HandleContext value={handle}>
       <SlotsContext value={slots}>
-        <div className={classNames(styles.content, className)} inert={stack.length > 0}>
+        <div ref={content} className={classNames(styles.content, className)}>
           {children}
         </div>
         <div ref={setHost} className={styles.host} />
@@ -41,6 +41,7 @@ export function DialogLayer({ children, className }: DialogLayerProps) {
 
 function useDialogStack() {
   const [stack, setStack] = useState<DialogStack>([]);
+  const content = useRef<HTMLDivElement>(null);
   const focusedBefore = useRef(new Map<string, Element | null>());
   const toGiveBack = useRef(new Map<string, Element | null>());
 
@@ -54,17 +55,20 @@ function useDialogStack() {
     const focused = focusedBefore.current.get(id);
     focusedBefore.current.delete(id);
     if (focused) toGiveBack.current.set(id, focused);
+    // At once: a page that comes in the place of a dialogue and all that was under it takes the focus as it is drawn.
+    if (content.current && focusedBefore.current.size === 0) content.current.inert = false;
     setStack((held) => withoutDialog(held, id));
   }, []);
 
   // Only now, with the new stack drawn, can what a dialogue covered take the focus again.
   useLayoutEffect(() => {
+    if (content.current) content.current.inert = stack.length > 0;
     const elements = [...toGiveBack.current.values()];
     toGiveBack.current.clear();
     for (const element of elements) heirOfFocus(element)?.focus();
   }, [stack]);
 
-  return { stack, open, close };
+  return { content, stack, open, close };
 }
 
 function useQuestions() {
