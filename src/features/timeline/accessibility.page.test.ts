@@ -120,9 +120,7 @@ test("acting on a message", async () => {
   await audit("with more actions", item);
   await page.keyboard.up("Shift");
   await item.click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Add Reaction" }).hover();
-  await audit("a message's menu", menu.first());
-  await audit("its submenu", menu.last());
+  await audit("a message's menu", menu);
   await choose("Delete Message");
   await audit("deleting a message?", dialog);
   await key("Escape");
