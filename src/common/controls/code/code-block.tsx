@@ -8,7 +8,9 @@ import type { CodeToken } from "./code-tokens.ts";
 
 const COPY_CODE = "Copy Code";
 
-const codeLanguages = lateModule(import("./code-languages.ts"));
+/** The page's first messages come before their code's colours. */
+const idle = new Promise((resolve) => requestIdleCallback(resolve, { timeout: 2000 }));
+const codeLanguages = lateModule(idle.then(() => import("./code-languages.ts")));
 
 /** The tokens as text in spans, each span in its scope's colour if the scope has one. */
 function tokenElements(tokens: readonly CodeToken[]): readonly ReactNode[] {
