@@ -1,5 +1,6 @@
 import "../../common/look/base-look.ts";
 import { createRoot } from "react-dom/client";
+import { dropRing } from "../../common/controls/focus/drop-ring.ts";
 import { PageStores } from "../../common/core/page-stores.ts";
 import { COLOUR_SCHEME_QUERY, followSystemTheme } from "../../common/look/root-theme.ts";
 import { AdoptedSheetSlot } from "../../common/look/sheet-slot.ts";
@@ -35,6 +36,7 @@ window.addEventListener("error", ({ error }) => error && logger.error("a failure
 window.addEventListener("unhandledrejection", ({ reason }) => {
   logger.error("a failure reached nobody", { error: reason });
 });
+window.addEventListener("mousedown", dropRing);
 const portArrival = corePortArrival(window);
 void start();
 

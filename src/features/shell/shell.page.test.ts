@@ -46,6 +46,19 @@ test("the caption buttons follow the window, work over a dialogue and leave the 
   expect(await focused.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
+test("a button that the keyboard focused shows no ring once the pointer has pressed it", async () => {
+  const page = await openPage(livelyAccount());
+  const settings = page.getByRole("button", { name: "Settings", exact: true });
+  await settings.focus();
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Tab");
+  const focus = () => settings.evaluate((one) => [one.matches(":focus"), one.matches(":focus-visible")]);
+  expect(await focus()).toEqual([true, true]);
+  await settings.hover();
+  await page.mouse.down();
+  expect(await focus()).toEqual([true, false]);
+});
+
 test("a shortcut that turns a dialogue does so once while its keys are held", async () => {
   const page = await openPage(livelyAccount());
   await page.getByRole("region", { name: "User panel" }).waitFor();
