@@ -28,7 +28,7 @@ import { messageLineOf } from "./message-content.ts";
 import { openTimelines } from "./open-timelines.ts";
 import { keepOwnPolls } from "./own-polls.ts";
 import { pinsOf } from "./pins.ts";
-import { markRead, unreadStartOf } from "./reading.ts";
+import { loadedUnreadStart, markRead } from "./reading.ts";
 import { rehearseRows } from "./rehearsal.ts";
 import { openRoomFiles } from "./room-files.ts";
 import { type RoomView, viewRoom } from "./room-view.ts";
@@ -141,7 +141,7 @@ export function startMessages(options: MessagesOptions) {
       avatar: (url: string, size: number): Promise<Uint8Array> => library.avatar(url, size),
       messageLink: async (roomId: string, eventId: string): Promise<string> =>
         roomLink(rooms, roomId, serverName, eventId),
-      unreadStart: async (roomId: string): Promise<UnreadStart | undefined> => unreadStartOf(context, roomId),
+      unreadStart: (roomId: string): Promise<UnreadStart | undefined> => loadedUnreadStart(context, source, roomId),
       async markRead(roomId: string): Promise<void> {
         await markRead(context, roomId);
       },

@@ -96,6 +96,18 @@ test("a large gap waits for the reader to read on", async () => {
   expect(chat.texts()).toEqual(everything.slice(-chat.texts().length));
 });
 
+test("the first unread message is found in the gap behind what was read", async () => {
+  const { early, missed } = await roomWithGap(1000);
+  const { context, roomId } = room;
+  context.database.run(
+    "INSERT INTO receipt (room, user_id, type, thread, event_id, time) VALUES (?, ?, 'm.read', '', ?, 0)",
+    room.room,
+    context.userId,
+    early.at(-1)?.event_id ?? "",
+  );
+  expect((await room.unreadStart(roomId))?.eventId).toBe(missed[0]?.event_id);
+});
+
 test("whoever stands at the end when a gap comes, or writes, goes on at the newest messages", async () => {
   const { chat, late } = await roomWithGap(1000);
   chat.timeline.seen();

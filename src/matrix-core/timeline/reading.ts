@@ -2,8 +2,10 @@ import type { UnreadStart } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { IS_MESSAGE, readPositionOf, unreadOf } from "../inbox/unread.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import type { Database } from "../storage/database.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
+import type { EventSource } from "./event-source.ts";
 import { fullyRead } from "./timeline-rows.ts";
 
 const log = new Logger("matrix-core/timeline/reading");
@@ -13,22 +15,64 @@ const RECEIPT_PAUSE_MS = 2000;
 
 const FULLY_READ = "m.fully_read";
 
+/** So much of a gap is loaded for the first unread message in it. */
+const GAP_EVENTS = 50;
+
 /** Where a room's unread messages begin; none when all is read. */
-export function unreadStartOf({ database, rooms, userId }: SessionContext, roomId: string): UnreadStart | undefined {
+function unreadStartOf({ database, rooms, userId }: SessionContext, roomId: string): UnreadStart | undefined {
   const room = rooms.room(roomId);
   const read = room && readPositionOf(database, userId, room.number);
   if (!room || !read) return undefined;
+  const first = firstMessageAfter(database, userId, room.number, read);
+  return first && { ...first, count: Math.max(1, unreadOf(database, userId, room).messages) };
+}
+
+/**
+ * The same where a gap follows what the reader has read last: the first unread message lies in the gap, and is loaded.
+ * Without a network it is the first one that is known.
+ */
+export async function loadedUnreadStart(
+  context: SessionContext,
+  source: EventSource,
+  roomId: string,
+): Promise<UnreadStart | undefined> {
+  const { database, rooms, events, userId } = context;
+  const start = unreadStartOf(context, roomId);
+  const room = rooms.numberOf(roomId);
+  if (!start || room === undefined) return start;
+  const receipt = database.get<{ event_id: string }>(
+    `SELECT event_id FROM receipt WHERE room = ? AND user_id = ? AND thread IN ('', 'main') ORDER BY time DESC LIMIT 1`,
+    room,
+    userId,
+  );
+  const readIn = receipt && events.placeOf(receipt.event_id);
+  const run = readIn && events.segment(room, readIn.segment);
+  if (!receipt || run?.after === undefined) return start;
+  try {
+    await source.page(roomId, run, "forwards", GAP_EVENTS);
+  } catch (error) {
+    log.debug("the first unread message could not be loaded", { roomId, error });
+  }
+  const read = events.placeOf(receipt.event_id);
+  return { ...start, ...(read && firstMessageAfter(database, userId, room, read)) };
+}
+
+/** The first message of others after a place in a room's history. */
+function firstMessageAfter(
+  database: Database,
+  userId: string,
+  room: number,
+  { segment, position }: { readonly segment: number; readonly position: number },
+): Pick<UnreadStart, "eventId" | "timestampMs"> | undefined {
   const first = database.get<{ event_id: string; time: number }>(
     `SELECT event_id, time FROM event WHERE room = ? AND segment = ? AND position > ? AND sender <> ? AND ${IS_MESSAGE}
      ORDER BY position LIMIT 1`,
-    room.number,
-    read.segment,
-    read.position,
+    room,
+    segment,
+    position,
     userId,
   );
-  if (!first) return undefined;
-  const count = Math.max(1, unreadOf(database, userId, room).messages);
-  return { eventId: first.event_id, timestampMs: first.time, count };
+  return first && { eventId: first.event_id, timestampMs: first.time };
 }
 
 /** Marks a room read up to its newest event, on every device of the reader's. */
