@@ -116,6 +116,13 @@ test("emoji come by section, in the reader's skin tone, and are found by what pe
   await operations.setEmojiSkinTone("Medium");
   expect(await first("wave")).toBe("👋🏽");
   expect(await operations.quickReactions(3)).toEqual(["👍🏽", "❤️", "😂"]);
+  const { ofEmoticon } = await app.emoji();
+  expect([":)", ":tada:", ":thumbsup:", ":nothing:"].map((typed) => ofEmoticon(typed, "Medium"))).toEqual([
+    "🙂",
+    "🎉",
+    "👍🏽",
+    undefined,
+  ]);
   for (const used of ["🦊", "🦊", "👋🏿", "not an emoji"]) app.emojiUsed(used);
   await expect.poll(() => operations.quickReactions(3)).toEqual(["🦊", "👋🏽", "👍🏽"]);
   expect(await openAppParts(folder).operations.quickReactions(1)).toEqual(["🦊"]);

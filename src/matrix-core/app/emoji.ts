@@ -50,8 +50,8 @@ export interface EmojiBook {
   favourites(count: number, tone: SkinTone): string[];
   /** Counts a use, in whatever skin tone; a text that is no emoji is not counted. */
   used(emoji: string): void;
-  /** The emoji that an emoticon such as ":)" stands for. */
-  ofEmoticon(text: string): string | undefined;
+  /** The emoji that an emoticon such as ":)", or a short code between colons, stands for. */
+  ofEmoticon(text: string, tone: SkinTone): string | undefined;
 }
 
 /** Loads the emoji data. It takes some 20 ms, so the core does it when it is first asked for emoji. */
@@ -99,7 +99,10 @@ export async function openEmojiBook(database: AppDatabase): Promise<EmojiBook> {
         log.debug("the use of an emoji could not be kept", { error });
       }
     },
-    ofEmoticon: (text) => emoticons.get(text),
+    ofEmoticon(text, tone) {
+      const entry = emoticons.get(text);
+      return entry && inTone(entry, tone);
+    },
   };
 }
 
@@ -110,7 +113,7 @@ const list = <Value>(value: Value | Value[] | undefined): Value[] =>
 
 function entriesOf(data: readonly EmojiData[], codes: readonly Readonly<Record<string, string | string[]>>[]) {
   const entries: Entry[] = [];
-  const emoticons = new Map<string, string>();
+  const emoticons = new Map<string, Entry>();
   const category = new Map<number, EmojiCategory>(
     SECTIONS.flatMap(([name, groups]) => groups.map((group) => [group, name])),
   );
@@ -121,14 +124,15 @@ function entriesOf(data: readonly EmojiData[], codes: readonly Readonly<Record<s
     const skins = SKIN_TONES.slice(1).flatMap((_, index) => one.skins?.find((skin) => skin.tone === index + 1) ?? []);
     const shortcodes = [...new Set(codes.flatMap((set) => list(set[one.hexcode])))];
     const name = one.label;
-    entries.push({
+    const entry: Entry = {
       category: section,
       tones: skins.length === SKIN_TONES.length - 1 ? [one.emoji, ...skins.map((skin) => skin.emoji)] : [one.emoji],
       name,
       shortcodes,
       words: [...shortcodes, name.toLowerCase(), ...(one.tags ?? [])],
-    });
-    for (const emoticon of list(one.emoticon)) emoticons.set(emoticon, one.emoji);
+    };
+    entries.push(entry);
+    for (const typed of [...list(one.emoticon), ...shortcodes.map((code) => `:${code}:`)]) emoticons.set(typed, entry);
   }
   return { entries, emoticons };
 }

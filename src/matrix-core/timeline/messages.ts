@@ -74,7 +74,8 @@ export function startMessages(options: MessagesOptions) {
   const withEmoji = async (document: EditorDocument): Promise<EditorDocument> => {
     if (!app.settings.isOn("ConvertEmoticons")) return document;
     const emoji = await app.emoji();
-    return withEmoticons(document, emoji.ofEmoticon);
+    const tone = app.settings.read("emojiSkinTone");
+    return withEmoticons(document, (text) => emoji.ofEmoticon(text, tone));
   };
 
   const sendToRoom = async (roomId: string, markdown: string, place: MessagePlace = {}): Promise<void> => {

@@ -38,6 +38,12 @@ interface Opening {
   matched: boolean;
 }
 
+/**
+ * What a star between two blanks is. The writer may put a marker there; in a text from elsewhere it is plain, as in
+ * "select * from a, select * from b".
+ */
+export type LoneStars = "Marker" | "Plain";
+
 /** A piece and how many characters of the line it takes. */
 interface Found {
   readonly piece: Scanned;
@@ -48,7 +54,7 @@ interface Found {
  * Reads a text in the message dialect. Every text is one: what forms no syntax stays as it was written. The time grows
  * with the text's length and not faster, whatever it holds.
  */
-export function documentOfMarkdown(text: string): EditorDocument {
+export function documentOfMarkdown(text: string, loneStars: LoneStars = "Marker"): EditorDocument {
   const lines = text.replace(/\r\n?/g, "\n").split("\n");
   const lastFence = lines.lastIndexOf(FENCE);
   const blocks: Block[] = [];
@@ -63,12 +69,12 @@ export function documentOfMarkdown(text: string): EditorDocument {
     } else if (line.startsWith(QUOTE_START)) {
       const quoted: Line[] = [];
       while (lines[index]?.startsWith(QUOTE_START)) {
-        quoted.push(lineOfMarkdown((lines[index] ?? "").slice(QUOTE_START.length)));
+        quoted.push(lineOfMarkdown((lines[index] ?? "").slice(QUOTE_START.length), loneStars));
         index += 1;
       }
       blocks.push({ type: "blockquote", lines: quoted });
     } else {
-      blocks.push({ type: "paragraph", line: lineOfMarkdown(line) });
+      blocks.push({ type: "paragraph", line: lineOfMarkdown(line, loneStars) });
       index += 1;
     }
   }
@@ -93,11 +99,11 @@ export function codeBlockAt(
 const CODE: readonly Mark[] = ["code"];
 
 /** Reads one line, which holds no line breaks. */
-export function lineOfMarkdown(text: string): Line {
+export function lineOfMarkdown(text: string, loneStars: LoneStars = "Marker"): Line {
   const nodes: InlineNode[] = [];
   const active: Mark[] = [];
   let marks = orderedMarks(active);
-  for (const piece of pairedLine(scannedLine(text))) {
+  for (const piece of pairedLine(scannedLine(text, loneStars))) {
     switch (piece.kind) {
       case "Text":
         nodes.push({ type: "text", text: piece.text, marks });
@@ -125,8 +131,8 @@ export function lineOfMarkdown(text: string): Line {
 }
 
 /** The line's pieces in order: code spans, pills, markers, and the texts between them. */
-export function scannedLine(line: string): readonly Scanned[] {
-  const syntaxAt = syntaxOf(line);
+export function scannedLine(line: string, loneStars: LoneStars): readonly Scanned[] {
+  const syntaxAt = syntaxOf(line, loneStars);
   const pieces: Scanned[] = [];
   let text = "";
   /** From here on the line's characters are text as they stand. */
@@ -155,7 +161,7 @@ export function scannedLine(line: string): readonly Scanned[] {
 }
 
 /** Tells the syntax at a position of the line; to be asked in rising order. */
-function syntaxOf(line: string): (position: number) => Found | undefined {
+function syntaxOf(line: string, loneStars: LoneStars): (position: number) => Found | undefined {
   const links = new PillLinks(line);
   const codeSpanAt = codeSpansOf(line);
   return (position) => {
@@ -170,8 +176,10 @@ function syntaxOf(line: string): (position: number) => Found | undefined {
       case "`":
         return codeSpanAt(position);
       case "*": {
-        const run = runAt(line, position);
-        return { piece: { kind: "Stars", text: run }, length: run.length };
+        const text = runAt(line, position);
+        const isPlain =
+          loneStars === "Plain" && /\s/.test(line[position - 1] ?? "") && /\s/.test(line[position + text.length] ?? "");
+        return { piece: { kind: isPlain ? "Text" : "Stars", text }, length: text.length };
       }
       case "~":
       case "|": {

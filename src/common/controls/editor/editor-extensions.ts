@@ -1,11 +1,8 @@
 import type { Extensions } from "@tiptap/core";
 import { Blockquote } from "@tiptap/extension-blockquote";
-import { Bold } from "@tiptap/extension-bold";
 import { Code } from "@tiptap/extension-code";
 import { Document } from "@tiptap/extension-document";
-import { Italic } from "@tiptap/extension-italic";
 import { Paragraph } from "@tiptap/extension-paragraph";
-import { Strike } from "@tiptap/extension-strike";
 import { Text } from "@tiptap/extension-text";
 import { Underline } from "@tiptap/extension-underline";
 import { UndoRedo } from "@tiptap/extensions";
@@ -13,7 +10,7 @@ import runs from "../messages/rich-runs.module.css";
 import { CodeBlockNode } from "./code-block-node.ts";
 import { ChatPreview } from "./editor-preview.ts";
 import { PillNode } from "./pill-node.ts";
-import { Spoiler, UnderlineTyped } from "./text-marks.ts";
+import { Bold, Italic, Spoiler, Strike, UnderlineTyped } from "./text-marks.ts";
 
 /** Everything that a message field can hold: the blocks, marks and atoms of the message's document, and no others. */
 export const EDITOR_EXTENSIONS: Extensions = [

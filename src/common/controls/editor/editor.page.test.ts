@@ -72,6 +72,15 @@ describe("writing", () => {
     expect(await changes()).toBe(before);
   });
 
+  test("keeps signs that stand apart from the words between them", async () => {
+    const { page, type, markdown } = await openField();
+    const signs = "5 * 3 * 2, a ** b **, _ c _";
+    await type(signs);
+    await paste(page, `; ${signs}`);
+    const kept = signs.replace(/[*]/g, "\\$&");
+    expect(await markdown()).toBe(`${kept}; ${kept}`);
+  });
+
   test("starts lines with Shift and Enter: in the text, in a quote and out of it, in code", async () => {
     const { type, keys, markdown } = await openField();
     await type("one");

@@ -1,4 +1,7 @@
 import { Extension, Mark, markInputRule } from "@tiptap/core";
+import { Bold as BoldMark } from "@tiptap/extension-bold";
+import { Italic as ItalicMark } from "@tiptap/extension-italic";
+import { Strike as StrikeMark } from "@tiptap/extension-strike";
 import styles from "./editor-text.module.css";
 
 /**
@@ -26,3 +29,24 @@ export const UnderlineTyped = Extension.create({
 });
 
 const UNDERLINE_TYPED = /(?:^|\s)__(?=[^_]*[^_\s])([^_]+)__$/;
+
+/** Bold, italic and struck text as it is typed. With blanks inside them the signs stay what they are: "5 * 3 * 2". */
+export const Bold = BoldMark.extend({
+  addInputRules() {
+    return [markInputRule({ find: /(?:^|\s)\*\*(?=[^*\s])([^*]*[^*\s])\*\*$/, type: this.type })];
+  },
+});
+
+export const Italic = ItalicMark.extend({
+  addInputRules() {
+    return [/(?:^|\s)\*(?=[^*\s])([^*]*[^*\s])\*$/, /(?:^|\s)_(?=[^_\s])([^_]*[^_\s])_$/].map((find) =>
+      markInputRule({ find, type: this.type }),
+    );
+  },
+});
+
+export const Strike = StrikeMark.extend({
+  addInputRules() {
+    return [markInputRule({ find: /(?:^|\s)~~(?=[^~\s])([^~]*[^~\s])~~$/, type: this.type })];
+  },
+});
