@@ -137,7 +137,12 @@ test("whoever reads far back leaves the newer rows behind, and finds them again 
   room.take(...said.map((event) => ({ event })));
   const chat = await room.open();
   await chat.reach((rows) => rows.length > 0);
-  while (!(await chat.timeline.paginateBackwards(100)));
+  for (let isAll = false; !isAll; ) {
+    const top = chat.texts().at(0) as string;
+    isAll = await chat.timeline.paginateBackwards(100);
+    // One page at a time: the reader still stands where they were.
+    expect(chat.texts().indexOf(top)).toBeOneOf([50, 100]);
+  }
   expect(chat.texts().length).toBeLessThan(520);
   expect(chat.outline().at(-1)).toBe("Hidden");
   room.take({ event: talk("news", 1)[0] as MatrixEvent });

@@ -68,11 +68,12 @@ export class OpenTimeline implements CoreTimeline {
 
   async paginateBackwards(count: number): Promise<boolean> {
     const { history, rows } = this.#parts;
-    const before = rows.rows.length;
-    for (let page = 0; page < MOST_PAGES && !history.isComplete && rows.rows.length === before; page += 1) {
+    const first = (): MessageItem | undefined => rows.rows.find(isPlaced);
+    const before = first()?.itemId;
+    for (let page = 0; page < MOST_PAGES && !history.isComplete && first()?.itemId === before; page += 1) {
       await history.older(count);
-      const last = rows.rows.slice(MOST_ROWS).find(isPlaced);
-      if (last) history.endWith(last.eventId);
+      const end = rows.rows.slice(MOST_ROWS).find(isPlaced);
+      if (end) history.endWith(end.eventId);
       rows.refresh();
     }
     return history.isComplete;
@@ -80,8 +81,9 @@ export class OpenTimeline implements CoreTimeline {
 
   async paginateForwards(count: number): Promise<boolean> {
     const { history, rows } = this.#parts;
-    const before = rows.rows.length;
-    for (let page = 0; page < MOST_PAGES && !history.isLive && rows.rows.length === before; page += 1) {
+    const last = (): MessageItem | undefined => rows.rows.findLast(isPlaced);
+    const before = last()?.itemId;
+    for (let page = 0; page < MOST_PAGES && !history.isLive && last()?.itemId === before; page += 1) {
       await history.newer(count);
       this.#letGoOfOld();
       rows.refresh();
