@@ -6,6 +6,7 @@ import { startSyncLoop, waitAfter } from "./sync-loop.ts";
 
 interface Poll {
   readonly timeout: number;
+  readonly limitMs: number | undefined;
   answer(): void;
   fail(error: Error): void;
 }
@@ -25,11 +26,11 @@ afterEach(() => {
 });
 
 function run() {
-  const sync = ({ timeout }: { readonly timeout: number }, { signal }: RequestOptions) =>
+  const sync = ({ timeout }: { readonly timeout: number }, { signal, timeoutMs: limitMs }: RequestOptions) =>
     new Promise<SyncAnswer>((resolve, reject) => {
       const end = (): void => reject(new HomeserverError({ kind: "Network", message: "ended" }));
       for (const each of [signal, network.cut]) each?.addEventListener("abort", end);
-      polls.push({ timeout, answer: () => resolve({ next_batch: "1" }), fail: reject });
+      polls.push({ timeout, limitMs, answer: () => resolve({ next_batch: "1" }), fail: reject });
     });
   return startSyncLoop({
     homeserver: { sync } as Partial<Homeserver> as Homeserver,
@@ -68,6 +69,18 @@ test("the network's return ends the wait for it, but not the wait that a homeser
   await passes(6900);
   expect(polls).toHaveLength(2);
   expect(states).toEqual(["Offline", "Error"]);
+  await loop.stop();
+});
+
+test("a homeserver with much to tell gets more time at each try", async () => {
+  const loop = run();
+  for (let at = 0; at < 5; at += 1) {
+    await passes(0);
+    polls[at]?.fail(new HomeserverError({ kind: "Network", message: "" }));
+    await passes(0);
+    network.back();
+  }
+  expect(polls.map(({ limitMs }) => limitMs)).toEqual([10_000, 20_000, 40_000, 60_000, 60_000]);
   await loop.stop();
 });
 

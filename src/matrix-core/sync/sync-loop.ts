@@ -12,7 +12,7 @@ const POLL_MS = 30_000;
 /** What an answer may take beyond that; the first one of a large account is slow. */
 const POLL_GRACE_MS = 30_000;
 const FIRST_POLL_MS = 10 * 60_000;
-/** After a failure the homeserver answers at once. The first try may go out on a connection that is dead. */
+/** The first try may go out on a connection that is dead. Later ones get longer: much may have happened meanwhile. */
 const FIRST_TRY_MS = 10_000;
 
 const LONGEST_WAIT_MS = 30_000;
@@ -63,7 +63,8 @@ export function startSyncLoop({ homeserver, position, apply, onState, network }:
 
   const ask = async (): Promise<void> => {
     const since = position();
-    const limit = isReached ? POLL_MS + POLL_GRACE_MS : Math.min(POLL_GRACE_MS, FIRST_TRY_MS * 2 ** failures);
+    const longest = POLL_MS + POLL_GRACE_MS;
+    const limit = isReached ? longest : Math.min(longest, FIRST_TRY_MS * 2 ** failures);
     const answer = await homeserver.sync(
       {
         since,
