@@ -252,6 +252,22 @@ describe("files", () => {
     await tiles.nth(1).waitFor();
     expect((await text()).trim()).toBe("");
   });
+
+  test("can be dropped anywhere on the messages, and go with the next Enter", async () => {
+    const { core, page, tiles, press } = await openBox();
+    await page.getByRole("button", { name: "Settings", exact: true }).focus();
+    const message = page.getByRole("list", { name: "Messages in seedlings" }).getByRole("listitem").last();
+    await message.evaluate((element) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(["x"], "dropped.txt", { type: "text/plain" }));
+      const drag = (type: string) => new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true });
+      if (!element.dispatchEvent(drag("dragover"))) element.dispatchEvent(drag("drop"));
+    });
+    await tiles.first().waitFor();
+    const sending = core.holds("sendFiles");
+    await press("Enter");
+    await sending;
+  });
 });
 
 describe("the box's keys", () => {

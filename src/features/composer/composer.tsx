@@ -30,6 +30,8 @@ import { useReply } from "./use-reply.ts";
 
 export interface ComposerHandle {
   readonly focus: () => void;
+  /** Puts files into the box, to be sent with the next message. */
+  readonly addFiles: (files: readonly File[]) => void;
 }
 
 interface ComposerProps {
@@ -83,13 +85,13 @@ export function Composer(props: ComposerProps) {
   const { startLast } = useEditStart(composing.edits);
   useRequestedMention(composing.mentions, ownRoomId, text.draftIn, editor);
   useRequestedSeed(composing.seeds, ownRoomId, { isReady: text.draftIn, put: text.seed, add: files.add });
-  useImperativeHandle(ref, () => ({ focus: () => editor.current?.focus() }), []);
 
-  const pickFiles = (picked: readonly File[]): void => {
-    files.add(picked);
+  const addFiles = (added: readonly File[]): void => {
+    files.add(added);
     // The next Enter sends them.
     editor.current?.focusInPlace();
   };
+  useImperativeHandle(ref, () => ({ focus: () => editor.current?.focus(), addFiles }));
   const removeFile = (id: number): void => {
     files.remove(id);
     // The pressed button goes with its tile.
@@ -108,7 +110,7 @@ export function Composer(props: ComposerProps) {
         onKeyDown={answerKey}
         onPasteCapture={(event) => stageTransferred(event, event.clipboardData, files.add)}
         onDragOverCapture={allowFileDrop}
-        onDropCapture={(event) => stageTransferred(event, event.dataTransfer, files.add)}
+        onDropCapture={(event) => stageTransferred(event, event.dataTransfer, addFiles)}
       >
         <StagedTray tiles={files.tiles} onDelete={removeFile} />
         <ComposerLine
@@ -119,7 +121,7 @@ export function Composer(props: ComposerProps) {
           avatars={avatars}
           text={text}
           filesWait={filesWait}
-          onPickFiles={pickFiles}
+          onPickFiles={addFiles}
         />
       </div>
     </div>

@@ -12,6 +12,7 @@ import { ThreadPanel } from "../../threads/thread-panel.tsx";
 import { useThreadTitle } from "../../threads/use-thread-title.ts";
 import { columnPanelOf, type TakenSearch, type TakenThread, takenIn } from "../column/column-state.ts";
 import { CaughtFocus } from "./caught-focus.tsx";
+import { FileDrop } from "./file-drop.tsx";
 import { hasView } from "./panel-views.ts";
 import styles from "./room-side.module.css";
 import { type ShownRoomProps, SteadyComposer, SteadyTimeline, useFocusHandOver } from "./shown-room.tsx";
@@ -123,11 +124,13 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
   const timelineKey = thread.key;
   return (
     <ThreadPanel title={title} onClose={() => closePanel("Thread")}>
-      <SteadyTimeline
-        ref={timeline}
-        {...{ core, timelineKey, room, spaceId, reading, clock, avatars, playback, system, senders }}
-        {...{ openThread, toComposer }}
-      />
+      <FileDrop composer={composer} className={styles.threadMessages}>
+        <SteadyTimeline
+          ref={timeline}
+          {...{ core, timelineKey, room, spaceId, reading, clock, avatars, playback, system, senders }}
+          {...{ openThread, toComposer }}
+        />
+      </FileDrop>
       <SteadyComposer
         ref={composer}
         {...{ core, timelineKey, room, spaceId, composing, avatars, toMessages, turnPage, afterLeaving, opener }}

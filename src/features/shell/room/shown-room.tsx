@@ -22,6 +22,7 @@ import { takenIn, threadFillsContent } from "../column/column-state.ts";
 import type { ColumnToggles } from "../column/use-column-toggles.ts";
 import type { PeopleOperations } from "../people/use-people-layer.ts";
 import { CaughtFocus } from "./caught-focus.tsx";
+import { FileDrop } from "./file-drop.tsx";
 import { RoomHeader } from "./room-header.tsx";
 import { RoomSide } from "./room-side.tsx";
 import styles from "./shown-room.module.css";
@@ -98,14 +99,14 @@ export function ShownRoom(props: ShownRoomProps) {
         <RoomHeader {...props} />
       </div>
       <div className={styles.notices}>{notices}</div>
-      <div className={styles.timeline}>
+      <FileDrop composer={composer} className={styles.timeline}>
         <SteadyTimeline
           ref={timeline}
           {...{ core, timelineKey, room, spaceId, reading, clock, avatars, playback, system, senders, toComposer }}
           openThread={columns.operations.openThread}
           covered={threadFills}
         />
-      </div>
+      </FileDrop>
       <div className={styles.composer}>
         <SteadyComposer
           key={roomId}
