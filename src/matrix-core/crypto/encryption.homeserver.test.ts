@@ -224,3 +224,26 @@ test("a cancelled verification frees its place at once, and tells the other side
   await taken.reach("Cancelled");
   await next.cancel();
 });
+
+test("a recovery key that changes on one device leaves the other where it was", async () => {
+  const network = await openHomeserverProxy(inject("homeserver"));
+  const first = await device(ada, network.address);
+  await first.reach("Disabled");
+  const key = await first.session.setUpRecovery();
+  const second = await device(ada);
+  await second.reach("Incomplete");
+  await second.session.recover(key);
+  const steps: string[] = [];
+  second.session.followRecoveryStep(({ kind }) => void steps.push(kind));
+  network.intercept((method, path) =>
+    method === "PUT" && path.endsWith("/m.cross_signing.master") ? { status: 500, body: {} } : undefined,
+  );
+  await expect(first.session.changeRecoveryKey()).rejects.toThrow();
+  await sleep(1000);
+  network.intercept(undefined);
+  const newKey = await first.session.changeRecoveryKey();
+  await sleep(500);
+  await second.session.recover(newKey);
+  expect(steps).toEqual(["Passed"]);
+  await network.close();
+});

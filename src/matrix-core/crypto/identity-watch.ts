@@ -10,6 +10,11 @@ const log = new Logger("matrix-core/crypto/identity-watch");
 
 /** Several things change at once when keys arrive; they are looked at together. */
 const SETTLE_MS = 100;
+/**
+ * A new recovery key stands in the account's data some steps before the secrets behind it. Until then it looks as if
+ * recovery had to be set up anew, which takes the reader's rooms off the screen: nobody is told unless it stays so.
+ */
+const KEY_CHANGES_MS = 10_000;
 const ACCOUNT_DATA = /^m\.(secret_storage|cross_signing|megolm_backup)\./;
 
 /** How the account's encryption stands, asked anew whenever something of it changes. */
@@ -26,13 +31,19 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   /** What the recovery key opens stands in the account's data, which the first answer brings last. */
   let isSynced = false;
   let isClosed = false;
+  let keyChangesSince: number | undefined;
 
   const check = async (): Promise<IdentityFacts> => {
     const found = await readIdentityFacts(await link.crypto(), context);
-    if (!isClosed && JSON.stringify(found) !== JSON.stringify(facts.value)) facts.tell(found);
+    if (isClosed) return found;
+    const lacksNow = found.recoveryKey === "Lacks" && facts.value?.recoveryKey === "Opens";
+    keyChangesSince = lacksNow ? (keyChangesSince ?? Date.now()) : undefined;
+    if (keyChangesSince !== undefined && Date.now() - keyChangesSince < KEY_CHANGES_MS) checkIn(KEY_CHANGES_MS);
+    else if (JSON.stringify(found) !== JSON.stringify(facts.value)) facts.tell(found);
     return found;
   };
-  const checkSoon = (): void => {
+  const checkSoon = (): void => checkIn(SETTLE_MS);
+  const checkIn = (ms: number): void => {
     if (isClosed || !isSynced) return;
     clearTimeout(timer);
     timer = setTimeout(() => {
@@ -40,7 +51,7 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
         if (isClosed) return;
         if (!(error instanceof HomeserverError)) log.warn("the account's encryption could not be checked", { error });
       });
-    }, SETTLE_MS);
+    }, ms);
   };
 
   const unfollow = context.changes.follow(({ accountData }) => {
