@@ -41,10 +41,14 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
   useEffect(() => onHeld(unfinished), [unfinished, onHeld]);
   useFocusBack(busy);
   const buttonRow = useRef<HTMLDivElement>(null);
-  // The page before this one took the focus with it.
+  const verificationPlace = useRef<HTMLDivElement>(null);
+  const isVerifying = ownVerification !== undefined;
+  // The page before this one took the focus with it, as a verification does that ends and the button that led to it.
   useEffect(() => {
-    if (document.activeElement === document.body) buttonRow.current?.querySelector("button")?.focus();
-  }, []);
+    const { activeElement, body } = document;
+    const isLost = activeElement === body || activeElement === verificationPlace.current;
+    if (isLost) buttonRow.current?.querySelector("button")?.focus();
+  }, [isVerifying, refusal]);
 
   const run = async (action: () => Promise<string | undefined>): Promise<void> => {
     setFailure(undefined);
@@ -85,7 +89,7 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
           {problem}
         </p>
       )}
-      <div aria-live="polite" className={styles.verification}>
+      <div ref={verificationPlace} aria-live="polite" tabIndex={-1} className={styles.verification}>
         <VerificationNotice
           line={line?.kind === "Unverified" && !ownVerification ? undefined : line}
           core={core}

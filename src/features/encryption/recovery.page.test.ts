@@ -91,6 +91,23 @@ it("offers what fits when recovery can't simply be set up", async () => {
   await vi.waitFor(async () => expect(await page.getByRole("dialog").count()).toBe(0));
 });
 
+it("leads on by the keyboard from a verification with the device that holds the keys", async () => {
+  core.starts("recoveryStep", { kind: "SetUp", refusal: "OtherDevice" });
+  core.starts("encryptionNotice", { verification: { kind: "Unverified" } }).answers("confirmVerification", undefined);
+  const page = await openPage(core, { bridge });
+  await button(page, "Verify with another device").press("Enter");
+  await core.followed("verification");
+  core.feeds("verification", { kind: "Comparing", emojis: [{ symbol: "🐶", description: "Dog" }] });
+  await button(page, "They match").press("Enter");
+  core.feeds("verification", { kind: "Confirmed" });
+  await page.getByText("Confirmed here. Confirm on the other side too.").waitFor();
+  core.feeds("verification", { kind: "Done" });
+  core.ends("verification");
+  core.starts("encryptionNotice", {}).starts("recoveryStep", { kind: "SetUp" });
+  await vi.waitFor(async () => expect(await button(page, "Verify with another device").count()).toBe(0));
+  await button(page, "Set up recovery").and(page.locator(":focus")).waitFor();
+});
+
 it("resets an identity with the account's password", async () => {
   core
     .starts("encryptionNotice", { recovery: "ResetIdentity" })
