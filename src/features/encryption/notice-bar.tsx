@@ -5,9 +5,9 @@ import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { PageStores } from "../../common/core/page-stores.ts";
 import { useStore } from "../../common/core/use-store.ts";
-import type { SyncState } from "../../shared/core-port/account.ts";
 import type { EncryptionNotice } from "../../shared/core-port/encryption.ts";
 import styles from "./notice-bar.module.css";
+import { SYNC_LINES } from "./sync-lines.ts";
 import { type RecoveryFlow, useRecoveryFlow } from "./use-recovery-flow.tsx";
 import { VerificationNotice } from "./verification-notice.tsx";
 
@@ -32,15 +32,6 @@ export function NoticeBar({ core, encryption, lead }: NoticeBarProps) {
     </section>
   );
 }
-
-const SYNC_LINES: Readonly<Record<SyncState, string | undefined>> = {
-  Running: undefined,
-  Idle: "Connecting to the homeserver.",
-  Offline: "Offline. Talvero reconnects when the network is back.",
-  DiskFull: "Your disk is full. Talvero can keep nothing new until there is room again.",
-  Error: "The sync stopped with an error. See the log for details.",
-  Terminated: "The sync has stopped.",
-};
 
 /** Every start connects. Only one that takes longer is worth a notice, under which the whole content moves down. */
 const CONNECTING_PATIENCE_MS = 2000;

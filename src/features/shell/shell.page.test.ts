@@ -17,6 +17,8 @@ test("the window follows the account from restoring to the workspace, and to the
   core.feeds("account", signedIn);
   await page.getByText("Checking recovery with the homeserver.").waitFor();
   expect(await panel.count()).toBe(0);
+  core.feeds("account", { ...signedIn, sync: "Offline" });
+  await page.getByText("Offline. Talvero reconnects when the network is back.").waitFor();
 
   core.feeds("recoveryStep", { kind: "Passed" });
   await panel.waitFor();
