@@ -42,10 +42,10 @@ export class X11Windows implements NativeWindows {
   readonly #display: X11Display;
   readonly #engineId: number;
   readonly #expected: Expected[] = [];
-  /** The window that the engine opens before anybody expects one. */
+  /** The engine opens it by itself, mostly before anybody expects it. */
   readonly #first: FirstWindow;
-  readonly #early: X11Window[] = [];
   #isFirst = true;
+  #early: X11Window | undefined;
   readonly #workArea: Promise<Bounds | undefined>;
   readonly #stop: Stop;
   /** New windows of the display whose owner isn't known yet. */
@@ -68,7 +68,8 @@ export class X11Windows implements NativeWindows {
   }
 
   expect(shown: boolean): Promise<NativeWindow> {
-    const early = this.#early.shift();
+    const early = this.#early;
+    this.#early = undefined;
     if (early !== undefined) return Promise.resolve(early);
     return new Promise((found) => this.#expected.push({ shown, found }));
   }
@@ -107,12 +108,18 @@ export class X11Windows implements NativeWindows {
     }
     if (classes.length === 0 || role.length === 0 || owner === undefined || !this.#unknown.delete(id)) return;
     if (!classes.toString("latin1").includes(WINDOW_CLASS)) return;
-    const expected = this.#expected.shift();
-    const window = new X11Window(this.#display, id, expected?.shown ?? this.#first.shown);
-    if (expected === undefined) this.#early.push(window);
-    else expected.found(window);
-    if (!this.#isFirst) return;
+    const isFirst = this.#isFirst;
     this.#isFirst = false;
+    const expected = this.#expected.shift();
+    if (expected === undefined && !isFirst) {
+      // None of the app's, such as the engine's tools for developers.
+      this.#display.unwatch(id);
+      return;
+    }
+    const window = new X11Window(this.#display, id, expected?.shown ?? this.#first.shown);
+    if (expected === undefined) this.#early = window;
+    else expected.found(window);
+    if (!isFirst) return;
     if (this.#first.colour !== undefined) window.cover(this.#first.colour);
     await this.#centre(id);
   }
