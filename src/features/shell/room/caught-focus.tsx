@@ -16,6 +16,9 @@ interface CaughtFocusProps {
 /** An entry of the places or their lists keeps the focus if it chose what is shown, but not a button beside them. */
 const OTHER_ENTRIES = "nav :not([aria-current])";
 
+/** Whoever chose with the pointer does not go on in the list by keyboard either. */
+export const OTHER_OR_POINTED = `${OTHER_ENTRIES}, :not(:focus-visible)`;
+
 /**
  * Catches the focus that goes with the button, panel or dialogue which held it, so that whoever has just opened a
  * conversation or a thread can write at once. What was opened from a dialogue takes the focus in any case.

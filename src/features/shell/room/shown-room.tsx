@@ -21,7 +21,7 @@ import { Timeline, type TimelineHandle } from "../../timeline/timeline.tsx";
 import { takenIn, threadFillsContent } from "../column/column-state.ts";
 import type { ColumnToggles } from "../column/use-column-toggles.ts";
 import type { PeopleOperations } from "../people/use-people-layer.ts";
-import { CaughtFocus } from "./caught-focus.tsx";
+import { CaughtFocus, OTHER_OR_POINTED } from "./caught-focus.tsx";
 import { FileDrop } from "./file-drop.tsx";
 import { RoomHeader } from "./room-header.tsx";
 import { RoomSide } from "./room-side.tsx";
@@ -119,7 +119,7 @@ export function ShownRoom(props: ShownRoomProps) {
       <div className={styles.side}>
         <RoomSide {...props} senders={senders} threadFills={threadFills} />
       </div>
-      <CaughtFocus key={roomId} catches={isOurs} onLost={toComposer} />
+      <CaughtFocus key={roomId} catches={isOurs} onLost={toComposer} takesFrom={OTHER_OR_POINTED} />
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
+import { latinKeyOf } from "../../../shared/shortcuts/shortcut-catalogue.ts";
 
 /** Where letters have a meaning of their own. */
 const TAKES_LETTERS =
@@ -9,14 +10,17 @@ export const THREAD_COLUMN = "data-thread-column";
 
 export const isInThread = (target: Element): boolean => target.closest(`[${THREAD_COLUMN}]`) !== null;
 
+/** Whether the press types something, or pastes. */
 function typesText(event: KeyboardEvent): boolean {
-  const isShortcut = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState("AltGraph");
-  return !event.defaultPrevented && !event.isComposing && !isShortcut && event.key.length === 1 && event.key !== " ";
+  if (event.defaultPrevented || event.isComposing) return false;
+  if ((event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState("AltGraph"))
+    return !event.altKey && latinKeyOf(event) === "v";
+  return event.key.length === 1 && event.key !== " ";
 }
 
 /**
  * Whoever has just chosen a room or pressed a button can go on typing: `focus` puts the focus into the message box in
- * time for the letter. `takes` tells whether a press there is meant for this box.
+ * time for the letter, or for what is pasted. `takes` tells whether a press there is meant for this box.
  */
 export function useTypingAnywhere(takes: (target: Element) => boolean, focus: () => void): void {
   const pressed = useEffectEvent((event: KeyboardEvent) => {

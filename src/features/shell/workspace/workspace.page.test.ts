@@ -173,8 +173,11 @@ test("whoever has chosen a room can type at once, and a thread takes what is typ
   await page.getByRole("button", { name: rooms.harvest.displayName }).click();
   const box = page.getByRole("textbox", { name: `Message #${rooms.harvest.displayName}` });
   await box.waitFor();
-  await page.keyboard.type("hello there");
-  await expect.poll(() => box.innerText()).toBe("hello there");
+  await page.keyboard.type(" hello there");
+  await expect.poll(() => box.innerText()).toBe(" hello there");
+  await page.getByRole("button", { name: "Settings", exact: true }).focus();
+  await page.keyboard.press("Control+v");
+  expect(await box.evaluate((element) => element === document.activeElement)).toBe(true);
 
   await page.getByText("5 replies").click();
   const thread = page.getByRole("complementary", { name: "Thread" });
@@ -182,5 +185,5 @@ test("whoever has chosen a room can type at once, and a thread takes what is typ
   await thread.getByRole("button", { name: "Close" }).focus();
   await page.keyboard.type("a reply");
   await expect.poll(() => thread.getByRole("textbox").innerText()).toBe("a reply");
-  expect(await box.innerText()).toBe("hello there");
+  expect(await box.innerText()).toBe(" hello there");
 });
