@@ -154,8 +154,8 @@ function peopleOf(
   return { isDirect, isGroup, others, partner };
 }
 
-/** Somebody who may have left the room again. */
-function personOf(room: number, userId: string, rooms: RoomStore): PersonFace {
+/** Somebody of the room, also once they have left it: that change names nobody. */
+export function personOf(room: number, userId: string, rooms: RoomStore): PersonFace {
   const member = rooms.member(room, userId)?.event;
   const before = member?.unsigned?.prev_content;
   return personFace(

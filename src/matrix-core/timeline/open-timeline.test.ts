@@ -170,6 +170,23 @@ test("a room whose last events show no rows of their own opens on what was said 
   expect(chat.texts()).toEqual(bodies(before.slice(-30)));
 });
 
+test("whoever has left keeps their name over what they said", async () => {
+  const { sender } = said("");
+  room.context.rooms.setState(room.room, {
+    event_id: "$left",
+    type: "m.room.member",
+    sender,
+    state_key: sender,
+    origin_server_ts: 1,
+    content: { membership: "leave" },
+    unsigned: { prev_content: { membership: "join", displayname: "Ada Lovelace" } },
+  });
+  room.take({ event: said("so long") });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  expect(chat.find("so long")).toMatchObject({ senderName: "Ada Lovelace" });
+});
+
 test("an open thread gets the replies that lie in a gap", async () => {
   const root = said("root");
   const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };

@@ -1,7 +1,6 @@
 import type { PersonFace, RoomAction } from "../../shared/core-port/people.ts";
-import { text } from "../matrix-event.ts";
-import { personFace } from "../people/face.ts";
 import { actionLevel, eventLevel, levelOf, type Powers, powersOf } from "../rooms/power-levels.ts";
+import { personOf } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Member } from "../storage/room-store.ts";
 import type { RoomChange } from "../sync/changes.ts";
@@ -36,10 +35,9 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
   let own: { readonly member: Member | undefined } | undefined;
 
   const look = (person: string): PersonFace => {
-    const content = rooms.member(room, person)?.event.content;
-    const face = personFace(person, text(content?.displayname), text(content?.avatar_url));
+    const face = personOf(room, person, rooms);
     faces.set(person, face);
-    names.set(person, content && face.displayName);
+    names.set(person, rooms.member(room, person) && face.displayName);
     return face;
   };
   const powersNow = (): Powers => {

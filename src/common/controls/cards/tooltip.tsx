@@ -151,7 +151,7 @@ export function TooltipCard({ id, text, lead, placement, target }: TooltipCardPr
           <span className={styles.words}>{text}</span>
         </>
       ) : (
-        text
+        <span className={styles.line}>{text}</span>
       )}
     </div>,
     document.body,
