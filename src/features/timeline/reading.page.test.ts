@@ -131,6 +131,24 @@ test("the list follows its end, and leaves a reader above it in their place, wha
   await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
 });
 
+test("the list carries nobody away from the message that they are editing, and goes back to its end afterwards", async () => {
+  const own = message(mara, "Mine", { isOwn: true, canEdit: true });
+  const core = roomOf([...messages(60), own]).answers("editTextOf", "Mine");
+  const page = await open(core);
+  await page.getByRole("listitem", { name: /Mine/ }).hover();
+  await page.getByRole("button", { name: "Edit", exact: true }).click();
+  const box = page.getByRole("textbox", { name: "Edit message" });
+  await box.waitFor();
+  for (const value of messages(40, "Crowd")) core.feeds("timeline", [{ kind: "PushBack", value }]);
+  await page.getByText("Crowd 40 of 40").waitFor({ state: "attached" });
+  const top = await topOf(page, box);
+  expect(top).toBeGreaterThan(0);
+  await page.keyboard.type("!");
+  expect(await topOf(page, box)).toBe(top);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
+});
+
 test("behind a gap a reader further up keeps their place and reads on, page by page", async () => {
   const core = roomOf(messages(60));
   const page = await open(core);

@@ -12,9 +12,18 @@ import { ValueStore } from "../../../common/core/value-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { hasJustSent } from "./echoes.ts";
-import { contentTop, firstRowInView, isFarFromPresent, itemAt, steadyRowFrom, viewportTop } from "./row-geometry.ts";
+import {
+  contentTop,
+  editBoxIn,
+  firstRowInView,
+  isFarFromPresent,
+  itemAt,
+  steadyRowFrom,
+  viewportTop,
+} from "./row-geometry.ts";
 import {
   editBoxScrollTop,
+  followedScrollTop,
   followsEnd,
   keptScrollTop,
   middleScrollTop,
@@ -85,7 +94,7 @@ export class ListScrolling {
       this.#open(list);
     } else if (!list.around && (last.around || followsEnd(before) || hasJustSent(list.rows, last.rows))) {
       // Whoever writes looks for their message at the end.
-      this.toEnd();
+      this.#followEnd(list, before);
     } else if (followsEnd(before) && list.around && endInGap(list.rows) && !endInGap(last.rows)) {
       // Older rows came for a reader who is back at the end by now, and took the newest ones' place.
       list.returnToLive();
@@ -150,9 +159,15 @@ export class ListScrolling {
   #resized(): void {
     const list = this.#drawn;
     if (!list || !this.#settled) return;
-    if (this.followsEnd()) this.toEnd();
+    if (this.followsEnd()) this.#followEnd(list, this.#settled);
     else this.#keepView(list, this.#settled);
     this.#settleAfterMove("Layout");
+  }
+
+  /** Goes along with the newest messages, but carries nobody away from the message that they are editing. */
+  #followEnd({ scroller, list }: DrawnList, before: ScrollMetrics): void {
+    const box = followsEnd(before) ? editBoxIn(list) : undefined;
+    this.#place(followedScrollTop(before, endScrollTop(metricsOf(scroller)), box && contentTop(scroller, box)));
   }
 
   /** The row that the reader looks at stays where it was; without it, the distance from the content's foot stays. */

@@ -8,6 +8,8 @@ const SEEN_DISTANCE = 2;
 const BAR_HEIGHT = 24;
 /** What stays free under an edit box. */
 const EDIT_FOOT = 24;
+/** What stays free above one: the line with its writer's name. */
+const EDIT_HEAD = 32;
 
 export const followsEnd = (metrics: ScrollMetrics): boolean => distanceFromEnd(metrics) <= FOLLOW_DISTANCE;
 
@@ -26,6 +28,11 @@ export function keptScrollTop(before: ScrollMetrics, scrollHeight: number): numb
 /** A row that fits stands in the middle; a taller one shows from its top. */
 export function middleScrollTop(top: number, height: number, clientHeight: number): number {
   return Math.max(0, height > clientHeight ? top : top - (clientHeight - height) / 2);
+}
+
+/** The place of a list that goes along with its end, but not beyond an edit box in view whose top lies at `box`. */
+export function followedScrollTop(before: ScrollMetrics, end: number, box: number | undefined): number {
+  return box === undefined || box < before.scrollTop ? end : Math.min(end, box - EDIT_HEAD);
 }
 
 /** Brings an edit box into view by the shortest way, its top before its foot. `top` and `bottom` are in the viewport. */
