@@ -11,6 +11,7 @@ import { ownLine } from "./own-verification.ts";
 import { PersonVerificationDialog } from "./person-verification-dialog.tsx";
 import styles from "./recovery-pages.module.css";
 import { refusalSentenceOf } from "./recovery-refusal.ts";
+import { useSyncTrouble } from "./sync-lines.ts";
 import { useRecoveryFlow } from "./use-recovery-flow.tsx";
 import { VERIFY_WITH_DEVICE } from "./verification-look.ts";
 import { VerificationNotice } from "./verification-notice.tsx";
@@ -34,6 +35,7 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
   const flow = useRecoveryFlow(core);
   const { busy, unfinished } = flow;
   const { problem: signOutProblem, signOut, clearProblem } = useSignOut(core);
+  const trouble = useSyncTrouble(core);
   const [failure, setFailure] = useState<string>();
   const line = useStore(core.encryptionNotice)?.verification;
   // The page itself offers to verify this device. Only how that goes is told.
@@ -83,7 +85,10 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
           </Button>
         ))}
       </div>
-      <div role="status">{busy && <p className={styles.line}>One moment...</p>}</div>
+      <div role="status">
+        {busy && <p className={styles.line}>One moment...</p>}
+        {trouble && <p className={styles.line}>{trouble}</p>}
+      </div>
       {problem && (
         <p role="alert" className={styles.problem}>
           {problem}

@@ -2,9 +2,8 @@ import { useSignOut } from "../../common/controls/account/use-sign-out.ts";
 import { Button } from "../../common/controls/buttons/button.tsx";
 import { StatusPage } from "../../common/controls/notices/page-card.tsx";
 import type { Core } from "../../common/core/core.ts";
-import { useStore } from "../../common/core/use-store.ts";
 import styles from "./recovery-pages.module.css";
-import { SYNC_LINES } from "./sync-lines.ts";
+import { useSyncTrouble } from "./sync-lines.ts";
 
 interface RecoveryWaitingPageProps {
   readonly core: Core;
@@ -13,9 +12,7 @@ interface RecoveryWaitingPageProps {
 /** Stands while the core still finds out how the reader's recovery is. */
 export function RecoveryWaitingPage({ core }: RecoveryWaitingPageProps) {
   const { problem, signOut } = useSignOut(core);
-  const account = useStore(core.account);
-  // That it connects is no news here; that it can't tells what the reader waits for.
-  const trouble = account.kind === "SignedIn" && account.sync !== "Idle" ? SYNC_LINES[account.sync] : undefined;
+  const trouble = useSyncTrouble(core);
   return (
     <StatusPage status="Checking recovery with the homeserver.">
       {trouble && (

@@ -33,6 +33,8 @@ it("leads a fresh account over its new recovery key to the workspace", async () 
   await page.getByText("One moment...").waitFor();
   expect(await page.getByRole("alert").count()).toBe(0);
   expect(await button(page, "Sign out").isDisabled()).toBe(true);
+  core.starts("account", { kind: "SignedIn", userId, sync: "Offline" });
+  await page.getByText("Offline. Talvero reconnects when the network is back.").waitFor();
   core.starts("recoveryStep", { kind: "Passed" });
   setUp.answer("EsTc 1234");
   await newKey(page).waitFor();

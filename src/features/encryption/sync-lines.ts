@@ -1,3 +1,5 @@
+import type { Core } from "../../common/core/core.ts";
+import { useStore } from "../../common/core/use-store.ts";
 import type { SyncState } from "../../shared/core-port/account.ts";
 
 /** What the reader is told of the connection to their homeserver. */
@@ -9,3 +11,9 @@ export const SYNC_LINES: Readonly<Record<SyncState, string | undefined>> = {
   Error: "The sync stopped with an error. See the log for details.",
   Terminated: "The sync has stopped.",
 };
+
+/** Why a page that waits for the homeserver may wait in vain. */
+export function useSyncTrouble(core: Core): string | undefined {
+  const account = useStore(core.account);
+  return account.kind === "SignedIn" && account.sync !== "Idle" ? SYNC_LINES[account.sync] : undefined;
+}

@@ -4,18 +4,20 @@ import type { SessionContext } from "../session/session-context.ts";
 import { type Told, told } from "../told.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { readIdentityFacts } from "./identity-facts.ts";
-import type { IdentityFacts } from "./recovery-state.ts";
+import { type IdentityFacts, recoveryStatusOf } from "./recovery-state.ts";
 
 const log = new Logger("matrix-core/crypto/identity-watch");
 
 /** Several things change at once when keys arrive; they are looked at together. */
 const SETTLE_MS = 100;
 /**
- * A new recovery key stands in the account's data some steps before the secrets behind it. Until then it looks as if
- * recovery had to be set up anew, which takes the reader's rooms off the screen: nobody is told unless it stays so.
+ * While recovery is renewed, here or on another device, it looks for some steps as if it had to be set up. That takes the
+ * reader's rooms off the screen, so nobody is told unless it stays so.
  */
-const KEY_CHANGES_MS = 10_000;
+const RENEWAL_MS = 10_000;
 const ACCOUNT_DATA = /^m\.(secret_storage|cross_signing|megolm_backup)\./;
+
+const mustSetUp = (facts: IdentityFacts): boolean => recoveryStatusOf(facts) === "Disabled";
 
 /** How the account's encryption stands, asked anew whenever something of it changes. */
 export interface IdentityWatch {
@@ -31,14 +33,14 @@ export function watchIdentity(context: SessionContext, link: CryptoLink): Identi
   /** What the recovery key opens stands in the account's data, which the first answer brings last. */
   let isSynced = false;
   let isClosed = false;
-  let keyChangesSince: number | undefined;
+  let renewedSince: number | undefined;
 
   const check = async (): Promise<IdentityFacts> => {
     const found = await readIdentityFacts(await link.crypto(), context);
     if (isClosed) return found;
-    const lacksNow = found.recoveryKey === "Lacks" && facts.value?.recoveryKey === "Opens";
-    keyChangesSince = lacksNow ? (keyChangesSince ?? Date.now()) : undefined;
-    if (keyChangesSince !== undefined && Date.now() - keyChangesSince < KEY_CHANGES_MS) checkIn(KEY_CHANGES_MS);
+    const isUndone = facts.value !== undefined && !mustSetUp(facts.value) && mustSetUp(found);
+    renewedSince = isUndone ? (renewedSince ?? Date.now()) : undefined;
+    if (renewedSince !== undefined && Date.now() - renewedSince < RENEWAL_MS) checkIn(RENEWAL_MS);
     else if (JSON.stringify(found) !== JSON.stringify(facts.value)) facts.tell(found);
     return found;
   };

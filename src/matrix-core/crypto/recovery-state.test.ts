@@ -64,6 +64,14 @@ test.each<[string, Partial<IdentityFacts>, string, object, string | undefined]>(
     { kind: "SetUp" },
     undefined,
   ],
+  [
+    "a recovery that was not set up to its end",
+    { recoveryKey: "Lacks", backup: "None" },
+    "Disabled",
+    { kind: "SetUp" },
+    undefined,
+  ],
+  ["a backup that somebody has deleted", { backup: "None" }, "Disabled", { kind: "SetUp" }, undefined],
   ["a recovery key of an older identity", { recoveryKey: "Lacks" }, "Disabled", { kind: "SetUp" }, undefined],
 ])("%s", (_, difference, status, step, notice) => {
   const facts = { ...READY, ...difference };

@@ -25,11 +25,12 @@ export interface IdentityFacts {
 
 export function recoveryStatusOf(facts: IdentityFacts | undefined): RecoveryStatus {
   if (!facts) return "Unknown";
-  if (facts.recoveryKey === "None") return "Disabled";
-  const holdsEverything = facts.holdsIdentity && facts.backup === "Used";
-  if (facts.recoveryKey === "Opens") return holdsEverything ? "Enabled" : "Incomplete";
-  // A recovery key that does not open what this device holds is worth as much as none.
-  return holdsEverything ? "Disabled" : "Incomplete";
+  const { recoveryKey, holdsIdentity, backup } = facts;
+  if (recoveryKey === "None") return "Disabled";
+  // A recovery key that does not open everything is worth as much as none to a device that can make a new one.
+  if (recoveryKey === "Lacks") return refusalOf(facts) ? "Incomplete" : "Disabled";
+  if (!holdsIdentity || backup === "Locked") return "Incomplete";
+  return backup === "Used" ? "Enabled" : "Disabled";
 }
 
 /** Why recovery can't be set up now; nothing when it can. */
