@@ -7,8 +7,8 @@ interface StandInAnswer {
   readonly body: object;
 }
 
-/** Answers a request itself, or lets it through. */
-type Interception = (method: string, path: string) => StandInAnswer | undefined;
+/** Answers a request itself, lets it through, or lets it through and loses the homeserver's answer. */
+type Interception = (method: string, path: string) => StandInAnswer | "Lost" | undefined;
 
 /** The way to a homeserver, which a test can cut, or on which it can answer in the homeserver's place. */
 export interface HomeserverProxy {
@@ -29,7 +29,7 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
   let interception: Interception | undefined;
   let isCut = false;
 
-  const forward = (question: IncomingMessage, answer: ServerResponse): void => {
+  const forward = (question: IncomingMessage, answer: ServerResponse, loses: boolean): void => {
     const onward = send(
       {
         host: target.hostname,
@@ -39,6 +39,7 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
         headers: question.headers,
       },
       (reply) => {
+        if (loses) return void answer.destroy();
         answer.writeHead(reply.statusCode ?? 502, reply.headers);
         reply.pipe(answer);
       },
@@ -53,7 +54,7 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
     const path = (question.url ?? "/").replace(/\?.*/, "");
     requests.push(`${method} ${path}`);
     const instead = interception?.(method, path);
-    if (!instead) return forward(question, answer);
+    if (!instead || instead === "Lost") return forward(question, answer, instead === "Lost");
     question.resume();
     answer.writeHead(instead.status, { "content-type": "application/json" }).end(JSON.stringify(instead.body));
   });

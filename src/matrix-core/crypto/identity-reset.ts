@@ -3,6 +3,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { CoreIdentityReset } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { OUTDATED_RECOVERY } from "./identity-facts.ts";
@@ -15,6 +16,10 @@ import type { SdkCrypto } from "./sdk-crypto.ts";
 /** How long the reader has to approve the reset on the account page, and how often the homeserver is asked meanwhile. */
 const APPROVAL_LIMIT_MS = 2 * 60_000;
 const APPROVAL_LOOK_MS = 2000;
+
+/** How long the new identity waits for a lost connection, and how often it is sent meanwhile. */
+const UPLOAD_LIMIT_MS = 30_000;
+const UPLOAD_RETRY_MS = 2000;
 
 interface NewIdentity {
   /** What the homeserver must take before anything else changes. */
@@ -33,15 +38,31 @@ export async function startIdentityReset(
   watch: IdentityWatch,
   holder: RecoveryKeyHolder,
 ): Promise<CoreIdentityReset> {
-  const { homeserver, rooms, userId, deviceId } = context;
+  const { homeserver, network, rooms, userId, deviceId, closing } = context;
   const crypto = await link.crypto();
   const identity = await makeIdentity(userId, deviceId);
   const ended = new AbortController();
   let isUploaded = false;
   let isTaken = false;
 
+  /**
+   * The homeserver may have taken the identity also when its answer was lost, and then nobody but this reset has its private
+   * keys. So it is sent again, which changes nothing where it was taken.
+   */
+  const send = async (body: Content): Promise<void> => {
+    const limit = AbortSignal.any([closing, ended.signal, AbortSignal.timeout(UPLOAD_LIMIT_MS)]);
+    for (;;) {
+      try {
+        await homeserver.uploadIdentity(body);
+        return;
+      } catch (error) {
+        if (limit.aborted || !(error instanceof HomeserverError) || error.kind !== "Network") throw error;
+        await network.wait(UPLOAD_RETRY_MS, limit);
+      }
+    }
+  };
   const upload = async (auth?: Content): Promise<void> => {
-    if (!isUploaded) await homeserver.uploadIdentity({ ...identity.publicKeys, ...(auth ? { auth } : {}) });
+    if (!isUploaded) await send({ ...identity.publicKeys, ...(auth ? { auth } : {}) });
     isUploaded = true;
     // From here on the old recovery key opens an identity that is gone. That must outlive a crash.
     rooms.keep(OUTDATED_RECOVERY, true);

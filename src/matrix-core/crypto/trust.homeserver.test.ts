@@ -124,6 +124,26 @@ test("sets recovery up where the homeserver wants the password that was just typ
   await reach({ kind: "Passed" });
 });
 
+test("keeps a new identity that the homeserver took while the network went", async () => {
+  const session = await signIn(ada, proxy.address);
+  const reach = stepOf(session);
+  await reach({ kind: "SetUp" });
+  const loseOnce = () => {
+    let isLost = false;
+    proxy.intercept((_, path) => {
+      if (isLost || !path.endsWith("/device_signing/upload")) return undefined;
+      isLost = true;
+      return "Lost";
+    });
+  };
+  loseOnce();
+  expect(await session.setUpRecovery()).toMatch(/^E/);
+  await reach({ kind: "Passed" });
+  const reset = await session.resetIdentity();
+  loseOnce();
+  expect(await reset.finish(ada.password)).toMatch(/^E/);
+});
+
 test("never replaces an identity that another device made meanwhile", async () => {
   const [late, first] = [await signIn(ada, proxy.address), await signIn(ada)];
   await Promise.all([stepOf(late)({ kind: "SetUp" }), stepOf(first)({ kind: "SetUp" })]);
