@@ -70,6 +70,10 @@ export function Composer(props: ComposerProps) {
   const files = useFileSending(core, timelineKey, composing.stagedFiles, pageReaders);
   const replying = useReply(core, timelineKey, composing.replies);
   const leave = useCommandLeaving(core, roomId, room, afterLeaving);
+  // Whoever writes looks for their message at the end, also from among older ones.
+  const toPresent = (): void => {
+    if (shownKind(timeline.snapshot(), timelineKey) === "Open") timeline.jumpToPresent();
+  };
   const text = useComposerText({
     core,
     timelineKey,
@@ -79,6 +83,7 @@ export function Composer(props: ComposerProps) {
     files,
     replying,
     steps: { leave, opener },
+    toPresent,
   });
   const typing = useTypingPeople(core, ownRoomId);
   const isWindowActive = useWindowActive();

@@ -28,6 +28,8 @@ interface ComposerTextInputs {
   readonly files: FileSending;
   readonly replying: Replying;
   readonly steps: CommandSteps;
+  /** Runs once something was sent. */
+  readonly toPresent: () => void;
 }
 
 /** The text side of a box: what the editor tells goes in, drafts, notices and messages go out. */
@@ -43,7 +45,7 @@ export interface ComposerText {
 }
 
 export function useComposerText(inputs: ComposerTextInputs): ComposerText {
-  const { core, timelineKey: key, spaceId, isOpen, editor, files, replying, steps } = inputs;
+  const { core, timelineKey: key, spaceId, isOpen, editor, files, replying, steps, toPresent } = inputs;
   const { roomId, threadRootId } = key;
   const toast = useToast();
   const moderate = useCommandModeration(core, roomId);
@@ -74,6 +76,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       toast({ kind: "Failure", text: "The message could not be sent." });
       return;
     }
+    if (outcome.kind === "Sent") toPresent();
     await answerOutcome(outcome, { giveBack, clear, toast, moderate, steps });
   };
 
@@ -92,7 +95,10 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
         files.send({
           markdown: caption,
           takeReply: replying.take,
-          clear: () => void emptiedIfHolding(typed, caption),
+          clear: () => {
+            emptiedIfHolding(typed, caption);
+            toPresent();
+          },
         });
       } else if (!isBlankMarkdown(markdown)) {
         void send(markdown);

@@ -252,6 +252,16 @@ test("a quoted message that is not loaded is shown with those round it, and the 
   await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
   await page.getByRole("region", { name: "Older messages" }).waitFor({ state: "detached" });
   await page.getByRole("textbox", { name: "Message #seedlings" }).and(page.locator(":focus")).waitFor();
+
+  // So does a message that the reader writes.
+  await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).click();
+  await item.waitFor();
+  core.answers("sendMarkdown", { kind: "Sent" });
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  await page.keyboard.type("True");
+  await page.keyboard.press("Enter");
+  await page.getByText("As I said").waitFor();
+  await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
 });
 
 test("a jump waits for rows that come after an empty first batch", async () => {
