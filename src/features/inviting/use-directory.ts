@@ -25,6 +25,7 @@ export function useDirectory(
   readonly type: (term: string) => void;
   /** Who was found for these words; nobody while their answer is out. */
   readonly peopleFor: (term: string) => readonly PersonFace[];
+  readonly hasAnswered: (term: string) => boolean;
 } {
   const [found, setFound] = useState<FoundPeople>();
   const [search] = useState(
@@ -43,8 +44,10 @@ export function useDirectory(
       }),
   );
   useEffect(() => () => search.close(), [search]);
+  const answerTo = (term: string) => (found?.term !== "" && found?.term === term.trim() ? found : undefined);
   return {
     type: (term) => search.type(term),
-    peopleFor: (term) => (found && found.term !== "" && found.term === term.trim() ? found.people : NOBODY),
+    peopleFor: (term) => answerTo(term)?.people ?? NOBODY,
+    hasAnswered: (term) => answerTo(term) !== undefined,
   };
 }

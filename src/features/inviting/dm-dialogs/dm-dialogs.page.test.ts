@@ -21,6 +21,21 @@ const listed = (page: Page) =>
     .evaluateAll((rows) => rows.map((one) => one.getAttribute("aria-label")));
 const wordsHaveFocus = (page: Page) => words(page).evaluate((field) => field === document.activeElement);
 
+test("whoever looks for somebody that nobody knows is told so once the directory has answered", async () => {
+  const core = account();
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "Create Message" }).click();
+  const searching = core.holds("searchPeople");
+  await words(page).fill("nemo");
+  const { answer } = await searching;
+  const told = dialog(page).getByText("No results found");
+  expect(await told.count()).toBe(0);
+  answer([]);
+  await told.waitFor();
+  await words(page).fill("");
+  await told.waitFor({ state: "detached" });
+});
+
 test("one person opens their conversation; more make a group, with a name and from the keyboard alone", async () => {
   const core = account().refuses("createGroup", "Network").answers("openDirectMessage", conversations.lea.roomId);
   const page = await openPage(core);

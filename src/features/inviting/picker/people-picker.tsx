@@ -88,6 +88,9 @@ export function PeoplePicker({ picker, avatars, listHeight, searchRef, besideSea
         onScroll={growing.scrolled}
         className={classNames(styles.list, listHeight === "BesideGroupRow" && styles.besideGroupRow)}
       >
+        <p role="status" className={styles.nobody}>
+          {picker.isNobodyFound && "No results found"}
+        </p>
         <ul id={`${id}people`} aria-label="People" className={styles.rows}>
           {rows.slice(0, growing.count).map((person) => (
             <PeoplePickerRow

@@ -30,6 +30,8 @@ export interface PeoplePicking {
   readonly term: string;
   readonly setTerm: (term: string) => void;
   readonly rows: readonly PersonFace[];
+  /** The words were looked for everywhere, and nobody goes by them. */
+  readonly isNobodyFound: boolean;
   readonly chips: readonly PickerChip[];
   readonly picked: readonly PersonFace[];
   readonly isTicked: (userId: UserId) => boolean;
@@ -72,6 +74,7 @@ export function usePeoplePicker(
     term: state.term,
     setTerm: (term) => change(withTerm(state, term)),
     rows,
+    isNobodyFound: rows.length === 0 && directory.hasAnswered(state.term),
     chips: pickerChips(state),
     picked: pickedPeople(state),
     isTicked: (userId) => isTicked(state, userId),
