@@ -27,6 +27,13 @@ const SENT_IN_THE_CLEAR = new Set(["m.reaction"]);
 
 const DECRYPTED_AT_ONCE = 16;
 
+/**
+ * A device hands a new message's key to the backup some seconds later. Whoever signs in meanwhile finds it there only when
+ * they ask again, which is worth the while for messages that are not older than this.
+ */
+const RECENT_MS = 10 * 60_000;
+const ASKED_AGAIN_AFTER_MS = [6000, 10_000, 60_000];
+
 const TRUST_SETTLES_MS = 100;
 
 /** How long closing waits for the library's own look at the backup. */
@@ -87,6 +94,8 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const inTurn = atOnce(DECRYPTED_AT_ONCE);
   const registered = new Map<string, Promise<void>>();
   const followers: CryptoFollower[] = [];
+  const askedFor = new Set<string>();
+  const closing = new AbortController();
   let factory: IDBFactory | undefined;
   let opening: Promise<SdkCrypto> | undefined;
 
@@ -114,10 +123,10 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const decrypt: Encryption["decrypt"] = (roomId, event) => inTurn(() => decryptNow(roomId, event));
 
   const decryptNow: Encryption["decrypt"] = async (roomId, event) => {
-    const [
-      { olmMachine, perSessionBackupDownloader },
-      { DecryptionSettings, RoomId, ShieldStateCode, TrustRequirement },
-    ] = await Promise.all([crypto(), wasm()]);
+    const [{ olmMachine }, { DecryptionSettings, RoomId, ShieldStateCode, TrustRequirement }] = await Promise.all([
+      crypto(),
+      wasm(),
+    ]);
     try {
       const opened = await olmMachine.decryptRoomEvent(
         JSON.stringify(event),
@@ -132,11 +141,22 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       return { type, content };
     } catch (error) {
       const locked = await lockOf(error);
-      const session = text(event.content.session_id);
-      if (locked !== "broken" && session !== undefined) {
-        perSessionBackupDownloader.onDecryptionKeyMissingError(roomId, session);
-      }
+      if (locked !== "broken") void askBackup(roomId, event);
       return { locked };
+    }
+  };
+
+  const askBackup = async (roomId: string, { content, origin_server_ts }: MatrixEvent): Promise<void> => {
+    const session = text(content.session_id);
+    if (session === undefined) return;
+    const { perSessionBackupDownloader } = await crypto();
+    perSessionBackupDownloader.onDecryptionKeyMissingError(roomId, session);
+    if (askedFor.has(session) || Date.now() - origin_server_ts > RECENT_MS) return;
+    askedFor.add(session);
+    for (const ms of ASKED_AGAIN_AFTER_MS) {
+      await pause(ms, closing.signal);
+      if (closing.signal.aborted) return;
+      perSessionBackupDownloader.onDecryptionKeyMissingError(roomId, session);
     }
   };
 
@@ -289,6 +309,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     },
 
     async close() {
+      closing.abort();
       await lateKeys.close();
       const opened = await opening?.catch(() => undefined);
       // The library looks for a backup by itself and must not find its machine gone.

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import type { IncomingRequest, RecoveryStep } from "../../shared/core-port/encryption.ts";
 import { type CoreFolder, coreFolder, failureKind } from "../../testing/core-run.ts";
@@ -197,6 +198,30 @@ test("what was written just before a sign-out can be read after the next sign-in
   await again.recover(key);
   const later = await followRoom(again, roomId);
   await later.reach(() => later.texts().includes("see you later"));
+});
+
+test("reads a message whose key reaches the backup only after this device has asked for it", async () => {
+  const roomId = await ada.createRoom({ encrypted: true });
+  const first = await signIn(ada);
+  await stepOf(first)({ kind: "SetUp" });
+  const key = await first.setUpRecovery();
+  await (await followRoom(first, roomId)).timeline.composer().send("a moment ago");
+  do await sleep(200);
+  while (await first.closeWaitsForBackup());
+
+  let isAsked = false;
+  proxy.intercept((_, path) => {
+    const isOne = path.includes("/room_keys/keys/");
+    if (!path.includes("/room_keys/keys") || (isOne && isAsked)) return undefined;
+    isAsked ||= isOne;
+    return { status: 404, body: { errcode: "M_NOT_FOUND" } };
+  });
+  const second = await signIn(ada, proxy.address);
+  await stepOf(second)({ kind: "Passed" });
+  await second.recover(key);
+  const room = await followRoom(second, roomId);
+  await room.reach(() => room.texts().includes("a moment ago"));
+  expect(isAsked).toBe(true);
 });
 
 test("nothing that somebody sends to a device stops its sync", async () => {
