@@ -111,11 +111,8 @@ export class X11Windows implements NativeWindows {
     const isFirst = this.#isFirst;
     this.#isFirst = false;
     const expected = this.#expected.shift();
-    if (expected === undefined && !isFirst) {
-      // None of the app's, such as the engine's tools for developers.
-      this.#display.unwatch(id);
-      return;
-    }
+    // None of the app's, such as the engine's tools for developers.
+    if (expected === undefined && !isFirst) return;
     const window = new X11Window(this.#display, id, expected?.shown ?? this.#first.shown);
     if (expected === undefined) this.#early = window;
     else expected.found(window);
