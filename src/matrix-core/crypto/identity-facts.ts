@@ -35,7 +35,7 @@ export async function readIdentityFacts(
   ]);
   const [own, activeBackup, devices] = await Promise.all([
     crypto.olmMachine.crossSigningStatus(),
-    crypto.getActiveSessionBackupVersion(),
+    activeBackupOf(crypto, serverBackup?.version),
     verifiedDevices(crypto, userId),
   ]);
   return {
@@ -47,6 +47,15 @@ export async function readIdentityFacts(
     backup: !serverBackup?.version ? "None" : serverBackup.version === activeBackup ? "Used" : "Locked",
     hasOtherDevice: [...devices].some((device) => device !== deviceId),
   };
+}
+
+/** The version of the key backup in use. */
+async function activeBackupOf(crypto: SdkCrypto, newest: string | undefined): Promise<string | null> {
+  const active = await crypto.getActiveSessionBackupVersion();
+  if (newest === undefined || active === newest) return active;
+  // The library looks for the backup once, as it opens, and finds none without a network.
+  await crypto.checkKeyBackupAndEnable();
+  return crypto.getActiveSessionBackupVersion();
 }
 
 /** The reader's devices that their identity has signed. */

@@ -114,6 +114,31 @@ test("hears of a device that asked to be verified while the app was closed", asy
   await asked.cancel();
 });
 
+test("goes on with its key backup after a start at which it could not be looked for", async () => {
+  const folder = newFolder();
+  const app = await folder.open();
+  const first = await app.loginWithPassword(proxy.address, ada.userName, ada.password);
+  await stepOf(first)({ kind: "SetUp" });
+  await first.setUpRecovery();
+  await first.close();
+  await app.close();
+
+  let looks = 0;
+  proxy.intercept((_, path) => {
+    if (!path.endsWith("/room_keys/version")) return undefined;
+    looks += 1;
+    return looks === 1 ? { status: 403, body: { errcode: "M_FORBIDDEN" } } : undefined;
+  });
+  const again = (await (await folder.open()).restore()) as CoreSession;
+  const told: string[] = [];
+  again.followRecovery((status) => told.push(status));
+  await until(
+    () => told.at(-1),
+    (status) => status !== undefined && status !== "Unknown",
+  );
+  expect(told.at(-1)).toBe("Enabled");
+});
+
 test("sets recovery up where the homeserver wants the password that was just typed", async () => {
   const session = await signIn(ada, proxy.address);
   const reach = stepOf(session);
