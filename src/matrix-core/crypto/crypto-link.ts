@@ -16,6 +16,7 @@ import type { SyncEncryption } from "../sync/sync-apply.ts";
 import { atOnce } from "./at-once.ts";
 import { takeDeviceMessages, VERIFICATION_REQUEST } from "./device-messages.ts";
 import { openLateKeys } from "./late-keys.ts";
+import { hasNewIdentity } from "./person-trust.ts";
 import { standInFor } from "./room-stand-in.ts";
 import { type SdkCrypto, sdkCrypto } from "./sdk-crypto.ts";
 import { isUserId } from "./user-ids.ts";
@@ -123,12 +124,12 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const decrypt: Encryption["decrypt"] = (roomId, event) => inTurn(() => decryptNow(roomId, event));
 
   const decryptNow: Encryption["decrypt"] = async (roomId, event) => {
-    const [{ olmMachine }, { DecryptionSettings, RoomId, ShieldStateCode, TrustRequirement }] = await Promise.all([
+    const [layer, { DecryptionSettings, RoomId, ShieldStateCode, TrustRequirement }] = await Promise.all([
       crypto(),
       wasm(),
     ]);
     try {
-      const opened = await olmMachine.decryptRoomEvent(
+      const opened = await layer.olmMachine.decryptRoomEvent(
         JSON.stringify(event),
         new RoomId(roomId),
         new DecryptionSettings(TrustRequirement.Untrusted),
@@ -136,7 +137,8 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       // The library opens these all the same. A homeserver could put anybody's words into anybody's mouth.
       const { code } = opened.shieldState(false);
       if (code === ShieldStateCode.MismatchedSender) return { locked: "forged" };
-      if (code === ShieldStateCode.VerificationViolation) return { locked: "identity" };
+      if (code === ShieldStateCode.VerificationViolation && (await hasNewIdentity(layer, event.sender)))
+        return { locked: "identity" };
       const { type, content } = JSON.parse(opened.event) as Pick<MatrixEvent, "type" | "content">;
       return { type, content };
     } catch (error) {

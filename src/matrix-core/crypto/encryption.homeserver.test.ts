@@ -167,6 +167,10 @@ test("verifies a person in their conversation, and keeps back what they write un
   await reader.reach(() => reader.texts().includes("it is me"));
   const newKey = await (await other.session.resetIdentity()).finish(ben.password);
   while ((await one.session.personCard(ben.userId)).verification !== "Changed") await sleep(100);
+  // Whoever resets their own identity has nobody verified any more, and still reads everybody.
+  expect((await other.session.personCard(ada.userId)).verification).toBe("NotVerified");
+  await reader.timeline.composer().send("are you still there?");
+  await writer.reach(() => writer.texts().includes("are you still there?"));
   const later = await device(ben);
   await later.reach("Incomplete");
   await later.session.recover(newKey);

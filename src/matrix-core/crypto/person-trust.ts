@@ -1,11 +1,21 @@
 import type { Verification } from "../../shared/core-port/people.ts";
 import type { CryptoLink } from "./crypto-link.ts";
+import type { SdkCrypto } from "./sdk-crypto.ts";
 
 /** Whether the reader has verified people, as this device knows it; it asks no homeserver. */
 export interface PersonTrust {
   verificationOf(userId: string): Promise<Verification>;
   /** Hears of people whose verification may be another one now. */
   follow(listener: (userIds: readonly string[]) => void): () => void;
+}
+
+/**
+ * Whether somebody whom the reader had verified has another identity now. When the reader resets their own, nobody is
+ * verified any more either, but nothing has changed about the others.
+ */
+export async function hasNewIdentity(crypto: SdkCrypto, userId: string): Promise<boolean> {
+  const status = await crypto.getUserVerificationStatus(userId);
+  return !status.isVerified() && status.wasCrossSigningVerified() && status.needsUserApproval;
 }
 
 export function personTrust(link: CryptoLink): PersonTrust {
@@ -18,9 +28,8 @@ export function personTrust(link: CryptoLink): PersonTrust {
   return {
     async verificationOf(userId) {
       const crypto = await link.crypto();
-      const status = await crypto.getUserVerificationStatus(userId);
-      if (status.isVerified()) return "Verified";
-      return status.wasCrossSigningVerified() ? "Changed" : "NotVerified";
+      if ((await crypto.getUserVerificationStatus(userId)).isVerified()) return "Verified";
+      return (await hasNewIdentity(crypto, userId)) ? "Changed" : "NotVerified";
     },
     follow(listener) {
       const entry: typeof listener = (userIds) => listener(userIds);
