@@ -83,12 +83,7 @@ export function startVerifying(
     tellState();
     try {
       const request = await open();
-      const outcome = isOwn
-        ? async () => {
-            await watch.check().catch(() => undefined);
-            return "Done" as const;
-          }
-        : () => outcomeFor(request.otherUserId);
+      const outcome = isOwn ? outcomeOfOwn : () => outcomeFor(request.otherUserId);
       return await runVerification(request, outcome, leave);
     } catch (error) {
       leave();
@@ -96,17 +91,26 @@ export function startVerifying(
     }
   };
 
-  const outcomeFor = async (person: string) => {
-    const crypto = await link.crypto();
+  const shows = async (isTrusted: () => Promise<boolean>): Promise<boolean> => {
     const until = Date.now() + TRUST_WAIT_MS;
-    while (!(await crypto.getUserVerificationStatus(person)).isCrossSigningVerified()) {
-      if (Date.now() > until || closing.aborted) {
-        const own = await crypto.olmMachine.crossSigningStatus();
-        return own.hasUserSigning ? "DoneTheirDeviceUnverified" : "DoneThisDeviceUnverified";
-      }
+    while (!(await isTrusted())) {
+      if (Date.now() > until || closing.aborted) return false;
       await pause(TRUST_LOOK_MS, closing);
     }
-    return "Done";
+    return true;
+  };
+
+  const outcomeOfOwn = async () => {
+    await shows(async () => (await watch.check()).isVerified).catch(() => undefined);
+    return "Done" as const;
+  };
+
+  const outcomeFor = async (person: string) => {
+    const crypto = await link.crypto();
+    if (await shows(async () => (await crypto.getUserVerificationStatus(person)).isCrossSigningVerified()))
+      return "Done";
+    const own = await crypto.olmMachine.crossSigningStatus();
+    return own.hasUserSigning ? "DoneTheirDeviceUnverified" : "DoneThisDeviceUnverified";
   };
 
   const taken = (flowId: string): VerificationRequest => {
