@@ -60,11 +60,10 @@ export class X11Windows implements NativeWindows {
       if (name === "CreateNotify" && !overrideRedirect) this.#meet(wid);
       else if (name === "DestroyNotify") this.#unknown.delete(wid);
       else if (name === "PropertyNotify" && this.#unknown.has(wid)) void this.#claim(wid);
+      else if (name === "PropertyNotify" && wid === display.root) void this.#meetFirst();
     });
     display.watchRoot();
-    void display
-      .numbers(display.root, "_NET_CLIENT_LIST")
-      .then((windows) => windows.forEach((id) => void this.#meet(id)));
+    void this.#meetFirst();
   }
 
   expect(shown: boolean): Promise<NativeWindow> {
@@ -76,6 +75,13 @@ export class X11Windows implements NativeWindows {
 
   close(): void {
     this.#stop();
+  }
+
+  /** The engine may have made its first window before this watched the display. The window manager lists it as it shows. */
+  async #meetFirst(): Promise<void> {
+    if (!this.#isFirst) return;
+    const listed = await this.#display.numbers(this.#display.root, "_NET_CLIENT_LIST");
+    if (this.#isFirst) for (const id of listed) this.#meet(id);
   }
 
   #meet(id: number): void {

@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import type { X11Event } from "x11";
+import type { X11Display } from "../linux/x11-display.ts";
+import { X11Windows } from "./x11-window.ts";
+
+test("a first window that is older than the watch of the display is found once it shows", async () => {
+  const [ROOT, ENGINE, WINDOW] = [1, 42, 7];
+  const tellers: ((event: X11Event) => void)[] = [];
+  const numbers: Record<string, readonly number[]> = { _NET_WM_PID: [ENGINE], _NET_CLIENT_LIST: [] };
+  const done = (): void => undefined;
+  const display = {
+    root: ROOT,
+    onEvent: (teller: (event: X11Event) => void) => {
+      tellers.push(teller);
+      return done;
+    },
+    watchRoot: done,
+    watch: done,
+    place: done,
+    atom: async () => 0,
+    size: async () => ({ width: 1, height: 1 }),
+    workArea: async () => ({ left: 0, top: 0, width: 1, height: 1 }),
+    property: async () => Buffer.from("Talvero"),
+    numbers: async (_: number, name: string) => numbers[name] ?? [],
+    setNumbers: async () => undefined,
+  } as unknown as X11Display;
+  const windows = new X11Windows(display, ENGINE, { shown: true, colour: undefined });
+  let isFound = false;
+  const expected = windows.expect(true).then(() => {
+    isFound = true;
+  });
+  await new Promise(setImmediate);
+  expect(isFound).toBe(false);
+  numbers._NET_CLIENT_LIST = [WINDOW];
+  for (const tell of tellers) tell({ name: "PropertyNotify", wid: ROOT } as X11Event);
+  await expected;
+});
