@@ -63,7 +63,8 @@ function lookAtNetwork(): NetworkLook {
 function ownAddresses(): ReadonlySet<string> {
   try {
     const all = Object.values(networkInterfaces()).flatMap((addresses) => addresses ?? []);
-    return new Set(all.filter(({ internal }) => !internal).map(({ address }) => address));
+    // An address with a scope is good for one link alone. Containers make and drop them all the time.
+    return new Set(all.filter(({ internal, scopeid }) => !internal && !scopeid).map(({ address }) => address));
   } catch {
     // A confined program may not ask.
     return new Set();

@@ -38,7 +38,7 @@ export function endInGap(rows: readonly MessageItem[]): boolean {
   return rows.at(-1)?.kind === "Hidden";
 }
 
-export interface OpeningTimeline extends TimelineKey {
+interface OpeningTimeline extends TimelineKey {
   readonly kind: "Opening";
   /** The end of the room as it was left not long ago, to be shown until its rows come. */
   readonly left?: OpenTimeline;
