@@ -50,6 +50,7 @@ test("a call whose answer can't come any more is made anew at once, to be answer
   network.lost();
   await passes(0);
   expect(polls.map(({ timeout }) => timeout)).toEqual([0, 30_000, 0]);
+  expect(polls.map(({ limitMs }) => limitMs)).toEqual([60_000, 60_000, 10_000]);
   expect(states).toEqual(["Running"]);
   await loop.stop();
   expect(states).toEqual(["Running", "Terminated"]);
@@ -72,7 +73,7 @@ test("the network's return ends the wait for it, but not the wait that a homeser
   await loop.stop();
 });
 
-test("a homeserver with much to tell gets more time at each try", async () => {
+test("a homeserver with much to tell gets more time at each try after a break", async () => {
   const loop = run();
   for (let at = 0; at < 5; at += 1) {
     await passes(0);
@@ -80,7 +81,7 @@ test("a homeserver with much to tell gets more time at each try", async () => {
     await passes(0);
     network.back();
   }
-  expect(polls.map(({ limitMs }) => limitMs)).toEqual([10_000, 20_000, 40_000, 60_000, 60_000]);
+  expect(polls.map(({ limitMs }) => limitMs)).toEqual([60_000, 20_000, 40_000, 60_000, 60_000]);
   await loop.stop();
 });
 

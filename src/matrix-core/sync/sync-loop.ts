@@ -12,7 +12,10 @@ const POLL_MS = 30_000;
 /** What an answer may take beyond that; the first one of a large account is slow. */
 const POLL_GRACE_MS = 30_000;
 const FIRST_POLL_MS = 10 * 60_000;
-/** The first try may go out on a connection that is dead. Later ones get longer: much may have happened meanwhile. */
+/**
+ * After a break the first try may go out on a connection that is dead. Later ones get longer: the homeserver may have much
+ * to tell.
+ */
 const FIRST_TRY_MS = 10_000;
 
 const LONGEST_WAIT_MS = 30_000;
@@ -64,7 +67,8 @@ export function startSyncLoop({ homeserver, position, apply, onState, network }:
   const ask = async (): Promise<void> => {
     const since = position();
     const longest = POLL_MS + POLL_GRACE_MS;
-    const limit = isReached ? longest : Math.min(longest, FIRST_TRY_MS * 2 ** failures);
+    const isBroken = !isReached && state !== "Idle";
+    const limit = isBroken ? Math.min(longest, FIRST_TRY_MS * 2 ** failures) : longest;
     const answer = await homeserver.sync(
       {
         since,
