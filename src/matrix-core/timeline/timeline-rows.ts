@@ -64,6 +64,7 @@ export class TimelineRows {
   /** The event whose marker still has to be placed, once it is loaded. */
   #markerDue: string | undefined;
   #pollEnd: NodeJS.Timeout | undefined;
+  #isClosed = false;
   /** The transactions of this timeline's messages that were on their way out at the last look. */
   #underWay: ReadonlySet<string> = new Set();
 
@@ -139,7 +140,12 @@ export class TimelineRows {
       ids = history.ids();
       entries = this.#entriesOf(ids);
     }
-    if (history.isLive) entries.push(...this.#outgoingEntries(outgoing, new Set(ids)));
+    const shown = new Set(ids);
+    // What the history has let go of is built anew for a reader who comes back to it.
+    if (this.#entries.size > shown.size) {
+      for (const id of this.#entries.keys()) if (!shown.has(id)) this.#entries.delete(id);
+    }
+    if (history.isLive) entries.push(...this.#outgoingEntries(outgoing, shown));
     this.#placeMarker(entries);
     this.#rows = rowsOf(
       {
@@ -156,6 +162,7 @@ export class TimelineRows {
   }
 
   close(): void {
+    this.#isClosed = true;
     clearTimeout(this.#pollEnd);
     this.#followers.clear();
   }
@@ -163,6 +170,8 @@ export class TimelineRows {
   /** A poll whose time is over shows its end, whether or not its maker is there to send one. */
   #awaitPollEnd(): void {
     clearTimeout(this.#pollEnd);
+    // A page may come after its reader has gone.
+    if (this.#isClosed) return;
     const running = this.#rows.filter(({ poll }) => poll?.endsAtMs !== undefined && !poll.hasEnded);
     const next = Math.min(...running.map(({ poll }) => poll?.endsAtMs ?? Number.POSITIVE_INFINITY));
     const wait = next - Date.now();
