@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { CoreError } from "../../../shared/core-error.ts";
+import type { Account } from "../../../shared/core-port/account.ts";
 import type { EventId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
@@ -7,6 +8,8 @@ import type { ListDiff } from "../../../shared/list-diff.ts";
 import type { TimelineKey } from "../../../shared/timeline-key.ts";
 import { message, person, row } from "../../../testing/records.ts";
 import type { Core, TimelineFollower } from "../core.ts";
+import { ValueStore } from "../value-store.ts";
+import { RecentRooms } from "./recent-rooms.ts";
 import type { OpenTimeline } from "./timeline-state.ts";
 import { TimelineStore } from "./timeline-store.ts";
 
@@ -249,4 +252,22 @@ test("whoever pages so far back that the newest rows go is in the past, and is b
 
   core.latest.rows(reset(message(person("Ada"), "mine", { isOwn: true, isLocalEcho: true })));
   expect(open().around).toBeUndefined();
+});
+
+test("a room shows the end that it was left with until its rows come, but nothing of an earlier visit", () => {
+  const nobody = new ValueStore<Account>({ kind: "Restoring" });
+  store = new TimelineStore(core as unknown as Core, new RecentRooms(nobody));
+  const opensWith = () => {
+    store.open(ROOM);
+    const state = store.snapshot();
+    core.latest.rows(reset(...items));
+    return state.kind === "Opening" && state.left?.rows;
+  };
+  expect(opensWith()).toBeUndefined();
+  store.close();
+  expect(opensWith()).toEqual(items);
+  void store.jumpTo("$old");
+  core.latest.rows(reset(...items));
+  store.close();
+  expect(opensWith()).toBeUndefined();
 });

@@ -119,7 +119,9 @@ export class TimelineStore implements ReadableStore<TimelineState> {
 
   close(): void {
     const open = this.#openState();
-    if (open && !open.around && open.rows.length > 0) {
+    // Its end as it was at an earlier visit would be outdated.
+    if (open?.around) this.#left?.forget(open.roomId);
+    else if (open && open.rows.length > 0) {
       const { kind, roomId, rows } = open;
       this.#left?.keep(roomId, { kind, roomId, rows: rows.slice(-ROWS_LEFT), paging: IDLE });
     }
