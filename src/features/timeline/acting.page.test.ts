@@ -190,6 +190,15 @@ test("the menu asks before it deletes; with Shift, the menu and the toolbar don'
   expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
+test("the question whether to delete a file without words names the file", async () => {
+  const file = message(mara, "", { ...mine, rich: [], media: { kind: "File", filename: "plan.pdf", size: 6 } });
+  const page = await open(account().starts("timeline", [{ kind: "Reset", values: [file] }]));
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Backspace");
+  await page.getByRole("dialog", { name: "Delete Message" }).getByText("plan.pdf").waitFor();
+});
+
 test("an edit is saved as typed, closes without a change, and comes back with its text when it is refused", async () => {
   const core = account();
   const page = await open(core);

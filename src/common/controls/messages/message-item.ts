@@ -89,3 +89,9 @@ export function blocksOf({ body, rich }: Pick<MessageItem, "body" | "rich">): re
   if (rich.length > 0 || !body) return rich;
   return [{ kind: "Paragraph", depth: 0, quoteDepth: 0, runs: [{ ...PLAIN_RUN, text: body }] }];
 }
+
+/** Whether the message has no text to draw, as a sticker or a file without a caption. */
+export function isWordless(item: Pick<MessageItem, "kind" | "media" | "body" | "rich">): boolean {
+  const kind = messageTextOf(item);
+  return kind === "None" || (kind === "Formatted" && blocksOf(item).length === 0);
+}

@@ -7,6 +7,7 @@ import type { AvatarPictures } from "../people/avatar-content.ts";
 import { SenderAvatar } from "../people/sender-avatar.tsx";
 import { headerTime } from "../time-texts.ts";
 import { useToast } from "../toasts/use-toast.ts";
+import { isWordless, oneLineText } from "./message-item.ts";
 import styles from "./message-preview.module.css";
 import { MessageText } from "./message-text.tsx";
 import type { SpoilerReveals } from "./spoiler-reveals.ts";
@@ -41,7 +42,11 @@ export function MessagePreview({ item, size, nowMs, avatars, reveals, system }: 
           {item.timestampMs !== undefined && <time className={styles.time}>{headerTime(item.timestampMs, nowMs)}</time>}
         </div>
         <div className={styles.text}>
-          <MessageText item={item} reveals={reveals} faded={false} onCopyCode={copyCode} />
+          {isWordless(item) ? (
+            oneLineText(item)
+          ) : (
+            <MessageText item={item} reveals={reveals} faded={false} onCopyCode={copyCode} />
+          )}
         </div>
       </div>
     </div>

@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { classNames } from "../class-names.ts";
 import { FormattedText } from "./formatted-text.tsx";
-import { blocksOf, DELETED_TEXT, messageTextOf } from "./message-item.ts";
+import { blocksOf, DELETED_TEXT, isWordless, messageTextOf } from "./message-item.ts";
 import styles from "./message-text.module.css";
 import type { RunPlace } from "./rich-runs.tsx";
 import { type SpoilerReveals, spoilerKey } from "./spoiler-reveals.ts";
@@ -34,7 +34,7 @@ export function MessageText({ item, reveals, faded, onCopyCode }: MessageTextPro
 
   const kind = messageTextOf(item);
   const fade = faded && styles.faded;
-  if (kind === "None" || (kind === "Formatted" && blocks.length === 0)) return null;
+  if (isWordless(item)) return null;
   if (kind !== "Formatted") {
     return <p className={classNames(styles.marked, fade)}>{kind === "Deleted" ? DELETED_TEXT : body}</p>;
   }

@@ -2,6 +2,7 @@ import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
 import { builtPages } from "../../../testing/built-page.ts";
+import { textRun } from "../../../testing/messages.ts";
 import { message, person, row } from "../../../testing/records.ts";
 import { livelyAccount, people } from "../../../testing/stories.ts";
 
@@ -49,4 +50,38 @@ test("a message's words keep their lines when somebody has read it", async () =>
   const page = await open(core);
   const widthOf = async (text: string) => (await page.getByText(text, { exact: true }).boundingBox())?.width;
   expect(await widthOf("Read")).toBe(await widthOf("Not read yet"));
+});
+
+test("the keyboard's ring leaves a message's avatar whole", async () => {
+  const page = await open(
+    livelyAccount().starts("timeline", [{ kind: "Reset", values: [message(people.jonas, "Hi")] }]),
+  );
+  const row = page.getByRole("listitem", { name: /Hi/ });
+  const { x = 0, y = 0 } = (await row.boundingBox()) ?? {};
+  const topOfAvatar = () => page.screenshot({ clip: { x: x + 36, y: y + 3, width: 1, height: 1 } });
+  const before = await topOfAvatar();
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  await page.keyboard.press("Shift+Tab");
+  await row.and(page.locator(":focus-visible")).waitFor();
+  expect(await topOfAvatar()).toEqual(before);
+});
+
+test("a message's toolbar does not lie over the quote that the keyboard is on", async () => {
+  const answer = message(people.jonas, "An answer", {
+    replyEventId: "$quoted",
+    reply: { kind: "Ready", senderName: "Priya", firstLine: [textRun("Words that reach far. ".repeat(9))] },
+  });
+  const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values: [answer] }]));
+  const row = page.getByRole("listitem", { name: /An answer/ });
+  const opacity = () => row.getByRole("toolbar").evaluate((element) => getComputedStyle(element).opacity);
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  await page.keyboard.press("Shift+Tab");
+  expect(await opacity()).toBe("1");
+  await page.keyboard.press("Tab");
+  expect(await opacity()).toBe("1");
+  const quote = row.getByRole("button", { name: /^Jump to the message/ }).and(page.locator(":focus"));
+  while (!(await quote.isVisible())) await page.keyboard.press("Tab");
+  expect(await opacity()).toBe("0");
+  await row.hover();
+  expect(await opacity()).toBe("1");
 });

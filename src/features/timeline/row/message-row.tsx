@@ -59,6 +59,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       data-highlighted={item.isHighlighted}
       data-held={isHeld}
       data-lit={isLit}
+      data-pointed={pointed}
       data-focused={focused}
       data-send-state={item.sendState}
       className={classNames(styles.row, isCompact && styles.compact, ring.ring)}
