@@ -64,8 +64,10 @@ function shutDuringPress(gates: readonly (HTMLElement | null)[]): void {
   for (const gate of gates) {
     if (!gate || gate.tabIndex < 0) continue;
     gate.tabIndex = -1;
-    setTimeout(() => {
+    // A timer could come after the next press.
+    const open = (): void => {
       gate.tabIndex = 0;
-    });
+    };
+    document.addEventListener("focusin", open, { once: true });
   }
 }
