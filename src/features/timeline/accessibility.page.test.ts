@@ -46,6 +46,7 @@ const everyMessage = [
   row("System", { senderId: lea.userId, senderName: lea.displayName, system: { kind: "Removed", member: "Kofi" } }),
   message(priya, "", { rich: [], media: { kind: "File", filename: "plan.pdf", size: 20_480 } }),
   message(priya, "As I said", {
+    isHighlighted: true,
     replyEventId: "$far",
     reply: { kind: "Ready", senderName: "Jonas Weber", firstLine: [textRun("The heating mat")] },
     reactions: [reaction("👍", [mara], true), reaction("🌶️", [priya])],
