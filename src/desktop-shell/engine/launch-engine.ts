@@ -77,8 +77,6 @@ function switchesOf(options: EngineOptions): readonly string[] {
     `--disable-features=${FEATURES_OFF.join(",")}`,
     `--proxy-server=${NOWHERE}`,
     `--proxy-bypass-list=${hosts.join(";")}`,
-    // On Linux the engine's network process has no sandbox, and so protects nothing that its main process wouldn't.
-    ...(process.platform === "linux" ? ["--enable-features=NetworkServiceInProcess2"] : []),
     ...(process.env.DISPLAY ? ["--ozone-platform=x11"] : []),
     ...(options.hardwareAcceleration ? [] : ["--disable-gpu"]),
     // The engine refuses its sandbox to the superuser, as whom only tests and containers run.
