@@ -1,6 +1,7 @@
 import "../../common/look/base-look.ts";
 import { createRoot } from "react-dom/client";
 import { dropRing } from "../../common/controls/focus/drop-ring.ts";
+import { noteInput } from "../../common/controls/focus/reader-input.ts";
 import { PageStores } from "../../common/core/page-stores.ts";
 import { COLOUR_SCHEME_QUERY, followSystemTheme } from "../../common/look/root-theme.ts";
 import { AdoptedSheetSlot } from "../../common/look/sheet-slot.ts";
@@ -37,6 +38,9 @@ window.addEventListener("unhandledrejection", ({ reason }) => {
   logger.error("a failure reached nobody", { error: reason });
 });
 window.addEventListener("mousedown", dropRing);
+for (const press of ["keydown", "pointerdown"]) {
+  window.addEventListener(press, noteInput, { capture: true, once: true });
+}
 const portArrival = corePortArrival(window);
 void start();
 

@@ -111,6 +111,12 @@ test("the header draws for another width only, not for every size notice", async
   await expect.poll(drawn).toBeGreaterThan(0);
 });
 
+test("a start puts the keyboard's ring on nothing before the reader has pressed anything", async () => {
+  const page = await openPage(livelyAccount({ shown: { kind: "Home" } }));
+  await page.getByRole("button", { name: "Add Friend" }).waitFor();
+  expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true);
+});
+
 test("the notices keep their focus while the content under them changes", async () => {
   const bridge = new StubBridge();
   const core = livelyAccount({ shown: { kind: "Home" } }).starts("encryptionNotice", { recovery: "EnterKey" });
@@ -177,7 +183,8 @@ test("whoever has chosen a room can type at once, and a thread takes what is typ
   await expect.poll(() => box.innerText()).toBe(" hello there");
   await page.getByRole("button", { name: "Settings", exact: true }).focus();
   await page.keyboard.press("Control+v");
-  expect(await box.evaluate((element) => element === document.activeElement)).toBe(true);
+  // The editor catches what is pasted in an element beside it.
+  await expect.poll(() => box.evaluate((element) => element === document.activeElement)).toBe(true);
 
   await page.getByText("5 replies").click();
   const thread = page.getByRole("complementary", { name: "Thread" });

@@ -1,5 +1,6 @@
 import { memo, useCallback, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
+import { hasHadInput } from "../../../common/controls/focus/reader-input.ts";
 import { focusStop } from "../../../common/controls/focus/roving-focus.ts";
 import type { PresenceHost, ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
@@ -64,7 +65,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   const listRef = useRef<HTMLDivElement>(null);
   const toList = useCallback(() => {
     // At the start nothing had the focus yet, and a ring would mean nothing to whoever takes the mouse.
-    if (navigator.userActivation.hasBeenActive) focusStop(listRef.current);
+    if (hasHadInput()) focusStop(listRef.current);
   }, []);
 
   return (
