@@ -1,100 +1,196 @@
 /**
- * Holds the map of which folder may import which. Imports are resolved first, so that a relative path cannot slip by;
- * a type import passes where the importing folder may know the other's types.
+ * The map of the source as data, and the check that holds it: which folder may import which, and that a logger is named
+ * after its module. Imports are resolved first, so that a relative path cannot slip by; a type import passes where the
+ * importing folder may know the other's types.
  */
 import { existsSync, globSync, readFileSync } from "node:fs";
 import { builtinModules } from "node:module";
 import { dirname, join, normalize, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 
-interface Room {
-  /** The room's folder below `src`. The first room that holds a file is the file's. */
+interface Area {
+  /** The area's folder below `src`. The first area that holds a file is the file's. */
   readonly folder: string;
+  /** What lives there. */
+  readonly what: string;
   readonly may: readonly string[];
   readonly types?: readonly string[];
-  /** Whether its code runs in Node. Code of the page may import no Node module. */
+  /** Whether its code runs in Node. Code of the page may import no Node module and use none of Node's globals. */
   readonly node?: boolean;
 }
 
-const MAIN_FEATURES = ["system-start", "updates", "diagnostics", "notifications"].map((name) => `features/${name}`);
-const PAGE_FEATURE = { may: ["shared", "common"] };
+const MAIN_FEATURES = {
+  "features/system-start": "the one start per data folder, start settings, start at login, tray",
+  "features/updates": "the app's own updates",
+  "features/diagnostics": "crash dumps, system facts and the log of a problem report",
+  "features/notifications": "desktop notifications with their replies",
+};
+const MAIN_FEATURE_FOLDERS = Object.keys(MAIN_FEATURES);
 
-export const ROOMS: readonly Room[] = [
-  { folder: "testing", may: [""], node: true },
-  { folder: "shared/node", may: ["shared"], node: true },
-  { folder: "shared", may: [] },
-  { folder: "matrix-core", may: ["shared", "shared/node"], node: true },
-  { folder: "desktop-shell/child", may: ["shared"], node: true },
-  { folder: "desktop-shell", may: ["shared", "shared/node", "desktop-shell/child"], node: true },
+/** The map of the source: every folder that has rules of its own, the narrower ones first. */
+export const AREAS: readonly Area[] = [
+  {
+    folder: "testing",
+    what: "the scripted core, the stub bridge, the drivers of homeserver, page and app; for tests only",
+    may: [""],
+    node: true,
+  },
+  { folder: "shared/node", what: "daily log files and disk space", may: ["shared"], node: true },
+  {
+    folder: "shared",
+    what: "what runs anywhere: the records and the request table of the core port, log, errors, message markup, looks",
+    may: [],
+  },
+  {
+    folder: "matrix-core",
+    what: "everything that speaks Matrix, with its stores and secrets",
+    may: ["shared", "shared/node"],
+    node: true,
+  },
+  {
+    folder: "desktop-shell/child",
+    what: "a child process's end of its channel and ports",
+    may: ["shared"],
+    node: true,
+  },
+  {
+    folder: "desktop-shell",
+    what: "windows, pages, ports, tray, notifications and file dialogues on an installed browser engine",
+    may: ["shared", "shared/node", "desktop-shell/child"],
+    node: true,
+  },
   {
     folder: "composition/core-host",
+    what: "the process that loads the Matrix core and answers the page",
     may: ["shared", "shared/node", "desktop-shell/child"],
     types: ["matrix-core"],
     node: true,
   },
-  { folder: "composition/main", may: ["shared", "shared/node", "desktop-shell", ...MAIN_FEATURES], node: true },
-  ...MAIN_FEATURES.map((folder) => ({
+  {
+    folder: "composition/main",
+    what: "the main process: its start, its windows and its one stop",
+    may: ["shared", "shared/node", "desktop-shell", ...MAIN_FEATURE_FOLDERS],
+    node: true,
+  },
+  ...Object.entries(MAIN_FEATURES).map(([folder, what]) => ({
     folder,
-    may: ["shared", "shared/node", ...MAIN_FEATURES],
+    what: `the main process's part: ${what}`,
+    may: ["shared", "shared/node", ...MAIN_FEATURE_FOLDERS],
     types: ["desktop-shell"],
     node: true,
   })),
-  { folder: "common/core", may: ["shared"] },
-  { folder: "common/controls", may: ["shared", "common"] },
-  { folder: "common/look", may: ["shared", "common"] },
-  { folder: "common", may: ["shared", "common"] },
-  { folder: "composition/core-port", may: ["shared", "common/core"] },
-  { folder: "composition/renderer", may: ["shared", "common", "composition/core-port", "features/shell"] },
-  { folder: "features/shell", may: ["shared", "common", "features"] },
-  { folder: "features/settings", may: ["shared", "common", "features"] },
-  { folder: "features", ...PAGE_FEATURE },
+  {
+    folder: "common/core",
+    what: "the interface `Core` that the page calls, and the page's stores",
+    may: ["shared"],
+  },
+  {
+    folder: "common/controls",
+    what: "the controls kit: buttons, dialogues, menus, fields, avatars, message text, the editor",
+    may: ["shared", "common"],
+  },
+  { folder: "common/look", what: "the root's theme and base styles, for both pages", may: ["shared", "common"] },
+  {
+    folder: "composition/core-port",
+    what: "the page's end of the core port, which implements `Core`",
+    may: ["shared", "common/core"],
+  },
+  {
+    folder: "composition/renderer",
+    what: "the start of the pages and their links to the main process",
+    may: ["shared", "common", "composition/core-port", "features/shell"],
+  },
+  {
+    folder: "features/shell",
+    what: "the window's frame and workspace, which compose the other features",
+    may: ["shared", "common", "features"],
+  },
+  { folder: "features/settings", what: "the reader's settings", may: ["shared", "common", "features"] },
+  {
+    folder: "features",
+    what: "one folder a feature of the page; a view of another feature comes in as an input",
+    may: ["shared", "common"],
+  },
 ];
+
+/** Loggers that keep a name which log readers know, although their module is called otherwise. */
+const KEPT_CATEGORIES: Readonly<Record<string, string>> = {
+  "common/controls/editor/completion": "common/controls/editor/use-completion",
+  "common/core/encryption/device-list-store": "common/core/encryption/device-list",
+  "common/core/pictures/avatar-images": "common/core/avatar-images",
+  "common/core/places/chosen-place-store": "common/core/places/chosen-place",
+  "composition/core-host/message-queue": "composition/core-host/main",
+  "composition/core-host/streams/page-subscriptions": "composition/core-host/dispatcher",
+  "composition/core-port/stream-stores": "composition/core-port/stream-end",
+  "composition/main/main-window": "composition/main/look-wiring",
+  "features/composer/kept-text": "features/composer/use-composer-text",
+  "features/composer/send-outcomes": "features/composer/use-composer-text",
+  "features/shell/hosts/subject-reading": "features/shell/hosts/invite-host",
+  "features/timeline/row/quick-reactions": "features/timeline/row/use-row-actions",
+};
 
 const isIn = (path: string, folder: string): boolean =>
   folder === "" || path === folder || path.startsWith(`${folder}/`);
-const roomOf = (path: string): Room | undefined => ROOMS.find((room) => isIn(path, room.folder));
+const areaOf = (path: string): Area | undefined => AREAS.find((area) => isIn(path, area.folder));
 const IMPORT =
   /(?:^|\n)\s*(?:import|export)\s+(type\s+)?(?:[^"'`;]*?\sfrom\s+)?["']([^"'\n]+)["']|\bimport\(\s*["']([^"'\n]+)["']\s*\)/g;
 
 /** Whether `importer` (below `src`) may import `target`; a page feature may reach only into its own folder. */
 function isAllowed(importer: string, target: string, asType: boolean): boolean {
-  const room = roomOf(importer);
-  const other = roomOf(target);
-  if (room === undefined || other === undefined) return room !== undefined;
-  if (room.folder === "features" && other.folder === "features") {
+  const area = areaOf(importer);
+  const other = areaOf(target);
+  if (area === undefined || other === undefined) return area !== undefined;
+  if (area.folder === "features" && other.folder === "features") {
     if (importer.split("/")[1] === target.split("/")[1]) return true;
-  } else if (room.folder === other.folder) return true;
-  const allowed = asType ? [...room.may, ...(room.types ?? [])] : room.may;
-  // The narrowest room decides: "shared" does not open "shared/node", "desktop-shell" opens its child's end.
+  } else if (area.folder === other.folder) return true;
+  const allowed = asType ? [...area.may, ...(area.types ?? [])] : area.may;
+  // The narrowest area decides: "shared" does not open "shared/node", "desktop-shell" opens its child's end.
   return allowed.some(
-    (folder) => folder === "" || (isIn(target, folder) && !(other.node && other.folder !== folder && !room.node)),
+    (folder) => folder === "" || (isIn(target, folder) && !(other.node && other.folder !== folder && !area.node)),
   );
 }
 
-/** One line for each import that breaks the map, given the files below `src`. */
+const LOGGER = /\bnew Logger\("([^"]+)"/g;
+
+/** One line for each import that breaks the map and each misleading logger, given the files below `src`. */
 export function brokenRules(source: string): string[] {
   const found: string[] = [];
   for (const name of globSync("**/*.{ts,tsx}", { cwd: source })) {
     const importer = normalize(name).replaceAll("\\", "/");
     const isTest = /\.test\.tsx?$/.test(importer);
     if (isTest || isIn(importer, "testing")) continue;
-    for (const [, type, plain, late] of readFileSync(join(source, name), "utf8").matchAll(IMPORT)) {
+    const text = readFileSync(join(source, name), "utf8");
+    for (const [, type, plain, late] of text.matchAll(IMPORT)) {
       const written = plain ?? late ?? "";
       if (written.startsWith(".")) {
         const target = relative(source, resolve(source, dirname(name), written)).replaceAll("\\", "/");
         if (!existsSync(join(source, target.replace(/\?.*$/, ""))))
           found.push(`${importer}: ${written} does not exist`);
         else if (!isAllowed(importer, target, type !== undefined)) found.push(`${importer} may not import ${target}`);
-      } else if (!roomOf(importer)?.node && (written.startsWith("node:") || builtinModules.includes(written))) {
+      } else if (!areaOf(importer)?.node && (written.startsWith("node:") || builtinModules.includes(written))) {
         found.push(`${importer} runs in the page and may not import ${written}`);
       }
+    }
+    const module = importer.replace(/\.tsx?$/, "");
+    for (const [, category] of text.matchAll(LOGGER)) {
+      if (category !== module && category !== KEPT_CATEGORIES[module])
+        found.push(`${importer}: its logger is named "${category}"`);
     }
   }
   return found;
 }
 
+/** One line for each folder of Node code that the check of the page's types still reads. */
+function unguardedFolders(config: string): string[] {
+  const { exclude } = JSON.parse(readFileSync(config, "utf8")) as { readonly exclude: readonly string[] };
+  return AREAS.filter(({ folder, node }) => node && !exclude.some((path) => isIn(`src/${folder}`, path))).map(
+    ({ folder }) => `${config}: src/${folder} runs in Node and is not excluded`,
+  );
+}
+
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  const found = brokenRules(fileURLToPath(new URL("../src", import.meta.url)));
+  const root = fileURLToPath(new URL("..", import.meta.url));
+  const found = [...brokenRules(join(root, "src")), ...unguardedFolders(join(root, "tsconfig.page.json"))];
   for (const line of found) console.error(line);
   process.exitCode = found.length > 0 ? 1 : 0;
 }

@@ -112,6 +112,7 @@ const hasHomeserver = homeserver();
 const built = step("build", "node", ["scripts/build.ts"]);
 await Promise.all([
   step("types", "tsc", ["--noEmit"]),
+  step("types of the page", "tsc", ["--noEmit", "-p", "tsconfig.page.json"]),
   step("lint", "biome", ["lint", "--error-on-warnings", "."]),
   step("imports", "node", ["scripts/import-rules.ts"]),
   step("format", "biome", ["format", "."]),

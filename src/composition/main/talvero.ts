@@ -47,7 +47,7 @@ import { TEST_MODE_THEME, themeSourceSetter } from "./theme-source.ts";
 import { type WindowIcons, windowIconOf, windowIconsOf } from "./window-icons.ts";
 import { type WindowZoom, windowZoomOf } from "./window-zoom.ts";
 
-const logger = new Logger("composition/main/main");
+const logger = new Logger("composition/main/talvero");
 
 const CRASH_FOLDER = "crashes";
 const ENGINE_FOLDER = "engine";

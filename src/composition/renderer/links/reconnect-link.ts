@@ -1,7 +1,7 @@
 import type { Core } from "../../../common/core/core.ts";
 import { Logger } from "../../../shared/log.ts";
 
-const logger = new Logger("composition/renderer/reconnect-link");
+const logger = new Logger("composition/renderer/links/reconnect-link");
 
 /** What tells that the network is back, or that somebody is there who wants it to be. */
 const SIGNS = ["online", "focus", "pointerdown", "keydown", "wheel"] as const;
