@@ -34,9 +34,12 @@ test("keeps an account until it is removed, in files that only the reader opens"
   const files = await accounts.open();
   expect(files?.record).toEqual(KIM);
   expect(files?.tokens()).toEqual(TOKENS);
-  files?.database.close();
+  const inside = readdirSync(join(root, "account")).map((name) => join("account", name));
+  expect(inside).toContain("account/store.db-wal");
+  for (const file of ["test-secrets.json", ...inside])
+    expect(statSync(join(root, file)).mode & 0o777, file).toBe(0o600);
   expect(statSync(join(root, "account")).mode & 0o777).toBe(0o700);
-  expect(statSync(join(root, "test-secrets.json")).mode & 0o777).toBe(0o600);
+  files?.database.close();
 
   await accounts.remove(KIM);
   expect(await accounts.open()).toBeUndefined();

@@ -1,3 +1,4 @@
+import { chmodSync, closeSync, openSync } from "node:fs";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 
 /** What a statement takes; `null` stands for "none". */
@@ -23,6 +24,7 @@ export class Database {
   #inTransaction = false;
 
   constructor(file: string, migrations: Migrations, options: DatabaseOptions = {}) {
+    if (file !== ":memory:") keepPrivate(file);
     this.#connection = new DatabaseSync(file, { timeout: 2000 });
     try {
       this.#connection.exec(`
@@ -114,4 +116,10 @@ export class Database {
       });
     });
   }
+}
+
+/** Makes the file one that only its owner reads, before anything is in it. SQLite gives those beside it the same rights. */
+function keepPrivate(file: string): void {
+  closeSync(openSync(file, "a", 0o600));
+  chmodSync(file, 0o600);
 }
