@@ -5,7 +5,7 @@ import type { SendFailure, SendState } from "../../shared/core-port/messages.ts"
 import { Logger } from "../../shared/log.ts";
 import { type Content, record } from "../matrix-event.ts";
 import { encryptFile } from "../media/attachment-cipher.ts";
-import { smallPicture } from "../media/media-library.ts";
+import { smallPicture } from "../media/fitted-picture.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";

@@ -13,7 +13,7 @@ import { IDBFactory, installIndexedDb } from "../storage/indexed-db/factory.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed, Changes } from "../sync/changes.ts";
 import type { SyncEncryption } from "../sync/sync-apply.ts";
-import { atOnce } from "./at-once.ts";
+import { atOnce } from "../at-once.ts";
 import { takeDeviceMessages, VERIFICATION_REQUEST } from "./device-messages.ts";
 import { openLateKeys } from "./late-keys.ts";
 import { hasNewIdentity } from "./person-trust.ts";

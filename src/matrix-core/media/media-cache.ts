@@ -26,9 +26,12 @@ export class MediaCache {
     this.#folder = join(context.folder, "media");
   }
 
-  /** The kept bytes, or those that `load` gives. Asked for by several at once they are loaded once. */
-  get(source: string, variant: string, load: () => Promise<Uint8Array>): Promise<Uint8Array> {
-    const key = `${variant} ${source}`;
+  /**
+   * The kept bytes, or those that `load` gives. Asked for by several at once they are loaded once; but who takes a file of
+   * any size does not share the load of who reads no more than `most`, which may break off.
+   */
+  get(source: string, variant: string, load: () => Promise<Uint8Array>, most = 0): Promise<Uint8Array> {
+    const key = `${variant} ${most} ${source}`;
     let loading = this.#loading.get(key);
     if (!loading) {
       loading = this.#get(source, variant, load).finally(() => this.#loading.delete(key));

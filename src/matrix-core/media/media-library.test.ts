@@ -1,9 +1,14 @@
 import { mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import sharp from "sharp";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Content } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
+import { connect } from "../session/connection.ts";
+import { homeserverOver } from "../session/homeserver.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
@@ -18,16 +23,19 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-test("an encrypted file is shown only as its sender sent it, whoever else names its address", async () => {
-  const { bytes, key } = await encryptFile(Buffer.from("the real one"));
-  let served: Uint8Array = Buffer.from("another one");
-  const library = new MediaLibrary({
+const libraryOver = (homeserver: Partial<SessionContext["homeserver"]>): MediaLibrary =>
+  new MediaLibrary({
     folder,
     database: new Database(":memory:", SESSION_TABLES),
     vault: new Vault(new Uint8Array(32)),
-    homeserver: { mediaFile: async () => served },
+    homeserver,
     closing: new AbortController().signal,
   } as unknown as SessionContext);
+
+test("an encrypted file is shown only as its sender sent it, whoever else names its address", async () => {
+  const { bytes, key } = await encryptFile(Buffer.from("the real one"));
+  let served: Uint8Array = Buffer.from("another one");
+  const library = libraryOver({ mediaFile: async () => served });
   const encrypted = { address: ADDRESS, key: key as unknown as Content };
 
   expect(`${await library.whole({ address: ADDRESS, key: undefined })}`).toBe("another one");
@@ -36,4 +44,43 @@ test("an encrypted file is shown only as its sender sent it, whoever else names 
   expect(`${await library.whole(encrypted)}`).toBe("the real one");
   served = new Uint8Array();
   expect(`${await library.whole(encrypted)}`).toBe("the real one");
+});
+
+const canvas = (width: number, height: number) =>
+  sharp({ create: { width, height, channels: 3, background: "#c0ffee" } });
+/** A moving picture's first bytes, which say how large it is. */
+const gif = (side: number): Buffer => {
+  const bytes = Buffer.from("GIF89a\0\0\0\0\0\0\0,\0\0\0\0\0\0\0\0\0\x02\x02D\x01\0;", "latin1");
+  for (const at of [6, 8, 18, 20]) bytes.writeUInt16LE(side, at);
+  return bytes;
+};
+
+test.each<[string, () => Promise<Uint8Array> | Uint8Array, string]>([
+  ["a picture under another name", () => canvas(1600, 800).jpeg().toBuffer(), "webp 400x200"],
+  ["a drawing that would take minutes", () => Buffer.from("<svg xmlns='http://www.w3.org/2000/svg'/>"), "unsupported"],
+  ["a GIF that would fill the memory", () => gif(60_000), "limit"],
+  ["one that is too slow to be read", () => gif(5000), "too large to be drawn"],
+  ["a file of 45 MB", () => Buffer.alloc(45_000_000), "has more than 33554432 bytes"],
+])("draws what is a picture by its bytes, within limits: %s", async (_, make, expected) => {
+  const file = await make();
+  const server = createServer((question, answer) => {
+    if (question.url?.includes("/thumbnail/")) return answer.writeHead(400).end("{}");
+    // Without its length beforehand.
+    for (let start = 0; start < file.length; start += 1_000_000) answer.write(file.subarray(start, start + 1_000_000));
+    answer.end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const connection = connect({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}` });
+  const library = libraryOver(homeserverOver(connection, "@kim:x"));
+  const message = { msgtype: "m.image", url: ADDRESS, info: { mimetype: "image/png", size: 100, w: 10, h: 10 } };
+  const outcome = await library.picture(message, 400, 300).then(
+    async (picture) => {
+      const { format, width, height } = await sharp(picture).metadata();
+      return `${format} ${width}x${height}`;
+    },
+    (error: Error) => error.message,
+  );
+  expect(outcome).toContain(expected);
+  connection.close();
+  server.close();
 });

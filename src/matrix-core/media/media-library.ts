@@ -2,14 +2,13 @@ import { createHash, randomUUID } from "node:crypto";
 import { rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { CoreError } from "../../shared/core-error.ts";
-import { Logger } from "../../shared/log.ts";
+import { atOnce } from "../at-once.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { decryptFile } from "./attachment-cipher.ts";
+import { LARGE, resized, shrunk } from "./fitted-picture.ts";
 import { MediaCache } from "./media-cache.ts";
-
-const log = new Logger("matrix-core/media/media-library");
 
 /** Where a file lies, with what opens it when it is encrypted. */
 export interface FileSource {
@@ -17,14 +16,21 @@ export interface FileSource {
   readonly key: Content | undefined;
 }
 
-/** The sizes that homeservers keep ready: a square one, and whole pictures up to this size. */
+/** The square pictures that homeservers keep ready. */
 const SMALL_SQUARE = 96;
-const LARGE = { width: 800, height: 600 };
+
+/** What a picture may weigh that is only to be drawn, and one that the homeserver made small. */
+const PICTURE_BYTES = 32 * 1024 * 1024;
+const SMALL_BYTES = 4 * 1024 * 1024;
+const PICTURE_LIMIT_MS = 60_000;
+/** Whole pictures that are loaded at a time, and lie in memory. */
+const READ_AT_ONCE = 4;
 
 /** Loads pictures and files, in the size in which they are shown. */
 export class MediaLibrary {
   readonly #context: SessionContext;
   readonly #cache: MediaCache;
+  readonly #inTurn = atOnce(READ_AT_ONCE);
 
   constructor(context: SessionContext) {
     this.#context = context;
@@ -33,11 +39,22 @@ export class MediaLibrary {
 
   /** A file as its sender sent it. */
   whole(source: FileSource): Promise<Uint8Array> {
+    return this.#whole(source, {});
+  }
+
+  #whole(source: FileSource, limits: { readonly most?: number; readonly timeoutMs?: number }): Promise<Uint8Array> {
     const { address, key } = source;
-    return this.#cache.get(nameOf(source), "whole", async () => {
-      const bytes = await this.#context.homeserver.mediaFile(address, { signal: this.#context.closing });
+    const load = async (): Promise<Uint8Array> => {
+      const bytes = await this.#context.homeserver.mediaFile(address, { signal: this.#context.closing, ...limits });
       return key ? decryptFile(bytes, key) : bytes;
-    });
+    };
+    return this.#cache.get(nameOf(source), "whole", load, limits.most);
+  }
+
+  /** Draws a picture that no homeserver made small. A message can call anything a picture, of any size. */
+  #drawn(source: FileSource, draw: (bytes: Uint8Array) => Promise<Uint8Array>): Promise<Uint8Array> {
+    const limits = { most: PICTURE_BYTES, timeoutMs: PICTURE_LIMIT_MS };
+    return this.#inTurn(async () => draw(await this.#whole(source, limits)));
   }
 
   /** The picture of a message, no larger than asked for. A GIF comes whole, since it is to move. */
@@ -46,7 +63,7 @@ export class MediaLibrary {
     const isPicture = content.msgtype === "m.image" || content.msgtype === undefined;
     const source = isPicture ? fileOf(content) : thumbnailOf(info);
     if (!source) throw new CoreError({ kind: "NotFound", message: "the message carries no picture" });
-    if (info.mimetype === "image/gif" && isPicture) return this.whole(source);
+    if (info.mimetype === "image/gif" && isPicture) return this.#drawn(source, (bytes) => shrunk(bytes, width, height));
     return this.fitted(smallest(source, info, width, height), width, height);
   }
 
@@ -57,7 +74,7 @@ export class MediaLibrary {
         const ready = await this.#thumbnail(source.address, { width, height, method: "scale" });
         if (ready) return ready;
       }
-      return shrunk(await this.whole(source), width, height);
+      return this.#drawn(source, (bytes) => shrunk(bytes, width, height));
     });
   }
 
@@ -70,8 +87,8 @@ export class MediaLibrary {
           ? { width: SMALL_SQUARE, height: SMALL_SQUARE, method: "crop" }
           : { ...LARGE, method: "scale" },
       );
-      const bytes = ready ?? (await this.whole({ address, key: undefined }));
-      return resized(bytes, { width: size, height: size, fit: "cover" });
+      const draw = (bytes: Uint8Array) => resized(bytes, { width: size, height: size, fit: "cover" });
+      return ready ? draw(ready) : this.#drawn({ address, key: undefined }, draw);
     });
   }
 
@@ -81,7 +98,10 @@ export class MediaLibrary {
     size: { width: number; height: number; method: "crop" | "scale" },
   ): Promise<Uint8Array | undefined> {
     try {
-      return await this.#context.homeserver.mediaThumbnail(address, size, { signal: this.#context.closing });
+      return await this.#context.homeserver.mediaThumbnail(address, size, {
+        signal: this.#context.closing,
+        most: SMALL_BYTES,
+      });
     } catch (error) {
       if (error instanceof HomeserverError && !error.mayPass && error.kind !== "NotFound") return undefined;
       throw error;
@@ -118,45 +138,6 @@ function smallest(source: FileSource, info: Content, width: number, height: numb
   const { w, h } = record(info.thumbnail_info) ?? {};
   const isEnough = (number(w) ?? 0) >= width || (number(h) ?? 0) >= height;
   return small && isEnough ? small : source;
-}
-
-/** A picture no larger than asked for. One that moves stays whole. */
-export async function shrunk(bytes: Uint8Array, width: number, height: number): Promise<Uint8Array> {
-  const isGif = Buffer.from(bytes.subarray(0, 4)).toString("latin1") === "GIF8";
-  return isGif ? bytes : resized(bytes, { width, height, fit: "inside" });
-}
-
-/**
- * The small picture that goes with a large one into an encrypted room, where no homeserver can make one. None for a
- * picture that is small itself, that moves, or that can't be read.
- */
-export async function smallPicture(
-  bytes: Uint8Array,
-): Promise<{ readonly bytes: Uint8Array; readonly info: Content } | undefined> {
-  try {
-    const { default: sharp } = await import("sharp");
-    const { width, height, pages = 1 } = await sharp(bytes).metadata();
-    if (pages > 1 || (width <= LARGE.width && height <= LARGE.height)) return undefined;
-    const small = await resized(bytes, { ...LARGE, fit: "inside" });
-    const { width: w, height: h } = await sharp(small).metadata();
-    return { bytes: small, info: { mimetype: "image/webp", size: small.length, w, h } };
-  } catch (error) {
-    log.debug("no small picture could be made", { error });
-    return undefined;
-  }
-}
-
-async function resized(
-  bytes: Uint8Array,
-  size: { readonly width: number; readonly height: number; readonly fit: "inside" | "cover" },
-): Promise<Uint8Array> {
-  // Loaded when the first picture is to be drawn: it takes memory that a start should not wait for.
-  const { default: sharp } = await import("sharp");
-  return sharp(bytes, { failOn: "none" })
-    .autoOrient()
-    .resize({ ...size, withoutEnlargement: true })
-    .webp({ quality: 85 })
-    .toBuffer();
 }
 
 /** Writes a file whole or not at all: a failure leaves what was there before. */

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import type { ICreateClientOpts, MatrixClient } from "matrix-js-sdk";
 import { number, record, text } from "../matrix-event.ts";
 import type { Query, Transport } from "./homeserver.ts";
@@ -49,6 +50,9 @@ const PATIENT = /\/v3\/(keys\/(?!device_signing)|sendToDevice\/)/;
 const PATIENT_TRY_MS = 2000;
 const CLIENT_V3 = "/_matrix/client/v3";
 
+/** The most bytes that the call under way may bring. The SDK has no place to hand it through. */
+const mostBytes = new AsyncLocalStorage<number | undefined>();
+
 export function connect(options: ConnectionOptions): Connection {
   const { network = new Network() } = options;
   const calls = new AbortController();
@@ -93,7 +97,7 @@ export function connect(options: ConnectionOptions): Connection {
           try {
             const answer = await fetch(resource, { ...request, signal: AbortSignal.any([end, network.cut]) });
             network.answered();
-            return answer;
+            return limited(answer, mostBytes.getStore());
           } catch (error) {
             if (!PATIENT.test(pathname)) throw error;
             await network.wait(PATIENT_TRY_MS, end);
@@ -122,14 +126,16 @@ export function connect(options: ConnectionOptions): Connection {
   return {
     client,
     request: send,
-    async download(path, { query, prefix, timeoutMs, signal } = {}) {
+    async download(path, { query, prefix, timeoutMs, signal, most } = {}) {
       const { http } = await client();
       try {
-        const blob = await http.authedRequest<Blob>("GET" as never, path, plainQuery(query), undefined, {
-          prefix: prefix ?? CLIENT_V3,
-          rawResponseBody: true,
-          ...endOf(timeoutMs, signal),
-        });
+        const blob = await mostBytes.run(most, () =>
+          http.authedRequest<Blob>("GET" as never, path, plainQuery(query), undefined, {
+            prefix: prefix ?? CLIENT_V3,
+            rawResponseBody: true,
+            ...endOf(timeoutMs, signal),
+          }),
+        );
         return new Uint8Array(await blob.arrayBuffer());
       } catch (error) {
         throw homeserverError(error);
@@ -165,6 +171,20 @@ function endOf(timeoutMs: number | undefined, signal: AbortSignal | undefined): 
   const ends = signal ? [signal] : [];
   if (timeoutMs !== undefined) ends.push(AbortSignal.timeout(timeoutMs));
   return ends.length === 0 ? {} : { abortSignal: AbortSignal.any(ends) };
+}
+
+/** The same answer, which breaks off once it has brought more bytes than `most`. */
+function limited(answer: Response, most: number | undefined): Response {
+  if (most === undefined || !answer.ok || !answer.body) return answer;
+  let left = Number(answer.headers.get("content-length")) > most ? -1 : most;
+  const count = new TransformStream<Uint8Array, Uint8Array>({
+    transform(part, controller) {
+      left -= part.length;
+      if (left >= 0) controller.enqueue(part);
+      else controller.error(new HomeserverError({ kind: "Failed", message: `the file has more than ${most} bytes` }));
+    },
+  });
+  return new Response(answer.body.pipeThrough(count), answer);
 }
 
 const CHUNK_BYTES = 64 * 1024;

@@ -13,12 +13,17 @@ export interface RequestOptions {
   readonly signal?: AbortSignal;
 }
 
+interface DownloadOptions extends RequestOptions {
+  /** The most bytes that are of use; a larger file is not read to its end. */
+  readonly most?: number | undefined;
+}
+
 /** What carries the requests: signs them with the session's token and renews that when it has run out. */
 export interface Transport {
   /** Fails with a `HomeserverError`. */
   request<Answer>(method: Method, path: string, options?: RequestOptions): Promise<Answer>;
   /** The bytes of the answer as they are. */
-  download(path: string, options?: RequestOptions): Promise<Uint8Array>;
+  download(path: string, options?: DownloadOptions): Promise<Uint8Array>;
   upload(bytes: Uint8Array, options: UploadOptions): Promise<string>;
 }
 
@@ -256,12 +261,12 @@ export function homeserverOver(transport: Transport, userId: string) {
 
     // Media; `address` is what follows "mxc://"
     mediaConfig: () => get<{ "m.upload.size"?: number }>("/media/config", {}, { prefix: CLIENT_V1 }),
-    mediaFile: (address: string, options: RequestOptions = {}) =>
+    mediaFile: (address: string, options: DownloadOptions = {}) =>
       transport.download(`/media/download/${mediaPath(address)}`, { ...options, prefix: CLIENT_V1 }),
     mediaThumbnail: (
       address: string,
       size: { width: number; height: number; method: "crop" | "scale"; animated?: boolean },
-      options: RequestOptions = {},
+      options: DownloadOptions = {},
     ) => transport.download(`/media/thumbnail/${mediaPath(address)}`, { ...options, query: size, prefix: CLIENT_V1 }),
     linkPreview: (url: string, time?: number) =>
       get<Json>("/media/preview_url", { url, ts: time }, { prefix: CLIENT_V1 }),

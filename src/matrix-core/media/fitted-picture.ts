@@ -1,0 +1,95 @@
+import type { Metadata, Sharp } from "sharp";
+import { Logger } from "../../shared/log.ts";
+import { atOnce } from "../at-once.ts";
+import type { Content } from "../matrix-event.ts";
+
+const log = new Logger("matrix-core/media/fitted-picture");
+
+/** The whole pictures that homeservers keep ready are at most this large. */
+export const LARGE = { width: 800, height: 600 };
+
+/**
+ * What reads the kinds of pictures that messages show. The bytes decide which of them it is, whatever their sender calls
+ * them; a drawing in a language of its own can take any time, so nothing reads those.
+ */
+const READERS = ["Jpeg", "Png", "Webp", "Nsgif", "Heif"].map((kind) => `VipsForeignLoad${kind}`);
+
+/** The most pixels of a picture that is read line by line, of one that must lie in memory, and of the slowest kinds. */
+const MOST_PIXELS = { lines: 120_000_000, whole: 50_000_000, slow: 16_000_000 };
+const LONGEST_SECONDS = 8;
+
+/** They share their threads with all files that are read and written. */
+const inTurn = atOnce(2);
+
+/** Loaded when the first picture is to be drawn: it takes memory that a start should not wait for. */
+async function pictures() {
+  const { default: sharp } = await import("sharp");
+  sharp.block({ operation: ["VipsForeignLoad"] });
+  sharp.unblock({ operation: READERS });
+  return sharp;
+}
+
+let library: ReturnType<typeof pictures> | undefined;
+
+/** A picture with what it says of itself. Fails for what is none, and for one that is too large to be drawn. */
+async function opened(bytes: Uint8Array): Promise<{ readonly picture: Sharp; readonly about: Metadata }> {
+  library ??= pictures();
+  const sharp = await library;
+  const picture = sharp(bytes, { failOn: "none", limitInputPixels: MOST_PIXELS.lines });
+  const about = await picture.metadata();
+  const { format, isProgressive, width, height } = about;
+  const isSlow = format === "gif" || format === "heif";
+  const most = isSlow ? MOST_PIXELS.slow : isProgressive || format === "webp" ? MOST_PIXELS.whole : MOST_PIXELS.lines;
+  if (width * height > most) throw new Error(`a ${format} picture of ${width} by ${height} is too large to be drawn`);
+  return { picture, about };
+}
+
+interface FittedSize {
+  readonly width: number;
+  readonly height: number;
+  readonly fit: "inside" | "cover";
+}
+
+/** The picture in another size; never enlarged. */
+export function resized(bytes: Uint8Array, size: FittedSize): Promise<Uint8Array> {
+  return inTurn(async () => drawn((await opened(bytes)).picture, size));
+}
+
+function drawn(picture: Sharp, size: FittedSize): Promise<Uint8Array> {
+  return picture
+    .autoOrient()
+    .resize({ ...size, withoutEnlargement: true })
+    .webp({ quality: 85 })
+    .timeout({ seconds: LONGEST_SECONDS })
+    .toBuffer();
+}
+
+/** A picture no larger than asked for. One that moves stays whole. */
+export function shrunk(bytes: Uint8Array, width: number, height: number): Promise<Uint8Array> {
+  return inTurn(async () => {
+    const { picture, about } = await opened(bytes);
+    return about.format === "gif" ? bytes : drawn(picture, { width, height, fit: "inside" });
+  });
+}
+
+/**
+ * The small picture that goes with a large one into an encrypted room, where no homeserver can make one. None for a
+ * picture that is small itself, that moves, or that can't be read.
+ */
+export function smallPicture(
+  bytes: Uint8Array,
+): Promise<{ readonly bytes: Uint8Array; readonly info: Content } | undefined> {
+  return inTurn(async () => {
+    try {
+      const { picture, about } = await opened(bytes);
+      const { width, height, pages = 1 } = about;
+      if (pages > 1 || (width <= LARGE.width && height <= LARGE.height)) return undefined;
+      const small = await drawn(picture, { ...LARGE, fit: "inside" });
+      const { width: w, height: h } = (await opened(small)).about;
+      return { bytes: small, info: { mimetype: "image/webp", size: small.length, w, h } };
+    } catch (error) {
+      log.debug("no small picture could be made", { error });
+      return undefined;
+    }
+  });
+}
