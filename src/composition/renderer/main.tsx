@@ -1,8 +1,8 @@
 import "../../common/look/base-look.ts";
 import { createRoot } from "react-dom/client";
 import { dropRing } from "../../common/controls/focus/drop-ring.ts";
-import { noteInput } from "../../common/controls/focus/reader-input.ts";
 import { PageStores } from "../../common/core/page-stores.ts";
+import { noteInput } from "../../common/core/reader-input.ts";
 import { COLOUR_SCHEME_QUERY, followSystemTheme } from "../../common/look/root-theme.ts";
 import { AdoptedSheetSlot } from "../../common/look/sheet-slot.ts";
 import { Shell } from "../../features/shell/shell.tsx";
@@ -38,9 +38,7 @@ window.addEventListener("unhandledrejection", ({ reason }) => {
   logger.error("a failure reached nobody", { error: reason });
 });
 window.addEventListener("mousedown", dropRing);
-for (const press of ["keydown", "pointerdown"]) {
-  window.addEventListener(press, noteInput, { capture: true, once: true });
-}
+for (const press of ["keydown", "pointerdown"]) window.addEventListener(press, noteInput, { capture: true });
 const portArrival = corePortArrival(window);
 void start();
 

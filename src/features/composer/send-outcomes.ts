@@ -1,16 +1,14 @@
 import type { ShowToast } from "../../common/controls/toasts/use-toast.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import type { SendOutcome } from "../../shared/core-port/composing.ts";
-import { Logger } from "../../shared/log.ts";
+import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import { refusalText } from "./command-words.ts";
 import type { ModerateOutcome } from "./use-command-moderation.ts";
-
-const logger = new Logger("features/composer/use-composer-text");
 
 /** What is left to do after a command. */
 export interface CommandSteps {
   readonly leave: (clear: () => void) => Promise<void>;
-  readonly opener: Pick<RoomOpener, "open">;
+  readonly opener: Pick<RoomOpener, "later">;
 }
 
 /** The box that a text was sent from. */
@@ -21,7 +19,9 @@ export interface OutcomeBox {
   readonly clear: () => void;
   readonly toast: ShowToast;
   readonly moderate: (outcome: ModerateOutcome, clear: () => void) => Promise<void>;
-  readonly steps: CommandSteps;
+  readonly leave: CommandSteps["leave"];
+  /** Opens the conversation that a command wrote to. */
+  readonly open: (roomId: RoomId) => Promise<unknown>;
 }
 
 /** Acts on what became of a sent text. A command that still asks the reader stands in the box until it is done. */
@@ -39,14 +39,8 @@ export async function answerOutcome(outcome: SendOutcome, box: OutcomeBox): Prom
       return box.moderate(outcome, box.clear);
     case "Leave":
       box.giveBack();
-      return box.steps.leave(box.clear);
-    case "Messaged": {
-      const { roomId } = outcome;
-      try {
-        await box.steps.opener.open(roomId);
-      } catch (error) {
-        logger.warn("the conversation a command sent to could not be opened", { roomId, error });
-      }
-    }
+      return box.leave(box.clear);
+    case "Messaged":
+      await box.open(outcome.roomId);
   }
 }

@@ -60,6 +60,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     // The box is empty at once: the reader writes on while the message goes.
     typed.put("");
     const reply = replying.take();
+    const open = steps.opener.later();
     const giveBack = (): void => {
       reply?.giveBack();
       if (isBlankMarkdown(typed.text)) typed.put(markdown);
@@ -77,7 +78,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       return;
     }
     if (outcome.kind === "Sent") toPresent();
-    await answerOutcome(outcome, { giveBack, clear, toast, moderate, steps });
+    await answerOutcome(outcome, { giveBack, clear, toast, moderate, leave: steps.leave, open });
   };
 
   return {

@@ -1,6 +1,7 @@
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlace, ChosenPlaceStore } from "../../common/core/places/chosen-place-store.ts";
+import type { ExploreShown } from "../../common/core/places/explore-shown.ts";
 import { listTitleOf } from "../../common/core/places/places.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import { useStore } from "../../common/core/use-store.ts";
@@ -10,7 +11,6 @@ import type { Rail } from "../../shared/core-port/rooms.ts";
 import { InboxButton } from "../inbox/inbox-button.tsx";
 import { UpdateButton } from "../settings/updates/update-notices.tsx";
 import { contentOf } from "./content-kind.ts";
-import type { ExploreShown } from "./explore-shown.ts";
 import { TitleBand } from "./title-band.tsx";
 
 const HOME_BAND_TITLE = "Direct Messages";

@@ -7,7 +7,6 @@ import type { Account } from "../../shared/core-port/account.ts";
 import { RecoveryStepPage } from "../encryption/recovery-step-page.tsx";
 import { RecoveryWaitingPage } from "../encryption/recovery-waiting-page.tsx";
 import { ZoomKeys } from "../settings/accessibility/zoom-keys.tsx";
-import { ExploreShown } from "./explore-shown.ts";
 import frame from "./frame.module.css";
 import { Frame } from "./frame.tsx";
 import { PlaceBand } from "./place-band.tsx";
@@ -25,9 +24,9 @@ interface SessionFrameProps extends Surroundings {
 /** The frame of a signed-in reader: recovery comes before the workspace. */
 export function SessionFrame({ account, zoomKeys, ...surroundings }: SessionFrameProps) {
   const { core, chosenPlace, encryption, platform, clock, avatars, opener, updates } = surroundings;
+  const { explore } = chosenPlace;
   const step = useStore(core.recoveryStep);
   const [held, setHeld] = useState(false);
-  const [explore] = useState(() => new ExploreShown(chosenPlace));
   useFollowedLists(core);
   const page = pageOf(account, step, held, undefined);
 

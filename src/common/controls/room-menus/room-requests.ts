@@ -7,6 +7,9 @@ import type { TargetBox } from "../cards/placing.ts";
 /** What an invitation must know of its room. */
 export type RoomToInviteTo = Pick<RoomSummary, "roomId" | "displayName" | "isPrivate">;
 
+/** Taken when the reader asks to join a room or space, the function takes them there once they have joined. */
+export type LandLater = () => (joined: JoinedRoom) => void;
+
 /** What the lists, menus and headers of rooms ask the workspace to open. */
 export interface RoomRequests {
   readonly openProfile: (person: PersonFace, roomId: RoomId | undefined, target: TargetBox) => void;
@@ -22,6 +25,5 @@ export interface RoomRequests {
   readonly createCategory: (spaceId: SpaceId) => void;
   readonly editSpaceProfile: (space: SpaceSummary) => void;
   readonly changeNickname: (roomId: RoomId) => void;
-  /** Takes the reader to a room or space that they have just joined. */
-  readonly land: (joined: JoinedRoom) => void;
+  readonly landLater: LandLater;
 }

@@ -5,6 +5,7 @@ import type { Core } from "../core.ts";
 import type { RememberedPlaces } from "../page-records.ts";
 import type { ReadableStore } from "../readable-store.ts";
 import { Subscribers } from "../subscribers.ts";
+import { ExploreShown } from "./explore-shown.ts";
 import { HOME, roomOf, withoutRoom, withRoom } from "./places.ts";
 
 const logger = new Logger("common/core/places/chosen-place");
@@ -38,6 +39,7 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
     },
   );
   readonly subscribe = this.#subscribers.add;
+  readonly explore = new ExploreShown(this);
 
   constructor(core: Core) {
     this.#core = core;

@@ -6,6 +6,7 @@ import type { Core } from "../core.ts";
 import type { OpeningRequests } from "../opening-requests.ts";
 import type { ChosenPlaceStore } from "./chosen-place-store.ts";
 import { HOME, placeOfRoomsInNoSpace } from "./places.ts";
+import { stillShown, stillThere } from "./still-there.ts";
 
 const logger = new Logger("common/core/places/room-opener");
 
@@ -27,13 +28,15 @@ export function placeOfListing({ place, isDirect }: RoomListing, placement: Room
   return isDirect ? HOME : placeOfRoomsInNoSpace(placement);
 }
 
-/** Opens rooms from anywhere but the channel lists, each in the place where the lists show it. The latest wins. */
+/**
+ * Opens rooms from anywhere but the channel lists, each in the place where the lists show it. The latest wins, and a
+ * reader who has gone elsewhere meanwhile stays there. No opening fails: it gives whether the room was chosen.
+ */
 export class RoomOpener {
   readonly #core: Core;
   readonly #chosen: ChosenPlaceStore;
   readonly #jumps: OpeningRequests<Jump>;
   readonly #threads: OpeningRequests<ThreadToOpen>;
-  #opening = 0;
 
   constructor(
     core: Core,
@@ -47,7 +50,7 @@ export class RoomOpener {
     this.#threads = threads;
   }
 
-  /** Opens a room, at an event where one is given. Never fails; gives whether the room was chosen. */
+  /** Opens a room, at an event where one is given. */
   open(roomId: RoomId, eventId?: EventId): Promise<boolean> {
     return this.#open(roomId, eventId === undefined ? undefined : { roomId, eventId }, undefined);
   }
@@ -57,11 +60,22 @@ export class RoomOpener {
     return this.#open(thread.roomId, undefined, thread);
   }
 
+  /**
+   * For a room that has to be waited for. Taken when the reader asks, the function opens the room once it is there,
+   * by the rule of `stillThere`:
+   *
+   *     const open = opener.later();
+   *     await open(await core.openDirectMessage(userId));
+   */
+  later(): (roomId: RoomId) => Promise<boolean> {
+    const isStillThere = stillThere(this.#chosen);
+    return async (roomId) => isStillThere() && this.open(roomId);
+  }
+
   async #open(roomId: RoomId, jump: Jump | undefined, thread: ThreadToOpen | undefined): Promise<boolean> {
-    this.#opening += 1;
-    const opening = this.#opening;
+    const isStillShown = stillShown(this.#chosen);
     const listing = await this.#listingOf(roomId);
-    if (opening !== this.#opening || !listing) return false;
+    if (!isStillShown() || !listing) return false;
     this.#jumps.ask(jump);
     this.#threads.ask(thread);
     const place = placeOfListing(listing, this.#core.roomsPlacement.snapshot());

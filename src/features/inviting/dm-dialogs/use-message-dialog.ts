@@ -27,7 +27,7 @@ export type MessageDialogSubject =
 
 /** What the dialogue reaches the rest of the page through. */
 interface MessageDialogHost {
-  readonly opener: Pick<RoomOpener, "open">;
+  readonly opener: Pick<RoomOpener, "later">;
   /** Opens the conversation with one person; gives whether it did, and never fails. */
   readonly openPerson: (userId: UserId) => Promise<boolean>;
   readonly objectUrls: ObjectUrls;
@@ -43,8 +43,9 @@ async function runCreation(
 ): Promise<boolean> {
   if (creation.kind === "Open") return openPerson(creation.userId);
   const { userIds, name, picture } = creation;
+  const open = opener.later();
   try {
-    await opener.open(await core.createGroup(userIds, name, picture));
+    await open(await core.createGroup(userIds, name, picture));
     return true;
   } catch (error) {
     logger.warn("a group direct message could not be created", { error });

@@ -9,7 +9,7 @@ const logger = new Logger("features/profiles/menus/person-actions");
 
 interface MessagingHost {
   readonly core: Pick<Core, "openDirectMessage">;
-  readonly opening: Pick<RoomOpener, "open">;
+  readonly opening: Pick<RoomOpener, "later">;
 }
 
 /** Opens the conversation with a person, made anew if there is none; gives whether it did. Never fails. */
@@ -18,8 +18,9 @@ export async function openDirectMessage(
   toast: ShowToast,
   userId: UserId,
 ): Promise<boolean> {
+  const open = opening.later();
   try {
-    await opening.open(await core.openDirectMessage(userId));
+    await open(await core.openDirectMessage(userId));
     return true;
   } catch (error) {
     logger.warn("a direct message could not be opened", { userId, error });

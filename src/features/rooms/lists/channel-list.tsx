@@ -70,7 +70,7 @@ export function ChannelList({ core, chosenPlace, avatars, clock, system, request
           <HomeList
             core={core}
             context={context}
-            land={requests.land}
+            landLater={requests.landLater}
             friendsSelected={chosen?.roomId === undefined}
             onFriends={() => chosenPlace.dropRoom()}
             onNewMessage={requests.newMessage}

@@ -3,9 +3,9 @@ import { type RovingItemProps, useRovingFocus } from "../../../common/controls/f
 import { useKeptFocus } from "../../../common/controls/focus/use-kept-focus.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { roomDrawingIn } from "../../../common/controls/room-drawing.ts";
+import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { HOME } from "../../../common/core/places/places.ts";
-import type { JoinedRoom } from "../../../shared/core-port/rooms.ts";
 import { type ColumnContext, RoomRows } from "../rows/room-rows.tsx";
 import { HeadingPlus } from "./heading-plus.tsx";
 import styles from "./home-list.module.css";
@@ -19,14 +19,14 @@ const FRIENDS_ROW_KEY = "friends";
 interface HomeListProps {
   readonly core: Core;
   readonly context: ColumnContext;
-  readonly land: (joined: JoinedRoom) => void;
+  readonly landLater: LandLater;
   readonly friendsSelected: boolean;
   readonly onFriends: () => void;
   readonly onNewMessage: () => void;
 }
 
 /** The reader's friends, invitations and conversations, and the rooms in no space where they are shown here. */
-export function HomeList({ core, context, land, friendsSelected, onFriends, onNewMessage }: HomeListProps) {
+export function HomeList({ core, context, landLater, friendsSelected, onFriends, onNewMessage }: HomeListProps) {
   const { lists, direct, rooms } = useHomeLists(core);
   const roving = useRovingFocus([FRIENDS_ROW_KEY, ...[direct, rooms].flat().map(({ roomId }) => roomId)]);
   const keptFocus = useKeptFocus();
@@ -34,7 +34,7 @@ export function HomeList({ core, context, land, friendsSelected, onFriends, onNe
   return (
     <div ref={keptFocus} role="group" onKeyDown={roving.onKeyDown}>
       <FriendsRow selected={friendsSelected} onClick={onFriends} roving={roving.itemProps(FRIENDS_ROW_KEY)} />
-      <InvitationsSection core={core} avatars={context.avatars} land={land} />
+      <InvitationsSection core={core} avatars={context.avatars} landLater={landLater} />
       <SectionHeading words="Direct Messages">
         <HeadingPlus label="Create Message" pointerOnly={false} onClick={onNewMessage} />
       </SectionHeading>

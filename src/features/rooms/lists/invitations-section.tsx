@@ -7,13 +7,13 @@ import { Avatar } from "../../../common/controls/people/avatar.tsx";
 import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
 import { RoomPicture } from "../../../common/controls/people/room-picture.tsx";
+import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
-import type { JoinedRoom } from "../../../shared/core-port/rooms.ts";
 import { acceptInvitation, askAndDecline } from "./invitation-answers.ts";
 import styles from "./invitations-section.module.css";
 import rows from "./rows-list.module.css";
@@ -22,11 +22,11 @@ import { SectionHeading } from "./section-heading.tsx";
 interface InvitationsSectionProps {
   readonly core: Core;
   readonly avatars: AvatarImages;
-  readonly land: (joined: JoinedRoom) => void;
+  readonly landLater: LandLater;
 }
 
 /** The invitations that wait for the reader's answer; nothing while there is none. */
-export function InvitationsSection({ core, avatars, land }: InvitationsSectionProps) {
+export function InvitationsSection({ core, avatars, landLater }: InvitationsSectionProps) {
   const invitations = useStore(core.invitations);
   const dialogs = useDialogLayer();
   const toast = useToast();
@@ -52,7 +52,7 @@ export function InvitationsSection({ core, avatars, land }: InvitationsSectionPr
             key={room.roomId}
             room={room}
             avatars={avatars}
-            onAccept={() => void answer(room.roomId, () => acceptInvitation(core, toast, room, land))}
+            onAccept={() => void answer(room.roomId, () => acceptInvitation(core, toast, room, landLater()))}
             onDecline={() => void answer(room.roomId, () => askAndDecline(core, dialogs, toast, room))}
           />
         ))}

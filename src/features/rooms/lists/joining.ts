@@ -4,7 +4,7 @@ import { type ShowToast, useToast } from "../../../common/controls/toasts/use-to
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
-import { isSamePlace } from "../../../common/core/places/places.ts";
+import { stillThere } from "../../../common/core/places/still-there.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { JoinableRoom } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -34,7 +34,7 @@ export async function join(
   }
 }
 
-/** Joins the channels that the reader presses, each once at a time, and opens them unless the reader went elsewhere. */
+/** Joins the channels that the reader presses, each once at a time, and opens the last one. */
 export function useJoinableRows(
   core: Core,
   chosenPlace: ChosenPlaceStore,
@@ -42,10 +42,8 @@ export function useJoinableRows(
   const toast = useToast();
   const joining = useRef(new Set<RoomId>());
   const joinAndOpen = async (room: JoinableRoom): Promise<void> => {
-    const pressedIn = chosenPlace.snapshot()?.place;
-    if (!(await join(core, toast, room))) return;
-    const shown = chosenPlace.snapshot()?.place;
-    if (!pressedIn || !shown || !isSamePlace(pressedIn, shown)) return;
+    const isStillThere = stillThere(chosenPlace);
+    if (!(await join(core, toast, room)) || !isStillThere()) return;
     const { roomId } = room;
     await chosenPlace
       .chooseRoom(roomId)

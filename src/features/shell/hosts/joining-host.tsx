@@ -1,9 +1,11 @@
 import { useMemo, useState } from "react";
+import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
-import type { SpaceId } from "../../../shared/core-port/identifiers.ts";
+import { stillThere } from "../../../common/core/places/still-there.ts";
+import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { JoinedRoom, SpaceCategory } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import { CreateInSpaceDialog } from "../../joining/create-in-space-dialog.tsx";
@@ -12,8 +14,13 @@ import { JoinOrCreateDialog } from "../../joining/join-or-create-dialog.tsx";
 const logger = new Logger("features/shell/hosts/joining-host");
 
 type AskedJoining =
-  | { readonly kind: "JoinOrCreate"; readonly address?: string }
-  | { readonly kind: "CreateChannel"; readonly spaceId: SpaceId; readonly category: OnPage<SpaceCategory> | undefined }
+  | { readonly kind: "JoinOrCreate"; readonly address?: string; readonly land: (joined: JoinedRoom) => void }
+  | {
+      readonly kind: "CreateChannel";
+      readonly spaceId: SpaceId;
+      readonly category: OnPage<SpaceCategory> | undefined;
+      readonly land: (roomId: RoomId) => void;
+    }
   | { readonly kind: "CreateCategory"; readonly spaceId: SpaceId };
 
 export interface JoiningRequest {
@@ -26,22 +33,37 @@ export interface JoiningRequest {
   readonly close: () => void;
 }
 
-/** Holds what the reader is about to join or make. */
-export function useJoiningRequest(core: Pick<Core, "spaceTree">): JoiningRequest {
+/** Taken when a channel is asked for: chooses it in its space once it is made, though no list may hold it yet. */
+function chooseLater(chosenPlace: ChosenPlaceStore, spaceId: SpaceId): (roomId: RoomId) => void {
+  const isStillThere = stillThere(chosenPlace);
+  return (roomId) => {
+    if (!isStillThere()) return;
+    chosenPlace
+      .chooseRoomIn({ kind: "Space", spaceId }, roomId)
+      .catch((error) => logger.warn("the channel made could not be kept as chosen", { roomId, error }));
+  };
+}
+
+/** Holds what the reader is about to join or make, and how they get there. */
+export function useJoiningRequest(
+  core: Pick<Core, "spaceTree">,
+  chosenPlace: ChosenPlaceStore,
+  landLater: LandLater,
+): JoiningRequest {
   const [asked, setAsked] = useState<AskedJoining>();
   const operations = useMemo(
     () => ({
-      joinOrCreate: () => setAsked({ kind: "JoinOrCreate" }),
-      findToJoin: (address: string) => setAsked({ kind: "JoinOrCreate", address }),
+      joinOrCreate: () => setAsked({ kind: "JoinOrCreate", land: landLater() }),
+      findToJoin: (address: string) => setAsked({ kind: "JoinOrCreate", address, land: landLater() }),
       createChannel: (spaceId: SpaceId, categoryId?: SpaceId) => {
         const categories = core.spaceTree(spaceId).snapshot()?.categories;
         const category = categories?.find((one) => one.spaceId === categoryId);
-        setAsked({ kind: "CreateChannel", spaceId, category });
+        setAsked({ kind: "CreateChannel", spaceId, category, land: chooseLater(chosenPlace, spaceId) });
       },
       createCategory: (spaceId: SpaceId) => setAsked({ kind: "CreateCategory", spaceId }),
       close: () => setAsked(undefined),
     }),
-    [core],
+    [core, chosenPlace, landLater],
   );
   return { asked, ...operations };
 }
@@ -50,14 +72,13 @@ interface JoiningHostProps {
   readonly request: JoiningRequest;
   readonly core: Core;
   readonly avatars: AvatarImages;
-  readonly chosenPlace: ChosenPlaceStore;
-  readonly land: (joined: JoinedRoom) => void;
 }
 
-export function JoiningHost({ request: { asked, close }, core, avatars, chosenPlace, land }: JoiningHostProps) {
+export function JoiningHost({ request: { asked, close }, core, avatars }: JoiningHostProps) {
   if (!asked) return null;
   if (asked.kind === "JoinOrCreate") {
-    return <JoinOrCreateDialog core={core} avatars={avatars} address={asked.address} onLanded={land} onClose={close} />;
+    const { address, land } = asked;
+    return <JoinOrCreateDialog core={core} avatars={avatars} address={address} onLanded={land} onClose={close} />;
   }
   const { spaceId } = asked;
   if (asked.kind === "CreateCategory") {
@@ -69,11 +90,7 @@ export function JoiningHost({ request: { asked, close }, core, avatars, chosenPl
       kind="Channel"
       spaceId={spaceId}
       category={asked.category}
-      onCreated={(roomId) => {
-        chosenPlace
-          .chooseRoomIn({ kind: "Space", spaceId }, roomId)
-          .catch((error) => logger.warn("the channel made could not be kept as chosen", { roomId, error }));
-      }}
+      onCreated={asked.land}
       onClose={close}
     />
   );

@@ -22,13 +22,14 @@ interface ReportHost {
   readonly diagnostics: Pick<PageBridge, "debugInformation">;
   readonly core: Pick<Core, "openReportConversation">;
   readonly seeds: OpeningRequests<BoxSeed>;
-  readonly opener: Pick<RoomOpener, "open">;
+  readonly opener: Pick<RoomOpener, "later">;
   readonly closeSettings: () => void;
 }
 
 /** Opens the conversation that takes problem reports, with the debug information in its message box. Never fails. */
 export async function openReport(host: ReportHost, toast: ShowToast): Promise<void> {
   const { diagnostics, core, seeds, opener, closeSettings } = host;
+  const open = opener.later();
   let roomId: RoomId;
   try {
     const text = await diagnostics.debugInformation();
@@ -41,6 +42,6 @@ export async function openReport(host: ReportHost, toast: ShowToast): Promise<vo
     return;
   }
   closeSettings();
-  if (await opener.open(roomId)) return;
+  if (await open(roomId)) return;
   logger.warn("the report conversation is in no channel list yet", { roomId });
 }

@@ -1,15 +1,15 @@
 import { useState } from "react";
+import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { System } from "../../../common/core/system.ts";
-import type { JoinedRoom } from "../../../shared/core-port/rooms.ts";
 import { EditGroupHost, type EditGroupRequest, useEditGroupRequest } from "../../room-settings/edit-group.tsx";
 import { InviteHost, type InviteRequest, useInviteRequest } from "./invite-host.tsx";
 import { JoiningHost, type JoiningRequest, useJoiningRequest } from "./joining-host.tsx";
-import { land } from "./landing.ts";
+import { landLater } from "./landing.ts";
 import { MessageHost, type MessageRequest, useMessageRequest } from "./message-host.tsx";
 import { RoomSettingsHost, type RoomSettingsRequest, useRoomSettingsRequest } from "./room-settings-host.tsx";
 
@@ -20,18 +20,18 @@ export interface RoomDialogRequests {
   readonly inviting: InviteRequest;
   readonly messaging: MessageRequest;
   readonly editing: EditGroupRequest;
-  readonly land: (joined: JoinedRoom) => void;
+  readonly landLater: LandLater;
 }
 
 export function useRoomDialogs(core: Core, chosenPlace: ChosenPlaceStore, opener: RoomOpener): RoomDialogRequests {
-  const [landHere] = useState(() => (joined: JoinedRoom) => void land(joined, chosenPlace, opener));
+  const [landingOf] = useState<LandLater>(() => () => landLater(chosenPlace, opener));
   return {
     settings: useRoomSettingsRequest(chosenPlace),
-    joining: useJoiningRequest(core),
+    joining: useJoiningRequest(core, chosenPlace, landingOf),
     inviting: useInviteRequest(core, chosenPlace),
     messaging: useMessageRequest(core),
     editing: useEditGroupRequest(),
-    land: landHere,
+    landLater: landingOf,
   };
 }
 
@@ -49,7 +49,7 @@ interface RoomDialogsProps {
 
 export function RoomDialogs({ dialogs, objectUrls, shown }: RoomDialogsProps) {
   const { core, avatars, chosenPlace, system, opener } = shown;
-  const { inviting, messaging, editing, settings, joining, land } = dialogs;
+  const { inviting, messaging, editing, settings, joining } = dialogs;
   return (
     <>
       <InviteHost request={inviting} core={core} avatars={avatars} system={system} />
@@ -63,7 +63,7 @@ export function RoomDialogs({ dialogs, objectUrls, shown }: RoomDialogsProps) {
         inviting={inviting}
         chosenPlace={chosenPlace}
       />
-      <JoiningHost request={joining} core={core} avatars={avatars} chosenPlace={chosenPlace} land={land} />
+      <JoiningHost request={joining} core={core} avatars={avatars} />
     </>
   );
 }

@@ -21,7 +21,7 @@ import type { PlaybackStore } from "../../timeline/players/playback-store.ts";
 import { heldSearch } from "../column/column-state.ts";
 import type { ColumnToggles } from "../column/use-column-toggles.ts";
 import { contentOf } from "../content-kind.ts";
-import type { ExploreShown } from "../explore-shown.ts";
+import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
 import { useFieldEmptying } from "../people/use-field-emptying.ts";
 import type { PeopleOperations } from "../people/use-people-layer.ts";
 import { CaughtFocus } from "../room/caught-focus.tsx";
@@ -88,7 +88,13 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   const content = contentOf(exploreShown, chosen);
   if (content === "Explore") {
     return (
-      <ExplorePage core={core} avatars={avatars} notices={notices} onJoin={props.findToJoin} onOpen={requests.land} />
+      <ExplorePage
+        core={core}
+        avatars={avatars}
+        notices={notices}
+        onJoin={props.findToJoin}
+        onOpen={(joined) => requests.landLater()(joined)}
+      />
     );
   }
   if (content === "Friends") {

@@ -8,7 +8,7 @@ import { useStore } from "../../../common/core/use-store.ts";
 import { ExploreSidebar } from "../../joining/explore-sidebar.tsx";
 import { SpaceRail } from "../../rail/space-rail.tsx";
 import { ChannelList } from "../../rooms/lists/channel-list.tsx";
-import type { ExploreShown } from "../explore-shown.ts";
+import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
 import { isStandIn } from "../stand-ins.ts";
 import styles from "./workspace.module.css";
 

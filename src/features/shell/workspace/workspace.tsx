@@ -1,6 +1,6 @@
 import { memo, useCallback, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
-import { hasHadInput } from "../../../common/controls/focus/reader-input.ts";
+import { hasHadInput } from "../../../common/core/reader-input.ts";
 import { focusStop } from "../../../common/controls/focus/roving-focus.ts";
 import type { PresenceHost, ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
@@ -14,7 +14,7 @@ import { FindButton } from "../../quick-switcher/find-button.tsx";
 import { OutsideApplicationsNotice } from "../../settings/updates/update-notices.tsx";
 import { usePlayback } from "../../timeline/players/playback-store.ts";
 import { useColumnToggles } from "../column/use-column-toggles.ts";
-import type { ExploreShown } from "../explore-shown.ts";
+import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
 import { CombosHost, SettingsHost, SwitcherHost } from "../hosts/reader-hosts.tsx";
 import { type RoomDialogRequests, RoomDialogs, useRoomDialogs } from "../hosts/room-dialogs.tsx";
 import { type PeopleOperations, usePeopleLayer } from "../people/use-people-layer.ts";
@@ -135,7 +135,7 @@ export function hostsOf(
 
 /** The one record through which lists, menus and headers open people and the dialogues about rooms. */
 export function roomRequestsOf(people: PeopleOperations, dialogs: RoomDialogRequests): RoomRequests {
-  const { settings, joining, inviting, messaging, editing, land } = dialogs;
+  const { settings, joining, inviting, messaging, editing, landLater } = dialogs;
   return {
     openProfile: people.actions.openCard,
     inviteToGroup: messaging.inviteToGroup,
@@ -150,6 +150,6 @@ export function roomRequestsOf(people: PeopleOperations, dialogs: RoomDialogRequ
     createCategory: joining.createCategory,
     editSpaceProfile: people.editSpaceProfile,
     changeNickname: people.openNickname,
-    land,
+    landLater,
   };
 }

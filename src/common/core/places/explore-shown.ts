@@ -1,6 +1,6 @@
-import type { ChosenPlace } from "../../common/core/places/chosen-place-store.ts";
-import type { ReadableStore } from "../../common/core/readable-store.ts";
-import { Subscribers } from "../../common/core/subscribers.ts";
+import type { ReadableStore } from "../readable-store.ts";
+import { Subscribers } from "../subscribers.ts";
+import type { ChosenPlace } from "./chosen-place-store.ts";
 
 /**
  * Whether Explore shows. It lies over the choice that stood when it was opened and ends with the next one, also with a

@@ -1,0 +1,34 @@
+/** Where the reader writes. A dialogue's fields are part of what it asks for. */
+const TEXT_BOX = "input, textarea, [contenteditable]";
+const DIALOG = "[role=dialog]";
+
+let acts = 0;
+let writings = 0;
+
+/** For the window's every key and press of the pointer, before anybody acts on it. */
+export function noteInput({ target }: Event): void {
+  acts += 1;
+  if (target instanceof Element && target.closest(TEXT_BOX) && !target.closest(DIALOG)) writings += 1;
+}
+
+/** Whether the reader has pressed anything in this window. The engine's own mark of it is set at every load. */
+export const hasHadInput = (): boolean => acts > 0;
+
+/**
+ * The one rule for whatever moves the focus after a wait: it does so only if the reader has pressed nothing since they
+ * asked for it. Taken before the wait, the function says afterwards whether that holds:
+ *
+ *     const isStillIdle = stillIdle();
+ *     await core.saveEdit(key, text);
+ *     if (isStillIdle()) box.focus();
+ */
+export function stillIdle(): () => boolean {
+  const before = acts;
+  return () => acts === before;
+}
+
+/** The same for what a reader who writes must keep: whether they have turned to no text box since. */
+export function stillNotWriting(): () => boolean {
+  const before = writings;
+  return () => writings === before;
+}
