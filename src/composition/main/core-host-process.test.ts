@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { ChildProgram, PortPair } from "../../desktop-shell/interface.ts";
-import type { FromCoreHost, ToCoreHost } from "../../shared/core-host-messages.ts";
+import type { FromCoreHost, StartLook, ToCoreHost } from "../../shared/core-host-messages.ts";
 import { HOST_START } from "../../testing/core-host-run.ts";
 import { openInBrowser } from "./browser-opener.ts";
 import { CoreHostProcess } from "./core-host-process.ts";
@@ -51,6 +51,13 @@ describe("the core host process", () => {
       { message: { type: "start", ...HOST_START }, ports: [1] },
       { message: { type: "port" }, ports: [2] },
     ]);
+  });
+
+  it("tells that the core is open, also one who listens only then", async () => {
+    const { link, tell } = startLink();
+    const ready = { version: { product: "1", sdkCommit: "2" }, autoUpdates: true, startLook: {} as StartLook };
+    tell({ type: "coreVersion", ...ready });
+    expect(await new Promise((told) => link.onCoreVersion(told))).toEqual(ready);
   });
 
   it("settles each ask by its own answer, in any order", async () => {

@@ -28,7 +28,7 @@ export class CoreHostProcess {
   readonly #newPorts: () => PortPair;
   /** The page's end of the port that went with "start", until the first load takes it. */
   #firstPort: PortEnd | undefined;
-  readonly #ready = new Listeners<[CoreReady]>();
+  readonly #ready = Promise.withResolvers<CoreReady>();
   readonly #alerts = new Listeners<[Alert]>();
   readonly #addresses = new Listeners<[string]>();
   readonly #sessionClosed = new Listeners<[]>();
@@ -49,9 +49,9 @@ export class CoreHostProcess {
     this.#post({ type: "start", ...start }, end);
   }
 
-  /** The Matrix core is open. */
-  onCoreVersion(listener: (ready: CoreReady) => void): Stop {
-    return this.#ready.add(listener);
+  /** The Matrix core is open. It may be before the windows' engine is, so whoever listens later is told too. */
+  onCoreVersion(listener: (ready: CoreReady) => void): void {
+    void this.#ready.promise.then(listener);
   }
 
   onAlert(listener: (alert: Alert) => void): Stop {
@@ -109,7 +109,7 @@ export class CoreHostProcess {
     switch (message.type) {
       case "coreVersion": {
         const { version, autoUpdates, startLook } = message;
-        this.#ready.tell({ version, autoUpdates, startLook });
+        this.#ready.resolve({ version, autoUpdates, startLook });
         break;
       }
       case "alert":

@@ -60,7 +60,10 @@ it("runs once a data folder, hides to the tray, comes back and stops in order", 
   expect(await page.evaluate(() => talvero.changeLoginItem(true))).toEqual({ outcome: "Changed", loginItem: "On" });
   const entry = readFileSync(join(run.configFolder, "autostart/Talvero.desktop"), "utf8");
   expect(entry).toContain(`Exec="${run.appImage.replace("$", "\\\\$")}" --autostart`);
-  expect(await page.evaluate(() => talvero.versionLines())).toMatchObject({ app: "Talvero 1.2.3" });
+  expect(await page.evaluate(() => talvero.versionLines())).toMatchObject({
+    app: "Talvero 1.2.3",
+    core: expect.stringContaining("matrix-js-sdk"),
+  });
   expect(await page.evaluate(() => talvero.copyDebugInformation())).toBe(true);
 
   await page.reload();
