@@ -35,6 +35,8 @@ const PAGE = testPage(
   });
   const bytes = (length) => Uint8Array.from({ length }, (_, at) => at % 251);
   const same = (one, other) => one instanceof Uint8Array && one.length === other.length && one.every((byte, at) => byte === other[at]);
+  const zooms = new Set();
+  addEventListener("resize", () => zooms.add(devicePixelRatio));
   const tasks = {
     echo: async () => {
       const plain = await echo({ args: [undefined, 1, undefined], $b: "own" });
@@ -51,6 +53,7 @@ const PAGE = testPage(
     flag: () => new Promise((done) => app.onFlag(done)),
     open: () => { const opened = open("https://example.org/opened"); document.getElementById("link").click(); return opened; },
     zoom: () => devicePixelRatio,
+    zooms: () => [...zooms],
     visibility: () => document.visibilityState,
     drop: () => !document.body.dispatchEvent(new DragEvent("drop", { cancelable: true, bubbles: true, dataTransfer: new DataTransfer() })),
     leave: () => { location.href = "https://example.org/left"; },
@@ -237,7 +240,11 @@ it("zooms the page, and the window stays the only one on the desktop", async () 
     window.setZoomFactor(factor);
     await until("the zoom", async () => (await inPage("zoom")) === factor);
   }
+  // Neither the browser's own zoom nor its list of processes is the reader's.
+  await run.desktop.run("xdotool", "mousemove", "500", "400", "keydown", "ctrl", "sleep", "0.2", "click", "4");
+  await run.desktop.run("xdotool", "click", "4", "keyup", "ctrl", "key", "shift+Escape", "sleep", "1");
+  expect(await inPage("zooms")).toEqual([1.25, 1]);
   expect(run.shell.windows).toEqual([window]);
-  const onScreen = await run.desktop.run("xdotool", "search", "--onlyvisible", "--class", "Talvero");
+  const onScreen = await run.desktop.run("xdotool", "search", "--onlyvisible", "--name", ".");
   expect(onScreen.split("\n").length).toBe(1);
 });

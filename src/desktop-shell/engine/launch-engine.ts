@@ -74,6 +74,7 @@ function switchesOf(options: EngineOptions): readonly string[] {
     "--disable-sync",
     "--disable-default-apps",
     "--no-pings",
+    "--disable-pinch",
     `--disable-features=${FEATURES_OFF.join(",")}`,
     `--proxy-server=${NOWHERE}`,
     `--proxy-bypass-list=${hosts.join(";")}`,

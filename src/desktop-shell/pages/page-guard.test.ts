@@ -10,6 +10,8 @@ it.each<[string, Parameters<typeof isBrowserKey>[0], boolean]>([
   ["a new window", { ...CTRL, key: "n", code: "KeyN" }, true],
   ["the developer tools", { ...NONE, key: "F12", code: "F12" }, true],
   ["the menu of what has the focus", { ...NONE, shiftKey: true, key: "F10", code: "F10" }, false],
+  ["the browser's processes", { ...NONE, shiftKey: true, key: "Escape", code: "Escape" }, true],
+  ["the end of something open", { ...NONE, key: "Escape", code: "Escape" }, false],
   ["the search for an element", { ...CTRL_SHIFT, key: "C", code: "KeyC" }, true],
   ["the clearing of the history", { ...CTRL_SHIFT, key: "Delete", code: "Delete" }, true],
   ["back", { ...NONE, altKey: true, key: "ArrowLeft", code: "ArrowLeft" }, true],

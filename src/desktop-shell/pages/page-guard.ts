@@ -11,6 +11,8 @@ export function isBrowserKey(press: KeyPress): boolean {
   // Asks for the menu of what has the focus, as the menu key does.
   if (press.shiftKey && key === "f10") return false;
   if (/^f\d+$/.test(key) || key.startsWith("browser")) return true;
+  // The browser's list of its processes.
+  if (press.shiftKey && key === "escape") return true;
   if (press.ctrlKey || press.metaKey) {
     const editing = press.shiftKey ? EDITING_WITH_SHIFT : EDITING;
     return !editing.has(key) && !key.startsWith("arrow");
@@ -65,9 +67,27 @@ function preventLast<Name extends keyof EventsByName>(
   );
 }
 
-/** Keeps the browser's own shortcuts, and the opening of what is dropped, away from any frame of an app. */
+/**
+ * Keeps Ctrl with the wheel from zooming the page. What may stop a wheel has every scroll wait for the page, so it
+ * listens only while Ctrl is down.
+ */
+function guardZoom(): void {
+  const prevent = (event: WheelEvent): void => {
+    if (event.ctrlKey) event.preventDefault();
+  };
+  const follow = ({ ctrlKey }: MouseEvent | KeyboardEvent): void => {
+    if (ctrlKey) window.addEventListener("wheel", prevent, { passive: false });
+    else window.removeEventListener("wheel", prevent);
+  };
+  for (const name of ["keydown", "keyup", "pointermove", "wheel"] as const) {
+    window.addEventListener(name, follow, { capture: true, passive: true });
+  }
+}
+
+/** Keeps the browser's own shortcuts and zoom, and the opening of what is dropped, away from any frame of an app. */
 export function guardFrame(): void {
   preventLast("keydown", isBrowserKey);
+  guardZoom();
   const hasNoPlace = (event: DragEvent): boolean =>
     event.dataTransfer?.types.includes("Files") || !isEditable(event.target);
   preventLast("drop", hasNoPlace);

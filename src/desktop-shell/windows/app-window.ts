@@ -52,9 +52,7 @@ export class ShellWindow implements AppWindow {
   #leastSize: Size;
   #leastSizeSet: Promise<void> = Promise.resolve();
   readonly #started = Promise.withResolvers<void>();
-  /** The zoom asked for last, and the one that this run has set; the engine keeps a page's zoom from run to run. */
   #zoomFactor: number | undefined;
-  #zoomSet: number | undefined;
   #zoomChange: Promise<void> = Promise.resolve();
   #pixelRatio = 1;
   /** The display's share of the pixel ratio. */
@@ -211,9 +209,9 @@ export class ShellWindow implements AppWindow {
     const before = this.#zoomChange;
     this.#zoomChange = this.#do(async (opened) => {
       await before;
-      if (factor !== this.#zoomFactor || isNear(factor, this.#zoomSet ?? (await this.#readZoom(opened)))) return;
+      // The engine keeps a page's zoom from run to run, and may have changed it by itself.
+      if (factor !== this.#zoomFactor || isNear(factor, await this.#readZoom(opened))) return;
       await this.#around.zoom(this.options.entry, factor);
-      this.#zoomSet = factor;
     });
   }
 
@@ -302,6 +300,7 @@ export class ShellWindow implements AppWindow {
   async #takePixelRatio(opened: Opened, pixelRatio: number): Promise<void> {
     this.#displayScale = pixelRatio / (await this.#readZoom(opened));
     if (this.#leastSize.width > 0) this.setLeastSize(this.#leastSize);
+    if (this.#zoomFactor !== undefined) this.setZoomFactor(this.#zoomFactor);
   }
 
   async #readEngineState({ native }: Opened): Promise<void> {
