@@ -170,6 +170,7 @@ export function livelyAccount({
   const roomId = open?.roomId;
   answerSettings(core);
   answerRooms(core);
+  answerPeople(core);
   return core
     .answers("rememberedPlaces", {
       shown,
@@ -273,4 +274,29 @@ function answerRooms(core: ScriptedCore): void {
     .answers("uploadLimit", undefined)
     .answers("lastEditable", undefined)
     .answers("completions", []);
+}
+
+function answerPeople(core: ScriptedCore): void {
+  const { garden, books } = spaces;
+  const shared = [garden, books].map(({ spaceId, displayName, avatarIndex, initials }) => ({
+    ...{ roomId: spaceId, name: displayName, avatarIndex, initials, isSpace: true },
+  }));
+  const channels = [rooms.seedlings, rooms.harvest, rooms.choir].map(
+    ({ roomId, displayName, avatarIndex, initials }) => ({
+      ...{ roomId, name: displayName, avatarIndex, initials, isSpace: false },
+    }),
+  );
+  core
+    .answers("personCard", (userId) => ({
+      ...(Object.values(people).find((one) => one.userId === userId) ?? person(userId, { userId })),
+      verification: "NotVerified",
+      isReader: userId === mara.userId,
+    }))
+    .answers("personRights", (_, userId) => ({
+      ...{ canKick: true, canBan: true, moderates: true },
+      outranks: userId !== mara.userId && userId !== tomasz.userId,
+    }))
+    .answers("personPermissions", { role: { role: "Member" }, choices: [], allowed: [] })
+    .answers("sharedRooms", [...shared, ...channels])
+    .answers("sharedRoomCount", shared.length + channels.length);
 }

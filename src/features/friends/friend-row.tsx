@@ -28,7 +28,7 @@ interface FriendRowProps {
   readonly avatars: AvatarImages;
   readonly menuOpen: boolean;
   readonly onOpen: (person: PersonFace) => void;
-  readonly onMenu: ((person: PersonFace, button: Element, point: WindowPoint) => void) | undefined;
+  readonly onMenu: (person: PersonFace, button: Element, point: WindowPoint) => void;
 }
 
 /** A friend with what can be done from the list. */
@@ -59,16 +59,15 @@ export const FriendRow = memo(function FriendRow(props: FriendRowProps) {
       <Tooltip text="Message" placement="Above">
         <IconButton label="Message" icon="ChatCircle" onClick={() => onOpen(person)} className={styles.action} />
       </Tooltip>
-      {onMenu && (
-        <Tooltip text="More" placement="Above">
-          <IconButton
-            label="More"
-            icon="DotsThreeVertical"
-            onClick={(event) => onMenu(person, event.currentTarget, clickPoint(event))}
-            className={styles.action}
-          />
-        </Tooltip>
-      )}
+      <Tooltip text="More" placement="Above" shut={menuOpen}>
+        <IconButton
+          label="More"
+          icon="DotsThreeVertical"
+          expanded={menuOpen}
+          onClick={(event) => onMenu(person, event.currentTarget, clickPoint(event))}
+          className={styles.action}
+        />
+      </Tooltip>
     </li>
   );
 });

@@ -25,8 +25,7 @@ interface FriendsPageProps {
   /** The person whose profile menu is open. */
   readonly menuFor: UserId | undefined;
   readonly actions: {
-    /** Absent while there is no such menu; the rows have no button for it then. */
-    readonly openMenu: ((person: PersonFace, button: Element, point: WindowPoint) => void) | undefined;
+    readonly openMenu: (person: PersonFace, button: Element, point: WindowPoint) => void;
     readonly message: (person: PersonFace) => void;
     readonly newMessage: () => void;
   };

@@ -1,9 +1,12 @@
+import { useMemo } from "react";
 import type { TargetBox } from "../../common/controls/cards/placing.ts";
 import { StandInDialog } from "../../common/controls/dialogs/stand-in-dialog.tsx";
 import type { PresenceHost, ProfileHost, WindowPoint } from "../../common/controls/people/profile-host.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { SpaceSummary } from "../../shared/core-port/rooms.ts";
+import { PersonMenu } from "./menus/person-menu.tsx";
+import { ProfileMenu } from "./menus/profile-menu.tsx";
 
 /** The open views of people, and how each is closed. */
 export interface PeopleLayerState {
@@ -13,7 +16,7 @@ export interface PeopleLayerState {
   readonly menu:
     | {
         readonly person: PersonFace;
-        readonly roomId: RoomId | undefined;
+        readonly roomId: RoomId;
         readonly point: WindowPoint;
         readonly target: TargetBox;
       }
@@ -41,14 +44,37 @@ interface PeopleLayerProps {
   readonly layer: PeopleLayerState;
 }
 
-/** Stands in for the cards, menus and dialogues about people. */
-export function PeopleLayer({ layer }: PeopleLayerProps) {
+/** Another person or another place makes a fresh view. */
+const keyAt = ({ userId }: PersonFace, x: number, y: number): string => `${userId} ${x} ${y}`;
+
+/** Draws whatever is open about people, over the workspace. */
+export function PeopleLayer({ host, layer }: PeopleLayerProps) {
   const { card, menu, profileMenu, fullProfile, ownEditor, nickname, setStatusShown } = layer;
+  const button = profileMenu?.button;
+  const opener = useMemo(() => ({ current: button ?? null }), [button]);
   return (
     <>
       {card && <StandInDialog title={card.person.displayName} onClose={layer.closeCard} />}
-      {menu && <StandInDialog title={menu.person.displayName} onClose={layer.closeMenu} />}
-      {profileMenu && <StandInDialog title={profileMenu.person.displayName} onClose={layer.closeProfileMenu} />}
+      {menu && (
+        <PersonMenu
+          key={keyAt(menu.person, menu.point.x, menu.point.y)}
+          host={host}
+          {...menu}
+          onClose={layer.closeMenu}
+        />
+      )}
+      {profileMenu && (
+        <ProfileMenu
+          key={keyAt(profileMenu.person, profileMenu.point.x, profileMenu.point.y)}
+          host={host}
+          person={profileMenu.person}
+          fullProfileShown={false}
+          opener={opener}
+          anchor={{ kind: "Point", ...profileMenu.point }}
+          onClose={layer.closeProfileMenu}
+          onLeave={layer.closeProfileMenu}
+        />
+      )}
       {fullProfile && <StandInDialog title={fullProfile.displayName} onClose={layer.closeFullProfile} />}
       {ownEditor && <StandInDialog title="Edit Profile" onClose={layer.closeOwnEditor} />}
       {nickname !== undefined && <StandInDialog title="Change Nickname" onClose={layer.closeNickname} />}

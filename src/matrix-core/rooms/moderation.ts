@@ -154,10 +154,9 @@ export function moderationOperations(context: SessionContext) {
       return {
         role: roleLevelOf(level),
         choices: isOpen
-          ? ROLES.filter((role) => ROLE_LEVELS[role] <= own).map((role) => ({
-              role,
-              lowers: ROLE_LEVELS[role] < level,
-            }))
+          ? ROLES.toReversed()
+              .filter((role) => ROLE_LEVELS[role] <= own)
+              .map((role) => ({ role, lowers: ROLE_LEVELS[role] < level }))
           : [],
         allowed: ACTIONS.filter((action) => level >= actionLevel(powers.levels, action)),
       };

@@ -175,6 +175,7 @@ export type RoomAction =
 /** A person's role in a room, the roles that the reader may give them, and what they may do there. */
 export interface PersonPermissions {
   readonly role: RoleLevel;
+  /** The lowest role first. */
   readonly choices: readonly RoleChoice[];
   readonly allowed: readonly RoomAction[];
 }

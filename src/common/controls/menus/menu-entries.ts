@@ -42,6 +42,23 @@ export interface MenuItem {
   readonly action: MenuAction;
 }
 
+type ItemLook = Pick<MenuItem, "icon" | "danger" | "disabled">;
+
+export const menuItem = (key: string, label: string, run: () => void, look: ItemLook = {}): MenuItem => ({
+  kind: "Item",
+  key,
+  label,
+  ...look,
+  action: { kind: "Run", run },
+});
+
+export const submenuItem = (key: string, label: string, entries: readonly MenuEntry[]): MenuItem => ({
+  kind: "Item",
+  key,
+  label,
+  action: { kind: "Submenu", entries },
+});
+
 interface MenuTile {
   readonly key: string;
   readonly label: string;

@@ -21,7 +21,8 @@ export interface PeopleActions {
   readonly chooseSpace: (spaceId: SpaceId) => void;
   readonly editOwnProfile: () => void;
   readonly setStatus: () => void;
-  readonly openModView: (person: PersonFace, roomId: RoomId) => void;
+  /** Absent while there is no such view; nothing leads to it then. */
+  readonly openModView: ((person: PersonFace, roomId: RoomId) => void) | undefined;
   readonly verifyPerson: (person: PersonFace) => void;
   readonly withdrawVerification: (person: PersonFace) => void;
 }

@@ -1,12 +1,13 @@
 import { reasonOf } from "../../../shared/core-error.ts";
 import type { ModeratingCommand } from "../../../shared/core-port/composing.ts";
-import type { RoomId } from "../../../shared/core-port/identifiers.ts";
-import type { PersonFace } from "../../../shared/core-port/people.ts";
+import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
+import type { PersonFace, RoleChoice } from "../../../shared/core-port/people.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
 import type { ConfirmationQuestion } from "../dialogs/confirmation-dialog.tsx";
 import type { DialogLayerHandle } from "../dialogs/use-dialog-layer.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
+import { withArticle } from "./roles.ts";
 
 const logger = new Logger("common/controls/person-menus/moderating");
 
@@ -85,6 +86,67 @@ export const unbanAfterAsking: AskedModeration = (core, dialogs, toast, roomId, 
     () => core.unban(roomId, userId, reason),
     `${displayName} could not be unbanned`,
   );
+
+/** Withdraws a person's invitation. */
+export const revokeAfterAsking = (
+  core: Pick<Core, "revokeInvitation">,
+  dialogs: DialogLayerHandle,
+  toast: ShowToast,
+  roomId: RoomId,
+  { userId, displayName }: ModeratedPerson,
+): Promise<boolean> =>
+  writeAfterAsking(
+    dialogs,
+    toast,
+    {
+      title: "Revoke Invite",
+      text: `${displayName} will no longer be able to join with this invitation.`,
+      confirmLabel: "Revoke",
+      danger: true,
+    },
+    () => core.revokeInvitation(roomId, userId),
+    `The invitation of ${displayName} could not be revoked`,
+  );
+
+/** Another role for a person in a room. */
+export interface RoleChange {
+  readonly roomId: RoomId;
+  readonly person: ModeratedPerson;
+  readonly choice: RoleChoice;
+  readonly readerId: UserId;
+}
+
+/** What the reader is told before a role is given. */
+export function changeText({ person, choice, readerId }: Omit<RoleChange, "roomId">): string {
+  const role = withArticle(choice.role);
+  if (person.userId === readerId) {
+    return `You will be ${role} in this room. You cannot take your role back yourself; only someone above you can give it to you again.`;
+  }
+  const given = `${person.displayName} will be ${role} in this room`;
+  return choice.lowers ? `${given} and lose what their role allows above it.` : `${given}.`;
+}
+
+export const changeRoleAfterAsking = (
+  core: Pick<Core, "setPersonRole">,
+  dialogs: DialogLayerHandle,
+  toast: ShowToast,
+  change: RoleChange,
+): Promise<boolean> => {
+  const { roomId, person, choice } = change;
+  const { userId, displayName } = person;
+  return writeAfterAsking(
+    dialogs,
+    toast,
+    {
+      title: `Change Role of '${displayName}'`,
+      text: changeText(change),
+      confirmLabel: "Change Role",
+      danger: choice.lowers,
+    },
+    () => core.setPersonRole(roomId, userId, choice.role),
+    `The role of ${displayName} was not changed`,
+  );
+};
 
 const MODERATIONS: Readonly<Record<ModeratingCommand, AskedModeration>> = {
   Kick: kickAfterAsking,

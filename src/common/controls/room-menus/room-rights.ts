@@ -3,6 +3,7 @@ import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { RoomRights } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
+import { useRead } from "../use-read.ts";
 
 const logger = new Logger("common/controls/room-menus/room-rights");
 
@@ -21,34 +22,9 @@ export async function readCapabilities(
   }
 }
 
-/**
- * Reads something of a room, and again for another room or `version`. Another version's answer replaces the one before
- * it once it is there; another room's is never given.
- */
-export function useRead<Reader, Id extends RoomId, Value>(
-  core: Reader,
-  roomId: Id,
-  read: (core: Reader, roomId: Id) => Promise<Value>,
-  version?: unknown,
-): "Reading" | Value {
-  const [answer, setAnswer] = useState<{ readonly roomId: RoomId; readonly value: Value }>();
-
-  useEffect(() => {
-    let isCurrent = true;
-    void read(core, roomId).then((value) => {
-      if (isCurrent) setAnswer({ roomId, value });
-    });
-    return () => {
-      isCurrent = false;
-    };
-  }, [core, roomId, read, version]);
-
-  return answer?.roomId === roomId ? answer.value : "Reading";
-}
-
 /** What the reader may do in a room. */
 export function useRoomCapabilities(core: Pick<Core, "roomCapabilities">, roomId: RoomId): ReadOf<RoomRights> {
-  return useRead(core, roomId, readCapabilities);
+  return useRead(core, [roomId], readCapabilities);
 }
 
 export function mayChangePins(rights: ReadOf<RoomRights>): boolean {
@@ -92,12 +68,12 @@ async function readSpaceRights(core: SpaceReader, spaceId: SpaceId): Promise<Spa
 }
 
 export function useSpaceRights(core: SpaceReader, spaceId: SpaceId): "Reading" | SpaceRights {
-  return useRead(core, spaceId, readSpaceRights);
+  return useRead(core, [spaceId], readSpaceRights);
 }
 
 /** Whether the reader may add rooms to a space; asked again with every `version`, and false until it is known. */
 export function useAddRoomsRight(core: Pick<Core, "roomCapabilities">, spaceId: SpaceId, version: unknown): boolean {
-  return mayAddRoomsBy(useRead(core, spaceId, readCapabilities, version));
+  return mayAddRoomsBy(useRead(core, [spaceId], readCapabilities, version));
 }
 
 /**

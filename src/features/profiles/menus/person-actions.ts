@@ -1,6 +1,8 @@
+import { copyOrSay } from "../../../common/controls/menus/clipboard-copy.ts";
 import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
+import type { System } from "../../../common/core/system.ts";
 import { reasonOf } from "../../../shared/core-error.ts";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -27,4 +29,14 @@ export async function openDirectMessage(
     toast({ kind: "Failure", text: `The conversation could not be opened: ${reasonOf(error)}.` });
     return false;
   }
+}
+
+interface SharingHost {
+  readonly core: Pick<Core, "personLink">;
+  readonly system: Pick<System, "copyText">;
+}
+
+/** Copies the link of a person's profile. Never fails: the reader is told. */
+export function shareProfile({ core, system }: SharingHost, toast: ShowToast, userId: UserId): Promise<boolean> {
+  return copyOrSay(system, toast, () => core.personLink(userId), "The profile's link could not be copied.");
 }

@@ -1,6 +1,5 @@
-import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
 import { copyUserIdEntry } from "../../../common/controls/menus/clipboard-copy.ts";
-import type { MenuEntry, MenuItem } from "../../../common/controls/menus/menu-entries.ts";
+import { type MenuEntry, type MenuItem, menuItem, submenuItem } from "../../../common/controls/menus/menu-entries.ts";
 import { withLines } from "../../../common/controls/menus/menu-groups.ts";
 import { ignoreEntries } from "../../../common/controls/person-menus/ignore-actions.ts";
 import { inviteEntries, type OfferedSpace } from "../../../common/controls/person-menus/invite-to-space.ts";
@@ -14,41 +13,20 @@ import type { RowMenuActions } from "./row-menu-actions.ts";
 /** What a menu shows of its room. */
 type MenuRoom = Pick<RoomSummary, "displayName" | "isPinned" | "isUnread" | "isMuted">;
 
-interface ItemLook {
-  readonly icon?: GlyphName;
-  readonly danger?: boolean;
-  readonly disabled?: boolean;
-}
-
-const item = (key: string, label: string, run: () => void, look: ItemLook = {}): MenuItem => ({
-  kind: "Item",
-  key,
-  label,
-  ...look,
-  action: { kind: "Run", run },
-});
-
-const submenu = (key: string, label: string, entries: readonly MenuEntry[]): MenuItem => ({
-  kind: "Item",
-  key,
-  label,
-  action: { kind: "Submenu", entries },
-});
-
-const pinItem = ({ isPinned }: MenuRoom, actions: RowMenuActions, look?: ItemLook): MenuItem =>
-  isPinned ? item("unpin", "Unpin", actions.unpin, look) : item("pin", "Pin", actions.pin, look);
+const pinItem = ({ isPinned }: MenuRoom, actions: RowMenuActions, look?: Pick<MenuItem, "icon">): MenuItem =>
+  isPinned ? menuItem("unpin", "Unpin", actions.unpin, look) : menuItem("pin", "Pin", actions.pin, look);
 
 const markReadItem = ({ isUnread }: MenuRoom, actions: RowMenuActions): MenuItem =>
-  item("read", "Mark as Read", actions.markRead, { disabled: !isUnread });
+  menuItem("read", "Mark as Read", actions.markRead, { disabled: !isUnread });
 
 const copyChannelIdItem = (actions: RowMenuActions): MenuItem =>
-  item("channel-id", "Copy Channel ID", actions.copyChannelId, { icon: "IdSquare" });
+  menuItem("channel-id", "Copy Channel ID", actions.copyChannelId, { icon: "IdSquare" });
 
 /** Mutes the room for a while, or ends that; the subject says whom the reader mutes. */
 function muteEntry({ isMuted }: MenuRoom, subject: string, actions: RowMenuActions): MenuItem {
-  if (isMuted) return item("unmute", `Unmute ${subject}`, actions.unmute);
-  const lengths = DURATIONS.map(({ duration, label }) => item(duration, label, () => actions.mute(duration)));
-  return submenu("mute", `Mute ${subject}`, lengths);
+  if (isMuted) return menuItem("unmute", `Unmute ${subject}`, actions.unmute);
+  const lengths = DURATIONS.map(({ duration, label }) => menuItem(duration, label, () => actions.mute(duration)));
+  return submenuItem("mute", `Mute ${subject}`, lengths);
 }
 
 interface ChannelFacts {
@@ -63,13 +41,13 @@ export function roomMenuEntries(
   actions: RowMenuActions,
 ): readonly MenuEntry[] {
   return [
-    rights?.canInvite && item("invite", "Invite to Channel", actions.invite),
+    rights?.canInvite && menuItem("invite", "Invite to Channel", actions.invite),
     inNoSpace && pinItem(room, actions),
-    submenu("notifications", "Notifications", notificationModeEntries(mode, actions.setMode)),
-    rights?.mayEditSettings && item("edit", "Edit Channel", actions.editChannel),
-    inNoSpace && item("nickname", "Change Nickname", actions.changeNickname),
-    item("link", "Copy Link", actions.copyLink),
-    item("leave", "Leave", actions.leave, { danger: true }),
+    submenuItem("notifications", "Notifications", notificationModeEntries(mode, actions.setMode)),
+    rights?.mayEditSettings && menuItem("edit", "Edit Channel", actions.editChannel),
+    inNoSpace && menuItem("nickname", "Change Nickname", actions.changeNickname),
+    menuItem("link", "Copy Link", actions.copyLink),
+    menuItem("leave", "Leave", actions.leave, { danger: true }),
   ].filter((entry) => entry !== undefined && entry !== false);
 }
 
@@ -84,12 +62,12 @@ export function directMessageMenuEntries(
   partner: MenuPartner | undefined,
   actions: RowMenuActions,
 ): readonly MenuEntry[] {
-  const close = item("close", "Close DM", actions.closeDm);
+  const close = menuItem("close", "Close DM", actions.closeDm);
   const copyId = copyChannelIdItem(actions);
   return withLines([
     [markReadItem(room, actions)],
     [pinItem(room, actions, { icon: "PushPin" })],
-    partner ? [item("profile", "Profile", actions.profile), close] : [close],
+    partner ? [menuItem("profile", "Profile", actions.profile), close] : [close],
     partner
       ? [
           ...inviteEntries("Invite to Server", partner.inviteSpaces, actions.inviteToServer),
@@ -110,11 +88,11 @@ export function groupMenuEntries(
     [markReadItem(room, actions)],
     [pinItem(room, actions, { icon: "PushPin" })],
     [
-      ...(rights?.canInvite ? [item("invites", "Invites", actions.invites)] : []),
-      ...(mayEditGroup(rights) ? [item("edit-group", "Edit Group", actions.editGroup)] : []),
+      ...(rights?.canInvite ? [menuItem("invites", "Invites", actions.invites)] : []),
+      ...(mayEditGroup(rights) ? [menuItem("edit-group", "Edit Group", actions.editGroup)] : []),
     ],
     [muteEntry(room, "Conversation", actions)],
-    [item("leave-group", "Leave Group", actions.leaveGroup, { danger: true })],
+    [menuItem("leave-group", "Leave Group", actions.leaveGroup, { danger: true })],
     [copyChannelIdItem(actions)],
   ]);
 }

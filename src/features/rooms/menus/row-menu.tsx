@@ -3,9 +3,10 @@ import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-laye
 import { Menu } from "../../../common/controls/menus/menu.tsx";
 import type { MenuEntry } from "../../../common/controls/menus/menu-entries.ts";
 import { useInviteSpaces } from "../../../common/controls/person-menus/invite-spaces.ts";
-import { useRead, useRoomCapabilities } from "../../../common/controls/room-menus/room-rights.ts";
+import { useRoomCapabilities } from "../../../common/controls/room-menus/room-rights.ts";
 import { useRoomMode } from "../../../common/controls/room-menus/use-room-mode.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import { useRead } from "../../../common/controls/use-read.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
@@ -64,7 +65,7 @@ function RoomMenu(props: ShownMenuProps) {
   const { core, open, actions } = props;
   const { room } = open;
   const mode = useRoomMode(core, room.roomId);
-  const inNoSpace = useRead(core, room.roomId, readInNoSpace);
+  const inNoSpace = useRead(core, [room.roomId], readInNoSpace);
   const rights = useRoomCapabilities(core, room.roomId);
   if (inNoSpace === "Reading" || rights === "Reading") return null;
   return <EntriesMenu {...props} entries={roomMenuEntries({ room, rights, inNoSpace, mode }, actions)} />;

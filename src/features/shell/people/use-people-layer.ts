@@ -8,12 +8,13 @@ import type { SpaceSummary } from "../../../shared/core-port/rooms.ts";
 import type { PersonVerifying } from "../../encryption/use-person-verifying.ts";
 import type { ModViewTarget } from "../../moderation/mod-view-column.tsx";
 import type { PeopleLayerState } from "../../profiles/people-layer.tsx";
+import { isStandIn } from "../stand-ins.ts";
 import { chooseSpace } from "../workspace/choose-space.ts";
 
 /** What opens the views of people. It stays the same for the workspace's life. */
 export interface PeopleOperations {
   readonly actions: PeopleActions;
-  readonly openMenu: (person: PersonFace, roomId: RoomId | undefined, point: WindowPoint, target: TargetBox) => void;
+  readonly openMenu: (person: PersonFace, roomId: RoomId, point: WindowPoint, target: TargetBox) => void;
   /** The button that opened the menu also closes it. */
   readonly openProfileMenu: (person: PersonFace, button: Element, point: WindowPoint) => void;
   readonly editSpaceProfile: (space: SpaceSummary) => void;
@@ -75,10 +76,12 @@ export function usePeopleLayer(
           setCard(undefined);
           setSetStatusShown(true);
         },
-        openModView: (person, roomId) => {
-          closeCardAndMenu();
-          openModView({ person, roomId });
-        },
+        openModView: isStandIn("moderation/mod-view-column")
+          ? undefined
+          : (person, roomId) => {
+              closeCardAndMenu();
+              openModView({ person, roomId });
+            },
         verifyPerson: (person) => {
           closeCardAndMenu();
           verifyPerson(person);

@@ -26,7 +26,6 @@ import { useFieldEmptying } from "../people/use-field-emptying.ts";
 import type { PeopleOperations } from "../people/use-people-layer.ts";
 import { CaughtFocus } from "../room/caught-focus.tsx";
 import { RoomContent } from "../room/room-content.tsx";
-import { isStandIn } from "../stand-ins.ts";
 import styles from "./content-area.module.css";
 import { EmptyPlace } from "./empty-place.tsx";
 import { HomeOpening } from "./home-opening.ts";
@@ -78,7 +77,7 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   );
   const friendActions = useMemo(
     () => ({
-      openMenu: isStandIn("profiles/people-layer") ? undefined : people.openProfileMenu,
+      openMenu: people.openProfileMenu,
       message: ({ userId }: { readonly userId: UserId }) => void openDirectMessage(profileHost, toast, userId),
       newMessage: requests.newMessage,
     }),

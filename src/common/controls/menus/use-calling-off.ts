@@ -1,0 +1,22 @@
+import { type RefObject, useEffect, useEffectEvent } from "react";
+
+/**
+ * For a menu that shows once it knows what it offers: whoever presses something else meanwhile no longer waits for it,
+ * and it must not come up under their hands. Presses on what opened the menu are its own to answer.
+ */
+export function useCallingOff(isWaiting: boolean, onCallOff: () => void, opener?: RefObject<Element | null>): void {
+  const pressed = useEffectEvent((event: Event) => {
+    const isOpeners = event.target instanceof Node && opener?.current?.contains(event.target);
+    if (!isOpeners && !(event instanceof KeyboardEvent && event.repeat)) onCallOff();
+  });
+  useEffect(() => {
+    if (!isWaiting) return;
+    const press = (event: Event): void => pressed(event);
+    document.addEventListener("pointerdown", press, true);
+    document.addEventListener("keydown", press, true);
+    return () => {
+      document.removeEventListener("pointerdown", press, true);
+      document.removeEventListener("keydown", press, true);
+    };
+  }, [isWaiting]);
+}

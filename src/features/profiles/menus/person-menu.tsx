@@ -1,0 +1,93 @@
+import type { TargetBox } from "../../../common/controls/cards/placing.ts";
+import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
+import { copyUserId } from "../../../common/controls/menus/clipboard-copy.ts";
+import { Menu } from "../../../common/controls/menus/menu.tsx";
+import { useCallingOff } from "../../../common/controls/menus/use-calling-off.ts";
+import type { ProfileHost, WindowPoint } from "../../../common/controls/people/profile-host.ts";
+import { ignoreAfterAsking, unignoreAfterAsking } from "../../../common/controls/person-menus/ignore-actions.ts";
+import { useInviteSpaces } from "../../../common/controls/person-menus/invite-spaces.ts";
+import { inviteToSpace } from "../../../common/controls/person-menus/invite-to-space.ts";
+import {
+  banAfterAsking,
+  changeRoleAfterAsking,
+  kickAfterAsking,
+} from "../../../common/controls/person-menus/moderating.ts";
+import { usePersonModeration } from "../../../common/controls/person-menus/use-person-moderation.ts";
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { PersonFace } from "../../../shared/core-port/people.ts";
+import { openDirectMessage } from "./person-actions.ts";
+import { type PersonMenuActions, personMenuEntries } from "./person-menu-entries.ts";
+import { usePersonVerification } from "./use-person-verification.ts";
+
+interface PersonMenuProps {
+  readonly host: ProfileHost;
+  readonly person: PersonFace;
+  /** Where the reader met them. */
+  readonly roomId: RoomId;
+  readonly point: WindowPoint;
+  /** The box of what was pressed, beside which the person's card opens. */
+  readonly target: TargetBox;
+  readonly onClose: () => void;
+}
+
+/** Everything that can be done about a person in a room. It shows once it knows what it offers. */
+export function PersonMenu({ host, person, roomId, point, target, onClose }: PersonMenuProps) {
+  const { core, readerId } = host;
+  const { userId, displayName } = person;
+  const isReader = userId === readerId;
+  const ignored = useStore(core.ignored);
+  const inviteSpaces = useInviteSpaces(core, userId, isReader);
+  const { moderation } = usePersonModeration(core, roomId, userId);
+  const verification = usePersonVerification(core, userId, roomId);
+  const actions = usePersonMenuActions(host, person, roomId, target);
+  const isReading = !ignored || inviteSpaces === "Reading" || moderation === "Reading" || verification === "Reading";
+  useCallingOff(isReading, onClose);
+  if (isReading) return null;
+  const facts = {
+    isReader,
+    displayName,
+    ignored: ignored.includes(userId),
+    verification,
+    inviteSpaces,
+    moderation,
+  };
+  return (
+    <Menu
+      entries={personMenuEntries(facts, actions)}
+      anchor={{ kind: "Point", ...point }}
+      label={displayName}
+      width="Menu"
+      onClose={onClose}
+    />
+  );
+}
+
+function usePersonMenuActions(
+  host: ProfileHost,
+  person: PersonFace,
+  roomId: RoomId,
+  target: TargetBox,
+): PersonMenuActions {
+  const { core, readerId, system, stores, actions } = host;
+  const { userId, displayName } = person;
+  const { openModView } = actions;
+  const dialogs = useDialogLayer();
+  const toast = useToast();
+  return {
+    profile: () => actions.openCard(person, roomId, target),
+    mention: () => stores.mentions.ask({ roomId, userId, displayName }),
+    message: () => void openDirectMessage(host, toast, userId),
+    inviteToServer: (space) => void inviteToSpace(host, toast, person, space),
+    ignore: () => void ignoreAfterAsking(core, dialogs, toast, person),
+    unignore: () => void unignoreAfterAsking(core, dialogs, toast, person),
+    verify: () => actions.verifyPerson(person),
+    withdrawVerification: () => actions.withdrawVerification(person),
+    pickRole: (choice) => void changeRoleAfterAsking(core, dialogs, toast, { roomId, person, choice, readerId }),
+    openModView: openModView && (() => openModView(person, roomId)),
+    kick: () => void kickAfterAsking(core, dialogs, toast, roomId, person),
+    ban: () => void banAfterAsking(core, dialogs, toast, roomId, person),
+    copyUserId: () => void copyUserId(system, toast, userId),
+  };
+}
