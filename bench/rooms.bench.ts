@@ -10,7 +10,7 @@ import { byActivity } from "../src/matrix-core/rooms/room-lists.ts";
 import { SortedList } from "../src/matrix-core/rooms/sorted-list.ts";
 import { openSecretStore } from "../src/matrix-core/secrets/secret-store.ts";
 import { AccountStore } from "../src/matrix-core/session/account-files.ts";
-import type { JoinedRoomSync } from "../src/matrix-core/session/homeserver.ts";
+import type { JoinedRoomSync } from "../src/matrix-core/session/answers.ts";
 import type { SessionContext } from "../src/matrix-core/session/session-context.ts";
 import { EventStore } from "../src/matrix-core/storage/event-store.ts";
 import { RoomStore } from "../src/matrix-core/storage/room-store.ts";

@@ -11,13 +11,20 @@ export interface MatrixEvent {
   /** Of state events only. */
   readonly state_key?: string;
   readonly redacts?: string;
-  readonly unsigned?: {
-    readonly transaction_id?: string;
-    readonly redacted_because?: MatrixEvent;
-    readonly prev_content?: Content;
-    readonly "m.relations"?: Readonly<Record<string, unknown>>;
+  readonly unsigned?: Unsigned;
+}
+
+/** What the homeserver says of an event beside what its sender signed. */
+export interface Unsigned {
+  readonly transaction_id?: string;
+  readonly redacted_because?: MatrixEvent;
+  readonly prev_content?: Content;
+  readonly "m.relations"?: {
+    readonly "m.replace"?: MatrixEvent;
+    readonly "m.thread"?: { readonly latest_event?: MatrixEvent; readonly [name: string]: unknown };
     readonly [name: string]: unknown;
   };
+  readonly [name: string]: unknown;
 }
 
 /** A state event of a room that the reader has not joined: an invitation's, or a preview's. */
@@ -57,6 +64,11 @@ export function text(value: unknown): string | undefined {
 /** The value when it is a finite number. */
 export function number(value: unknown): number | undefined {
   return typeof value === "number" && Number.isFinite(value) ? value : undefined;
+}
+
+/** The value when it is a number of things. */
+export function count(value: unknown): number | undefined {
+  return typeof value === "number" && Number.isSafeInteger(value) && value >= 0 ? value : undefined;
 }
 
 /** The value when it is a record. */

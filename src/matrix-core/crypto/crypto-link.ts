@@ -1,8 +1,10 @@
 import type { RoomKeyInfo } from "@matrix-org/matrix-sdk-crypto-wasm";
 import type { MatrixClient } from "matrix-js-sdk";
 import type { CryptoEvent } from "matrix-js-sdk/lib/crypto-api/index.js";
+import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
-import { type MatrixEvent, text } from "../matrix-event.ts";
+import { readBareEvent } from "../event-reader.ts";
+import { type Content, count, type MatrixEvent, text } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { type Connection, homeserverError, isRequestFailure } from "../session/connection.ts";
 import { sdk } from "../session/sdk.ts";
@@ -10,7 +12,7 @@ import type { Encryption, Lock } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore } from "../storage/event-store.ts";
 import { IDBFactory, installIndexedDb } from "../storage/indexed-db/factory.ts";
-import type { RoomStore } from "../storage/room-store.ts";
+import { MEGOLM, type RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed, Changes } from "../sync/changes.ts";
 import type { SyncEncryption } from "../sync/sync-apply.ts";
 import { atOnce } from "../at-once.ts";
@@ -139,11 +141,13 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       if (code === ShieldStateCode.MismatchedSender) return { locked: "forged" };
       if (code === ShieldStateCode.VerificationViolation && (await hasNewIdentity(layer, event.sender)))
         return { locked: "identity" };
-      const { type, content } = JSON.parse(opened.event) as Pick<MatrixEvent, "type" | "content">;
-      return { type, content };
+      const clear = readBareEvent(JSON.parse(opened.event));
+      return clear ? { type: clear.type, content: clear.content } : { locked: "broken" };
     } catch (error) {
       const locked = await lockOf(error);
-      if (locked !== "broken") void askBackup(roomId, event);
+      if (locked !== "broken") {
+        askBackup(roomId, event).catch((error: unknown) => log.warn("a key could not be asked for", { error }));
+      }
       return { locked };
     }
   };
@@ -227,7 +231,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     let registration = registered.get(roomId);
     if (!registration) {
       registration = crypto().then((opened) =>
-        opened.onCryptoEvent(standInFor(roomId, rooms, loadMembers), { getContent: () => encryption as never }),
+        opened.onCryptoEvent(standInFor(roomId, rooms, loadMembers), { getContent: () => settingsOf(encryption) }),
       );
       registration.catch(() => registered.delete(roomId));
       registered.set(roomId, registration);
@@ -258,7 +262,10 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     retryLocked: lateKeys.retry,
 
     async encrypt(roomId, type, content) {
-      if (!rooms.room(roomId)?.encryption || SENT_IN_THE_CLEAR.has(type)) return { type, content };
+      const room = rooms.room(roomId);
+      // Only a room that the reader is in is known well enough to be called plain.
+      if (!room?.encryption && room?.membership !== "join") throw new Error("the room's encryption is not known");
+      if (!room.encryption || SENT_IN_THE_CLEAR.has(type)) return { type, content };
       await register(roomId);
       const [opened, { MatrixEvent: SdkEvent }] = await Promise.all([crypto(), sdk()]);
       const event = new SdkEvent({ type, content, room_id: roomId, sender: userId } as never);
@@ -325,4 +332,13 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       await factory?.close();
     },
   };
+}
+
+/** How a room is encrypted. Where its settings were redacted, others go on as before, and so does this device. */
+function settingsOf({ algorithm, rotation_period_ms, rotation_period_msgs }: Content): object {
+  return present({
+    algorithm: text(algorithm) ?? MEGOLM,
+    rotation_period_ms: count(rotation_period_ms),
+    rotation_period_msgs: count(rotation_period_msgs),
+  });
 }

@@ -1,6 +1,6 @@
 import { Logger } from "../../shared/log.ts";
 import { type BareEvent, record, text } from "../matrix-event.ts";
-import type { SyncAnswer } from "../session/homeserver.ts";
+import type { SyncAnswer } from "../session/answers.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
 import { isUserId } from "./user-ids.ts";
 

@@ -28,7 +28,7 @@ export interface SdkCrypto extends CryptoApi {
   readonly backupManager: { readonly keyBackupCheckInProgress: Promise<unknown> | null };
   readonly perSessionBackupDownloader: { onDecryptionKeyMissingError(roomId: string, sessionId: string): void };
   onIncomingKeyVerificationRequest(sender: string, transactionId: string): void;
-  onCryptoEvent(room: RoomStandIn, event: Pick<SdkEvent, "getContent">): Promise<void>;
+  onCryptoEvent(room: RoomStandIn, event: { getContent(): object }): Promise<void>;
   onRoomMembership(event: { getRoomId(): string }, member: RoomMember, oldMembership?: string): void;
   onSyncCompleted(state: object): void;
   onLiveEventFromSync(event: SdkEvent): Promise<void>;

@@ -1,7 +1,6 @@
 import { present } from "../../shared/core-port/present.ts";
 import type { InboxMention, MentionsPage } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
-import { type MatrixEvent, number, record, text } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { answeredBy } from "../timeline/event-kinds.ts";
@@ -45,20 +44,17 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
     const answer = await homeserver.notifications(present({ from: token, limit: 50, only: "highlight" }));
     let time = Number.POSITIVE_INFINITY;
     database.transaction(() => {
-      for (const { room_id, ts, event } of answer.notifications) {
-        const roomId = text(room_id);
-        const found = record(event) as MatrixEvent | undefined;
-        const room = roomId === undefined ? undefined : rooms.numberOf(roomId);
-        time = Math.min(time, number(ts) ?? time);
-        if (room === undefined || !found?.event_id || !found.sender || !record(found.content)) continue;
+      for (const { roomId, event, time: alerted } of answer.notifications) {
+        const room = rooms.numberOf(roomId);
+        time = Math.min(time, alerted);
         // What came encrypted was judged here, or will be when its key comes.
-        if (found.type === "m.room.encrypted" || found.state_key !== undefined) continue;
-        if (!events.byId(found.event_id)) events.addLoose(room, [{ event: found }]);
+        if (room === undefined || event.type === "m.room.encrypted" || event.state_key !== undefined) continue;
+        if (!events.byId(event.event_id)) events.addLoose(room, [{ event }]);
         database.run(
           "INSERT OR IGNORE INTO mention (event_id, room, time) VALUES (?, ?, ?)",
-          found.event_id,
+          event.event_id,
           room,
-          found.origin_server_ts,
+          event.origin_server_ts,
         );
       }
     });

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { CustomStatus, PersonPresence, PresenceScope, PresenceState } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { Follower } from "../interface.ts";
-import { type Content, text } from "../matrix-event.ts";
+import type { Content } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { STATUS_FIELD, statusOfField, statusOfLine } from "./custom-status.ts";
@@ -15,12 +15,12 @@ const ASKED_AT_ONCE = 3;
 const STANDS_MS = 10 * 60_000;
 const ROUND_MS = 60_000;
 
-const STATES: Readonly<Record<string, PresenceState>> = {
-  online: "Online",
-  busy: "Online",
-  unavailable: "Idle",
-  offline: "Offline",
-};
+const STATES: ReadonlyMap<unknown, PresenceState> = new Map([
+  ["online", "Online"],
+  ["busy", "Online"],
+  ["unavailable", "Idle"],
+  ["offline", "Offline"],
+]);
 
 interface Known {
   readonly presence: PersonPresence;
@@ -169,7 +169,7 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
 function presenceOf(userId: string, content: Content): PersonPresence {
   return present({
     userId,
-    state: STATES[text(content.presence) ?? ""] ?? "Unknown",
+    state: STATES.get(content.presence) ?? "Unknown",
     customStatus: statusOfLine(content.status_msg),
   });
 }

@@ -3,6 +3,7 @@ import type { NewPicture } from "../../shared/core-port/people.ts";
 import type { AddFailure } from "../../shared/core-port/rooms.ts";
 import { record } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { MEGOLM } from "../storage/room-store.ts";
 import { takeOwnAccountData } from "../sync/own-step.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
 import { type Arrivals, failed, type membershipOperations, patiently } from "./membership.ts";
@@ -13,7 +14,7 @@ import type { RoomEntry } from "./room-entry.ts";
 const FAVOURITE = "m.favourite";
 
 /** Private rooms of ours are encrypted from their first message on. */
-export const ENCRYPTED = { type: "m.room.encryption", state_key: "", content: { algorithm: "m.megolm.v1.aes-sha2" } };
+export const ENCRYPTED = { type: "m.room.encryption", state_key: "", content: { algorithm: MEGOLM } };
 
 export function directMessageOperations(
   context: SessionContext,

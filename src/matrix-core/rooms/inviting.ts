@@ -80,7 +80,7 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
       const words = term.trim();
       if (words === "") return [];
       const named = USER_ID.test(words) ? homeserver.profile(words).catch(() => undefined) : Promise.resolve(undefined);
-      const [{ results }, profile] = await Promise.all([homeserver.searchPeople(words, SEARCH_LIMIT), named]);
+      const [results, profile] = await Promise.all([homeserver.searchPeople(words, SEARCH_LIMIT), named]);
       const found = results.map((person) => personFace(person.user_id, person.display_name, person.avatar_url));
       if (profile && !found.some((person) => person.userId === words)) {
         found.unshift(personFace(words, text(profile.displayname), text(profile.avatar_url)));

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { watchAttention } from "../inbox/room-attention.ts";
 import type { BareEvent, MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
-import type { JoinedRoomSync, SyncAnswer } from "../session/homeserver.ts";
+import type { JoinedRoomSync, SyncAnswer } from "../session/answers.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";

@@ -2,8 +2,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { JoinableRoom, SpaceCategory, SpaceTree } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Follower } from "../interface.ts";
-import { texts } from "../matrix-event.ts";
-import type { HierarchyRoom } from "../session/homeserver.ts";
+import type { HierarchyRoom } from "../session/answers.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { followValue, listedRooms, spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -34,7 +33,7 @@ export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext,
     const isRestricted = room.join_rule === "restricted" || room.join_rule === "knock_restricted";
     // Older servers name no rooms there; they list only what the reader may see by being in one of them.
     const { allowed_room_ids: allowed } = room;
-    return isRestricted && (!allowed || texts(allowed).some((id) => book.entries.get(id)?.membership === "join"));
+    return isRestricted && (!allowed || allowed.some((id) => book.entries.get(id)?.membership === "join"));
   };
   return {
     joinable,

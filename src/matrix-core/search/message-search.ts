@@ -2,7 +2,7 @@ import type { HitRun, SearchFilters, SearchHit, SearchResults, SearchSort } from
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { mentionsPerson } from "../inbox/push-rules.ts";
-import { type Content, type MatrixEvent, record, texts } from "../matrix-event.ts";
+import { type Content, type MatrixEvent, texts } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { previewOfBlocks } from "../text/runs.ts";
@@ -210,21 +210,10 @@ async function askHomeserver(context: SessionContext, source: EventSource, searc
   const criteria = { search_term: search.words, keys: ["content.body"], order_by: order, filter };
   const wait = new Promise<undefined>((resolve) => setTimeout(resolve, SERVER_WAIT_MS, undefined).unref());
   try {
-    const answer = await Promise.race([
-      context.homeserver.search({ search_categories: { room_events: criteria } }),
-      wait,
-    ]);
-    const results = record(record(answer?.search_categories)?.room_events)?.results;
-    const events = (Array.isArray(results) ? results : []).flatMap((one) => {
-      const event = record(record(one)?.result);
-      return event ? [event as unknown as MatrixEvent & { readonly room_id: string }] : [];
-    });
-    for (const roomId of new Set(events.map((event) => event.room_id))) {
-      if (plain.includes(roomId))
-        await source.take(
-          roomId,
-          events.filter((event) => event.room_id === roomId),
-        );
+    const found = (await Promise.race([context.homeserver.search(criteria), wait])) ?? [];
+    for (const roomId of new Set(found.map((one) => one.roomId))) {
+      const events = found.filter((one) => one.roomId === roomId).map(({ event }) => event);
+      if (plain.includes(roomId)) await source.take(roomId, events);
     }
   } catch (error) {
     log.debug("the homeserver did not search along", { error });

@@ -1,13 +1,16 @@
 import type { SearchAuthorType, SearchContent, SearchFilters, SearchQuery } from "../../shared/core-port/reading.ts";
 
-const CONTENTS: Readonly<Record<string, SearchContent>> = {
-  link: "Link",
-  file: "File",
-  picture: "Picture",
-  image: "Picture",
-  video: "Video",
-};
-const AUTHORS: Readonly<Record<string, SearchAuthorType>> = { user: "Person", bot: "Bot" };
+const CONTENTS: ReadonlyMap<string, SearchContent> = new Map([
+  ["link", "Link"],
+  ["file", "File"],
+  ["picture", "Picture"],
+  ["image", "Picture"],
+  ["video", "Video"],
+]);
+const AUTHORS: ReadonlyMap<string, SearchAuthorType> = new Map([
+  ["user", "Person"],
+  ["bot", "Bot"],
+]);
 
 /** Finds whom a word after "from:" or "mentions:" names. */
 type PersonNamed = (name: string) => string | undefined;
@@ -32,9 +35,9 @@ export function searchQueryOf(text: string, personNamed: PersonNamed): SearchQue
       case "mentions":
         return added(filters[key], personNamed(value));
       case "has":
-        return added(filters.has, CONTENTS[value.toLowerCase()]);
+        return added(filters.has, CONTENTS.get(value.toLowerCase()));
       case "authortype":
-        return added(authorTypes, AUTHORS[value.toLowerCase()]);
+        return added(authorTypes, AUTHORS.get(value.toLowerCase()));
       case "pinned":
         if (!/^(?:true|false)$/i.test(value)) return false;
         rest.pinned = value.toLowerCase() === "true";

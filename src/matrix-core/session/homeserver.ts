@@ -1,4 +1,18 @@
-import type { BareEvent, Content, MatrixEvent, StrippedEvent } from "../matrix-event.ts";
+import type { Content } from "../matrix-event.ts";
+import {
+  readContext,
+  readHierarchy,
+  readHistory,
+  readMembers,
+  readNotifications,
+  readPeople,
+  readPublicRooms,
+  readRelations,
+  readRoomSummary,
+  readSearch,
+  readSingle,
+  readSync,
+} from "./answers.ts";
 
 export type Method = "GET" | "PUT" | "POST" | "DELETE";
 
@@ -36,95 +50,11 @@ interface UploadOptions {
   readonly onProgress?: (bytes: number) => void;
 }
 
-export interface SyncAnswer {
-  readonly next_batch: string;
-  readonly rooms?: {
-    readonly join?: Readonly<Record<string, JoinedRoomSync>>;
-    readonly invite?: Readonly<
-      Record<string, { readonly invite_state?: { readonly events?: readonly StrippedEvent[] } }>
-    >;
-    readonly knock?: Readonly<
-      Record<string, { readonly knock_state?: { readonly events?: readonly StrippedEvent[] } }>
-    >;
-    readonly leave?: Readonly<Record<string, JoinedRoomSync>>;
-  };
-  readonly presence?: { readonly events?: readonly BareEvent[] };
-  readonly account_data?: { readonly events?: readonly BareEvent[] };
-  readonly to_device?: { readonly events?: readonly BareEvent[] };
-  readonly device_lists?: { readonly changed?: readonly string[]; readonly left?: readonly string[] };
-  readonly device_one_time_keys_count?: Readonly<Record<string, number>>;
-  readonly device_unused_fallback_key_types?: readonly string[];
-}
-
-export interface JoinedRoomSync {
-  readonly summary?: {
-    readonly "m.heroes"?: readonly string[];
-    readonly "m.joined_member_count"?: number;
-    readonly "m.invited_member_count"?: number;
-  };
-  readonly state?: { readonly events?: readonly MatrixEvent[] };
-  readonly timeline?: {
-    readonly events?: readonly MatrixEvent[];
-    readonly limited?: boolean;
-    readonly prev_batch?: string;
-  };
-  readonly ephemeral?: { readonly events?: readonly BareEvent[] };
-  readonly account_data?: { readonly events?: readonly BareEvent[] };
-  readonly unread_notifications?: { readonly notification_count?: number; readonly highlight_count?: number };
-}
-
-export interface HistoryPage {
-  readonly chunk: readonly MatrixEvent[];
-  readonly state?: readonly MatrixEvent[];
-  readonly start?: string;
-  /** None at the end of the history. */
-  readonly end?: string;
-}
-
-interface EventContext {
-  readonly event: MatrixEvent;
-  readonly events_before?: readonly MatrixEvent[];
-  readonly events_after?: readonly MatrixEvent[];
-  readonly state?: readonly MatrixEvent[];
-  readonly start?: string;
-  readonly end?: string;
-}
-
-interface RelationsPage {
-  readonly chunk: readonly MatrixEvent[];
-  readonly next_batch?: string;
-  readonly prev_batch?: string;
-}
-
-interface PublicRoom {
-  readonly room_id: string;
-  readonly name?: string;
-  readonly topic?: string;
-  readonly canonical_alias?: string;
-  readonly avatar_url?: string;
-  readonly num_joined_members: number;
-  readonly join_rule?: string;
-  readonly room_type?: string;
-  readonly world_readable?: boolean;
-  readonly guest_can_join?: boolean;
-}
-
-export interface HierarchyRoom extends PublicRoom {
-  readonly children_state: readonly StrippedEvent[];
-  readonly allowed_room_ids?: readonly string[];
-}
-
 export interface Device {
   readonly device_id: string;
   readonly display_name?: string;
   readonly last_seen_ip?: string;
   readonly last_seen_ts?: number;
-}
-
-interface FoundPerson {
-  readonly user_id: string;
-  readonly display_name?: string;
-  readonly avatar_url?: string;
 }
 
 type Json = Readonly<Record<string, unknown>>;
@@ -156,7 +86,7 @@ export function homeserverOver(transport: Transport, userId: string) {
     request,
     upload: transport.upload,
 
-    sync: (query: Query, options: RequestOptions) => get<SyncAnswer>("/sync", query, options),
+    sync: async (query: Query, options: RequestOptions) => readSync(await get("/sync", query, options)),
 
     // Rooms
     createRoom: (body: object) => post<{ room_id: string }>("/createRoom", body),
@@ -178,44 +108,40 @@ export function homeserverOver(transport: Transport, userId: string) {
     localAliases: (roomId: string) => get<{ aliases?: readonly string[] }>(path`/rooms/${roomId}/aliases`),
     setDirectoryVisibility: (roomId: string, visibility: "public" | "private") =>
       put(path`/directory/list/room/${roomId}`, { visibility }),
-    publicRooms: (body: object, server?: string) =>
-      request<{ chunk: readonly PublicRoom[]; next_batch?: string; total_room_count_estimate?: number }>(
-        "POST",
-        "/publicRooms",
-        { body, query: { server } },
-      ),
-    roomSummary: (idOrAlias: string, via: readonly string[] = []) =>
-      get<PublicRoom & { membership?: string }>(path`/room_summary/${idOrAlias}`, { via }, { prefix: CLIENT_V1 }),
-    hierarchy: (spaceId: string, query: { from?: string; limit?: number; max_depth?: number } = {}) =>
-      get<{ rooms: readonly HierarchyRoom[]; next_batch?: string }>(path`/rooms/${spaceId}/hierarchy`, query, {
-        prefix: CLIENT_V1,
-      }),
+    publicRooms: async (body: object, server?: string) =>
+      readPublicRooms(await request("POST", "/publicRooms", { body, query: { server } })),
+    roomSummary: async (idOrAlias: string, via: readonly string[] = []) =>
+      readRoomSummary(await get(path`/room_summary/${idOrAlias}`, { via }, { prefix: CLIENT_V1 })),
+    hierarchy: async (spaceId: string, query: { from?: string; limit?: number; max_depth?: number } = {}) =>
+      readHierarchy(await get(path`/rooms/${spaceId}/hierarchy`, query, { prefix: CLIENT_V1 })),
 
     // State
     stateContent: (roomId: string, type: string, key = "") => get<Content>(path`/rooms/${roomId}/state/${type}/${key}`),
     putState: (roomId: string, type: string, key: string, content: object) =>
       put<{ event_id: string }>(path`/rooms/${roomId}/state/${type}/${key}`, content),
-    members: (roomId: string, query: { membership?: string; not_membership?: string; at?: string } = {}) =>
-      get<{ chunk: readonly MatrixEvent[] }>(path`/rooms/${roomId}/members`, query),
+    members: async (roomId: string) => readMembers(await get(path`/rooms/${roomId}/members`)),
 
     // History
-    messages: (
+    messages: async (
       roomId: string,
       query: { dir: "b" | "f"; from?: string; to?: string; limit?: number; filter?: string },
-    ) => get<HistoryPage>(path`/rooms/${roomId}/messages`, query),
-    context: (roomId: string, eventId: string, query: { limit?: number; filter?: string } = {}) =>
-      get<EventContext>(path`/rooms/${roomId}/context/${eventId}`, query),
-    event: (roomId: string, eventId: string) => get<MatrixEvent>(path`/rooms/${roomId}/event/${eventId}`),
-    relations: (
+    ) => readHistory(await get(path`/rooms/${roomId}/messages`, query)),
+    context: async (roomId: string, eventId: string, query: { limit?: number; filter?: string } = {}) =>
+      readContext(await get(path`/rooms/${roomId}/context/${eventId}`, query)),
+    event: async (roomId: string, eventId: string) => readSingle(await get(path`/rooms/${roomId}/event/${eventId}`)),
+    relations: async (
       roomId: string,
       eventId: string,
       relationType: string,
       query: { dir?: "b" | "f"; from?: string; limit?: number; recurse?: boolean } = {},
-    ) => get<RelationsPage>(path`/rooms/${roomId}/relations/${eventId}/${relationType}`, query, { prefix: CLIENT_V1 }),
-    threads: (roomId: string, query: { include?: "all" | "participated"; from?: string; limit?: number } = {}) =>
-      get<RelationsPage>(path`/rooms/${roomId}/threads`, query, { prefix: CLIENT_V1 }),
-    search: (body: object, nextBatch?: string) =>
-      request<Json>("POST", "/search", { body, query: { next_batch: nextBatch } }),
+    ) =>
+      readRelations(
+        await get(path`/rooms/${roomId}/relations/${eventId}/${relationType}`, query, { prefix: CLIENT_V1 }),
+      ),
+    threads: async (roomId: string, query: { include?: "all" | "participated"; from?: string; limit?: number } = {}) =>
+      readRelations(await get(path`/rooms/${roomId}/threads`, query, { prefix: CLIENT_V1 })),
+    search: async (criteria: object) =>
+      readSearch(await request("POST", "/search", { body: { search_categories: { room_events: criteria } } })),
 
     // Writing
     send: (roomId: string, type: string, transactionId: string, content: object) =>
@@ -247,17 +173,14 @@ export function homeserverOver(transport: Transport, userId: string) {
       put(path`/presence/${userId}/status`, { presence, status_msg: statusText }),
     mutualRooms: (person: string) =>
       get<{ joined?: readonly string[] }>("/mutual_rooms", { user_id: person }, { prefix: CLIENT_V1 }),
-    searchPeople: (searchTerm: string, limit: number) =>
-      post<{ results: readonly FoundPerson[]; limited: boolean }>("/user_directory/search", {
-        search_term: searchTerm,
-        limit,
-      }),
+    searchPeople: async (searchTerm: string, limit: number) =>
+      readPeople(await post("/user_directory/search", { search_term: searchTerm, limit })),
 
     // Alerts
     setPushRule: (kind: string, ruleId: string, body: object) => put(path`/pushrules/global/${kind}/${ruleId}`, body),
     deletePushRule: (kind: string, ruleId: string) => request("DELETE", path`/pushrules/global/${kind}/${ruleId}`),
-    notifications: (query: { from?: string; limit?: number; only?: string } = {}) =>
-      get<{ notifications: readonly Json[]; next_token?: string }>("/notifications", query),
+    notifications: async (query: { from?: string; limit?: number; only?: string } = {}) =>
+      readNotifications(await get("/notifications", query)),
 
     // Media; `address` is what follows "mxc://"
     mediaConfig: () => get<{ "m.upload.size"?: number }>("/media/config", {}, { prefix: CLIENT_V1 }),

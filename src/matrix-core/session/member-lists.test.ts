@@ -17,16 +17,14 @@ test("a list that a gap in the sync has overtaken is asked for again, before any
   const members = async () => {
     const people = answers.shift() ?? [];
     if (answers.length > 0) changes.publish(changesOf(roomChange({ room, roomId: ROOM, gap: true })));
-    return {
-      chunk: people.map((person) => ({
-        event_id: `$${person}`,
-        type: "m.room.member",
-        state_key: person,
-        sender: person,
-        origin_server_ts: 1,
-        content: { membership: "join" },
-      })),
-    };
+    return people.map((person) => ({
+      event_id: `$${person}`,
+      type: "m.room.member",
+      state_key: person,
+      sender: person,
+      origin_server_ts: 1,
+      content: { membership: "join" },
+    }));
   };
   const loadMembers = openMemberLists({ database, rooms, changes, homeserver: { members } as unknown as Homeserver });
   await Promise.all([loadMembers(ROOM), loadMembers(ROOM)]);

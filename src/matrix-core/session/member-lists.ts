@@ -31,11 +31,11 @@ export function openMemberLists({ database, rooms, homeserver, changes }: Member
       for (const { type, state_key } of change?.state ?? []) if (type === MEMBER) newer.add(state_key);
     });
     try {
-      const { chunk } = await homeserver.members(roomId);
+      const members = await homeserver.members(roomId);
       const room = rooms.numberOf(roomId);
       if (room === undefined) return true;
       if (hasGap) return false;
-      const changed = chunk.filter((event) => event.state_key !== undefined && !newer.has(event.state_key));
+      const changed = members.filter((event) => event.state_key !== undefined && !newer.has(event.state_key));
       const step = database.transaction(() => {
         for (const event of changed) rooms.setState(room, event);
         database.run("UPDATE room SET whole_members = 1 WHERE number = ?", room);

@@ -161,7 +161,9 @@ test("a redaction takes the words away for good, and leaves a room what it rests
     undefined,
   );
   for (const redacts of ["$0", "$1", "$2"]) {
-    expect(events.redact(room, message("$9", { type: "m.room.redaction", content: { redacts } }))).toBe(redacts);
+    expect(events.redact(room, message("$9", { type: "m.room.redaction", content: { redacts } }))).toMatchObject({
+      event_id: redacts,
+    });
   }
   expect(["$0", "$1", "$2"].map((id) => events.byId(id)?.event.content)).toEqual([{}, {}, { membership: "join" }]);
   expect(events.redact(room, message("$9", { type: "m.room.redaction", redacts: "$unknown" }))).toBeUndefined();

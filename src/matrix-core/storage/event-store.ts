@@ -342,10 +342,10 @@ export class EventStore {
   }
 
   /**
-   * Takes an event's content away for good, as a redaction in the same room asks. Gives the redacted event's id when it was known. What
-   * the event related to stays known: a deleted edit is no message, and a deleted reply still lies in its thread.
+   * Takes an event's content away for good, as a redaction in the same room asks. Gives what is left of it when it was
+   * known. What it related to stays known: a deleted edit is no message, and a deleted reply still lies in its thread.
    */
-  redact(room: number, redaction: MatrixEvent): string | undefined {
+  redact(room: number, redaction: MatrixEvent): MatrixEvent | undefined {
     const eventId = redaction.redacts ?? text(redaction.content.redacts);
     if (eventId === undefined) return undefined;
     const row = this.#database.get<{ event: string }>(
@@ -365,7 +365,7 @@ export class EventStore {
       JSON.stringify(redacted),
       eventId,
     );
-    return eventId;
+    return redacted;
   }
 
   /** Says whether the event was new. */

@@ -1,6 +1,9 @@
 import type { Content, MatrixEvent, StrippedEvent } from "../matrix-event.ts";
 import type { Database } from "./database.ts";
 
+/** The one way in which rooms are encrypted. */
+export const MEGOLM = "m.megolm.v1.aes-sha2";
+
 export type Membership = "join" | "invite" | "knock" | "leave" | "ban";
 
 /** What the homeserver tells of a room beside its state. */
@@ -14,7 +17,10 @@ export interface StoredRoom {
   readonly joinedCount: number | null;
   readonly invitedCount: number | null;
   readonly heroes: readonly string[];
-  /** The first m.room.encryption's content; a room never becomes unencrypted again. */
+  /**
+   * The content of the first m.room.encryption that can be followed, else of the last one: it is empty when that was
+   * redacted. A room never becomes unencrypted again.
+   */
   readonly encryption: Content | undefined;
   readonly wholeMembers: boolean;
 }
@@ -123,11 +129,12 @@ export class RoomStore {
       JSON.stringify(event),
       typeof membership === "string" ? membership : null,
     );
-    if (event.type === "m.room.encryption" && event.state_key === "" && typeof event.content.algorithm === "string") {
+    if (event.type === "m.room.encryption" && event.state_key === "") {
       this.#database.run(
-        "UPDATE room SET encryption = ? WHERE number = ? AND encryption IS NULL",
+        "UPDATE room SET encryption = ? WHERE number = ? AND encryption ->> '$.algorithm' IS NOT ?",
         JSON.stringify(event.content),
         room,
+        MEGOLM,
       );
     }
   }
@@ -135,19 +142,6 @@ export class RoomStore {
   /** Forgets what is known of a room's state, before it comes whole. */
   clearState(room: number): void {
     this.#database.run("DELETE FROM state WHERE room = ?", room);
-  }
-
-  /** Gives a current state event its redacted content; gives its type and key when the event was a current one. */
-  redactState(room: number, eventId: string, content: Content): { type: string; state_key: string } | undefined {
-    const row = this.#database.get<{ type: string; state_key: string }>(
-      "SELECT type, state_key FROM state WHERE room = ? AND event ->> '$.event_id' = ?",
-      room,
-      eventId,
-    );
-    const event = row && this.state(room, row.type, row.state_key);
-    if (!row || !event) return undefined;
-    this.setState(room, { ...event, content });
-    return row;
   }
 
   // Members. Unless `wholeMembers` is true for the room, only those are here that some event needed.

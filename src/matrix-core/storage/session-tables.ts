@@ -20,7 +20,7 @@ export const SESSION_TABLES: Migrations = [
     joined_count INTEGER,                          -- none until the homeserver told them
     invited_count INTEGER,
     heroes TEXT,                                   -- JSON list of user ids
-    encryption TEXT,                               -- JSON content of the first m.room.encryption; never taken back
+    encryption TEXT,                               -- JSON content of m.room.encryption; never taken back
     whole_members INTEGER NOT NULL DEFAULT 0,      -- 1 when every member's state is here
     summary TEXT                                   -- JSON, written by the rooms' family in the sync's transaction
   );
@@ -131,5 +131,25 @@ export const SESSION_TABLES: Migrations = [
     content TEXT NOT NULL,
     time INTEGER NOT NULL
   ) WITHOUT ROWID;
+  `,
+  `
+  -- What was taken in before events were checked, so that no row stands in the way of those beside it.
+  DELETE FROM event WHERE CASE WHEN json_valid(event) THEN json_type(event, '$.type') IS NOT 'text'
+    OR json_type(event, '$.sender') IS NOT 'text' OR json_type(event, '$.content') IS NOT 'object' ELSE 1 END;
+  DELETE FROM state WHERE CASE WHEN json_valid(event) THEN json_type(event, '$.sender') IS NOT 'text'
+    OR json_type(event, '$.content') IS NOT 'object' ELSE 1 END;
+
+  -- No event is of a time after the year 3000.
+  UPDATE event SET time = unixepoch() * 1000, event = json_set(event, '$.origin_server_ts', unixepoch() * 1000)
+    WHERE time > 32503680000000;
+  UPDATE state SET event = json_set(event, '$.origin_server_ts', unixepoch() * 1000)
+    WHERE event ->> '$.origin_server_ts' > 32503680000000;
+  UPDATE receipt SET time = unixepoch() * 1000 WHERE time > 32503680000000;
+  UPDATE mention SET time = unixepoch() * 1000 WHERE time > 32503680000000;
+  UPDATE room SET last_activity = unixepoch() * 1000 WHERE last_activity > 32503680000000;
+
+  -- A room is encrypted also when its settings are gone.
+  UPDATE room SET encryption = '{}' WHERE encryption IS NULL
+    AND EXISTS (SELECT 1 FROM state WHERE state.room = room.number AND type = 'm.room.encryption' AND state_key = '');
   `,
 ];

@@ -7,7 +7,7 @@ import type { CryptoLink } from "../crypto/crypto-link.ts";
 import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { Content, MatrixEvent } from "../matrix-event.ts";
 import { startFamilies } from "../session/families.ts";
-import type { SyncAnswer } from "../session/homeserver.ts";
+import type { SyncAnswer } from "../session/answers.ts";
 import { applySync, type SyncEncryption } from "./sync-apply.ts";
 
 const KIM = "@kim:x";

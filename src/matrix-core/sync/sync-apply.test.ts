@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import type { MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
-import type { JoinedRoomSync, SyncAnswer } from "../session/homeserver.ts";
+import type { JoinedRoomSync, SyncAnswer } from "../session/answers.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
@@ -126,9 +126,14 @@ test("a redacted topic is no topic any more", async () => {
   });
 });
 
-test("a room never becomes unencrypted again", async () => {
-  const settings = event("m.room.encryption", { algorithm: "m.megolm.v1.aes-sha2" }, "");
-  await take("1", joined({ state: { events: [settings] } }));
-  await take("2", joined({ timeline: { events: [event("m.room.encryption", {}, "")] } }));
-  expect(stores.rooms.room(ROOM)?.encryption).toEqual({ algorithm: "m.megolm.v1.aes-sha2" });
+const MEGOLM = { algorithm: "m.megolm.v1.aes-sha2" };
+test.each([
+  [[MEGOLM, {}, { algorithm: "m.none" }], MEGOLM],
+  [[{ algorithm: "m.none" }, MEGOLM, {}], MEGOLM],
+  [[{}], {}],
+])("a room whose settings were %j in turn is encrypted for good, as %j", async (settings, expected) => {
+  const [first, ...later] = settings.map((content) => event("m.room.encryption", content, ""));
+  await take("1", joined({ state: { events: first ? [first] : [] } }));
+  await take("2", joined({ timeline: { events: later } }));
+  expect(stores.rooms.room(ROOM)?.encryption).toEqual(expected);
 });

@@ -1,6 +1,6 @@
-import type { BareEvent, Content, MatrixEvent, StrippedEvent } from "../matrix-event.ts";
-import { number, record, text } from "../matrix-event.ts";
-import type { JoinedRoomSync, SyncAnswer } from "../session/homeserver.ts";
+import { readTime } from "../event-reader.ts";
+import { type BareEvent, type Content, type MatrixEvent, record, type StrippedEvent, text } from "../matrix-event.ts";
+import type { JoinedRoomSync, SyncAnswer } from "../session/answers.ts";
 import type { Decrypted } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore, IncomingEvent } from "../storage/event-store.ts";
@@ -163,9 +163,10 @@ function writeRoom(
     if (event.type !== "m.room.redaction") continue;
     const redacted = events.redact(room, event);
     if (redacted === undefined) continue;
-    changedEvents.push(redacted);
-    const current = rooms.redactState(room, redacted, events.byId(redacted)?.event.content ?? {});
-    if (current) state.set(`${current.type} ${current.state_key}`, current);
+    const { event_id: eventId, type, state_key: key, content } = redacted;
+    changedEvents.push(eventId);
+    const current = key === undefined ? undefined : rooms.state(room, type, key);
+    if (current?.event_id === eventId) setState({ ...current, content });
   }
 
   const membership: Membership = kind === "joined" ? "join" : leftMembership(rooms, room, userId);
@@ -219,11 +220,7 @@ function writeInvitation(
 ): RoomChange {
   const room = rooms.ensure(roomId);
   rooms.clearState(room);
-  for (const event of state) {
-    if (typeof event.type === "string" && typeof event.state_key === "string" && record(event.content)) {
-      rooms.setState(room, event);
-    }
-  }
+  for (const event of state) rooms.setState(room, event);
   database.run(
     `UPDATE room SET membership = ?, last_activity = max(last_activity, ?), notification_count = 0, highlight_count = 0,
      whole_members = 0 WHERE number = ?`,
@@ -263,7 +260,7 @@ function writeReceipts(room: number, content: Content, database: Database): stri
           type,
           text(thread_id) ?? "",
           eventId,
-          number(ts) ?? 0,
+          readTime(ts),
         );
         people.push(userId);
       }

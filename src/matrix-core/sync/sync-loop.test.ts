@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { Homeserver, RequestOptions, SyncAnswer } from "../session/homeserver.ts";
+import type { SyncAnswer } from "../session/answers.ts";
+import type { Homeserver, RequestOptions } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { Network } from "../session/network.ts";
 import { startSyncLoop, waitAfter } from "./sync-loop.ts";

@@ -1,7 +1,8 @@
 import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
 import { pause } from "../pause.ts";
-import type { Homeserver, SyncAnswer } from "../session/homeserver.ts";
+import type { SyncAnswer } from "../session/answers.ts";
+import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Network } from "../session/network.ts";
 

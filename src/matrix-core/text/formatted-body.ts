@@ -21,20 +21,20 @@ const LONGEST = 65_536;
 /** The elements whose whole content is left out. `mx-reply` repeats the answered message, which the row shows itself. */
 const LEFT_OUT = new Set(["mx-reply", "script", "style", "title", "template", "head", "iframe", "object"]);
 
-const STYLES: Readonly<Record<string, keyof Styles>> = {
-  b: "bold",
-  strong: "bold",
-  th: "bold",
-  caption: "bold",
-  summary: "bold",
-  i: "italic",
-  em: "italic",
-  u: "underline",
-  del: "strike",
-  s: "strike",
-  strike: "strike",
-  code: "code",
-};
+const STYLES: ReadonlyMap<string, keyof Styles> = new Map([
+  ["b", "bold"],
+  ["strong", "bold"],
+  ["th", "bold"],
+  ["caption", "bold"],
+  ["summary", "bold"],
+  ["i", "italic"],
+  ["em", "italic"],
+  ["u", "underline"],
+  ["del", "strike"],
+  ["s", "strike"],
+  ["strike", "strike"],
+  ["code", "code"],
+]);
 
 const BLOCKS = new Set(["p", "div", "table", "thead", "tbody", "tr", "caption", "details", "summary"]);
 
@@ -94,7 +94,7 @@ class BlockReader {
   open(name: string, attributes: Readonly<Record<string, string>>): void {
     if (LEFT_OUT.has(name)) this.#leftOut += 1;
     if (this.#leftOut > 0) return;
-    const style = STYLES[name];
+    const style = STYLES.get(name);
     if (style !== undefined && !(name === "code" && this.#preformatted > 0)) this.#styles[style] += 1;
     if (BLOCKS.has(name)) this.#endBlock();
     switch (name) {
@@ -184,7 +184,7 @@ class BlockReader {
       if (LEFT_OUT.has(name)) this.#leftOut -= 1;
       return;
     }
-    const style = STYLES[name];
+    const style = STYLES.get(name);
     if (name === "a") this.#endLink();
     if (BLOCKS.has(name) || /^h[1-6]$/.test(name)) this.#endBlock();
     if (name === "blockquote") {

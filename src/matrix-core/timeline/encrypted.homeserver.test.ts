@@ -100,3 +100,30 @@ test("somebody who joins late sees why older messages are closed to them", async
   await from.timeline.composer().send("for ada");
   await to.reach((rows) => rows.at(-1)?.body === "for ada");
 });
+
+test("nothing goes out in the clear once a room was encrypted, whatever became of its settings", async () => {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  const redacted = await kim.createRoom({ encrypted: true, invite: [ada] });
+  await ada.join(redacted);
+  const state = await kim.call<{ type: string; event_id: string }[]>("GET", `/rooms/${redacted}/state`);
+  const settings = state.find(({ type }) => type === "m.room.encryption")?.event_id ?? "";
+  await kim.call("PUT", `/rooms/${redacted}/redact/${encodeURIComponent(settings)}/1`, {});
+  const unknown = await kim.createRoom();
+  await kim.putState(unknown, "m.room.encryption", "", { algorithm: "m.of.the.future" });
+
+  const [mine, theirs] = await Promise.all([signIn(kim), signIn(ada)]);
+  const [from, to] = await Promise.all([followRoom(mine.session, redacted), followRoom(theirs.session, redacted)]);
+  await from.timeline.composer().send("for ada alone");
+  await to.reach((rows) => rows.at(-1)?.body === "for ada alone");
+  const locked = await followRoom(mine.session, unknown);
+  await locked.timeline.composer().send("for nobody");
+  await locked.reach((rows) => rows.at(-1)?.sendFailure?.kind === "NotEncrypted");
+
+  for (const roomId of [redacted, unknown]) {
+    const { chunk } = await kim.call<{ chunk: { type: string }[] }>("GET", `/rooms/${roomId}/messages?dir=b&limit=50`);
+    expect(chunk.map(({ type }) => type)).not.toContain("m.room.message");
+  }
+});

@@ -1,5 +1,5 @@
-import { type MatrixEvent, record } from "../matrix-event.ts";
-import type { HistoryPage } from "../session/homeserver.ts";
+import type { MatrixEvent } from "../matrix-event.ts";
+import type { HistoryPage } from "../session/answers.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { IncomingEvent, Segment, StoredEvent } from "../storage/event-store.ts";
@@ -51,7 +51,7 @@ export class EventSource {
     const room = rooms.ensure(roomId);
     if (known?.room === room && known.segment > 0) return known;
     const around = await homeserver.context(roomId, eventId, { limit: AROUND, filter: FILTER });
-    const { events_before: before = [], events_after: after = [], event, start, end } = around;
+    const { events_before: before, events_after: after, event, start, end } = around;
     const incoming = await this.#incoming(roomId, [...before.toReversed(), event, ...after]);
     database.transaction(() => {
       this.#learnMembers(room, around.state);
@@ -184,7 +184,7 @@ export class EventSource {
   }
 
   /** Takes the members in whom the room's state does not know: the page's own state is an old one. */
-  #learnMembers(room: number, state: HistoryPage["state"] = []): void {
+  #learnMembers(room: number, state: HistoryPage["state"]): void {
     const { rooms } = this.#context;
     for (const event of state) {
       if (event.type !== "m.room.member" || event.state_key === undefined) continue;
@@ -194,10 +194,6 @@ export class EventSource {
 }
 
 function attachedTo(holder: MatrixEvent): readonly MatrixEvent[] {
-  const relations = record(holder.unsigned?.["m.relations"]);
-  return [relations?.["m.replace"], record(relations?.["m.thread"])?.latest_event].flatMap((value) => {
-    const event = record(value);
-    const isWhole = typeof event?.event_id === "string" && typeof event.type === "string" && record(event.content);
-    return isWhole ? [event as unknown as MatrixEvent] : [];
-  });
+  const relations = holder.unsigned?.["m.relations"];
+  return [relations?.["m.replace"], relations?.["m.thread"]?.latest_event].filter((event) => event !== undefined);
 }

@@ -2,16 +2,16 @@ import type { MediaInfo } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
 
-const KINDS: Readonly<Record<string, MediaInfo["kind"]>> = {
-  "m.image": "Image",
-  "m.video": "Video",
-  "m.audio": "Audio",
-  "m.file": "File",
-};
+const KINDS: ReadonlyMap<unknown, MediaInfo["kind"]> = new Map([
+  ["m.image", "Image"],
+  ["m.video", "Video"],
+  ["m.audio", "Audio"],
+  ["m.file", "File"],
+]);
 
 /** What a message carries beside its text. */
 export function mediaOf(type: string, content: Content): MediaInfo | undefined {
-  const kind = type === "m.sticker" ? "Sticker" : KINDS[text(content.msgtype) ?? ""];
+  const kind = type === "m.sticker" ? "Sticker" : KINDS.get(content.msgtype);
   if (kind === undefined) return undefined;
   const info = record(content.info) ?? {};
   const isVoice = kind === "Audio" && record(content["org.matrix.msc3245.voice"]) !== undefined;

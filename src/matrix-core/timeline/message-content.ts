@@ -1,6 +1,6 @@
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
-import type { Content, MatrixEvent } from "../matrix-event.ts";
+import type { Content } from "../matrix-event.ts";
 import { record, text } from "../matrix-event.ts";
 import type { EventStore, StoredEvent } from "../storage/event-store.ts";
 import { type MessageText, messageText } from "../text/message-text.ts";
@@ -30,7 +30,7 @@ export function currentContent(stored: StoredEvent, events: Pick<EventStore, "re
     .filter((edit) => edit.encrypted || !stored.encrypted)
     .map((edit) => edit.event);
   // The homeserver sends the last edit along with an event that is asked for late.
-  const sentAlong = record(record(event.unsigned?.["m.relations"])?.["m.replace"]) as MatrixEvent | undefined;
+  const sentAlong = event.unsigned?.["m.relations"]?.["m.replace"];
   const last = edits.at(-1) ?? (sentAlong?.sender === event.sender && !stored.encrypted ? sentAlong : undefined);
   const edited = last && record(last.content?.["m.new_content"]);
   if (!last || !edited) return { content: event.content, isEdited: false, revision: 0 };

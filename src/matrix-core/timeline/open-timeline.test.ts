@@ -59,7 +59,7 @@ async function roomWithGap(missedCount: number) {
   const history = [...missed, ...late];
   const messages = async (_: string, { from = "", limit = 0 }: { readonly from?: string; readonly limit?: number }) => {
     const start = from === "since" ? 0 : Number(from);
-    return { chunk: history.slice(start, start + limit), start: from, end: `${start + limit}` };
+    return { chunk: history.slice(start, start + limit), state: [], end: `${start + limit}` };
   };
   Object.assign(room.context.homeserver, { messages });
   room.take(...early.map((event) => ({ event })));

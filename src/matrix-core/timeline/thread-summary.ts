@@ -1,6 +1,6 @@
 import type { ThreadSummary } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
-import { type MatrixEvent, number, record } from "../matrix-event.ts";
+import { number } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { isMessage, isRedacted } from "./event-kinds.ts";
 import { messageLineOf } from "./message-content.ts";
@@ -16,9 +16,8 @@ export function threadOf(root: StoredEvent, context: ItemContext, view: RoomView
   const known = context.events
     .related(event.event_id, "m.thread")
     .filter((reply) => isMessage(reply) && !isRedacted(reply));
-  const counted = record(record(event.unsigned?.["m.relations"])?.["m.thread"]);
-  const sentAlong = record(counted?.latest_event) as MatrixEvent | undefined;
-  const since = sentAlong?.origin_server_ts;
+  const counted = event.unsigned?.["m.relations"]?.["m.thread"];
+  const since = counted?.latest_event?.origin_server_ts;
   const newer =
     since === undefined ? known.length : known.filter((reply) => reply.event.origin_server_ts > since).length;
   const replyCount = Math.max(known.length, (number(counted?.count) ?? 0) + newer);
