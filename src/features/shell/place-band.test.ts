@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import type { ChosenPlace } from "../../common/core/places/chosen-place-store.ts";
+import { ExploreShown } from "../../common/core/places/explore-shown.ts";
 import { ValueStore } from "../../common/core/value-store.ts";
 import { space } from "../../testing/records.ts";
 import { contentOf } from "./content-kind.ts";
-import { ExploreShown } from "../../common/core/places/explore-shown.ts";
 import { bandTitleOf } from "./place-band.tsx";
 
 const garden = space("Garden", { spaceId: "!s" });

@@ -262,6 +262,41 @@ test("an edit that is refused while the reader edits something else is told of, 
   expect((await box.innerText()).trim()).toBe("It was 31 before");
 });
 
+test("an edit that is refused late comes back without the keyboard when the reader writes elsewhere by then", async () => {
+  const core = account();
+  const page = await open(core);
+  await rowOf(page, "It is at 24").hover();
+  await page.getByRole("button", { name: "Edit", exact: true }).click();
+  const box = page.getByRole("textbox", { name: "Edit message" });
+  await box.and(page.locator(":focus")).waitFor();
+  const saving = core.holds("editMessage");
+  await page.keyboard.type("!");
+  await page.keyboard.press("Enter");
+  const { refuse } = await saving;
+  await page.keyboard.type("Good mor");
+  refuse("Forbidden");
+  await page.getByRole("status").getByText("The edit could not be saved.").waitFor();
+  await page.keyboard.type("ning");
+  expect((await page.getByRole("textbox", { name: "Message #seedlings" }).innerText()).trim()).toBe("Good morning");
+  expect((await box.innerText()).trim()).toBe("It is at 24!");
+});
+
+test("an edit waits, as it was typed, for its message to come back into the list", async () => {
+  const core = account();
+  const page = await open(core);
+  await rowOf(page, "It is at 24").hover();
+  await page.getByRole("button", { name: "Edit", exact: true }).click();
+  const box = page.getByRole("textbox", { name: "Edit message" });
+  await box.and(page.locator(":focus")).waitFor();
+  await page.keyboard.type(", or 25");
+  core.feeds("timeline", [{ kind: "Truncate", length: 2 }]);
+  await box.waitFor({ state: "detached" });
+  core.feeds("timeline", [{ kind: "Append", values: [rows.own, rows.last] }]);
+  await box.getByText("It is at 24, or 25").click();
+  await page.keyboard.press("Enter");
+  expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24, or 25"]);
+});
+
 test("an edit ends when its message is deleted by somebody else, and keeps the list where it is", async () => {
   const core = account();
   const page = await open(core);

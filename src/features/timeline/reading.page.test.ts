@@ -264,6 +264,24 @@ test("a quoted message that is not loaded is shown with those round it, and the 
   await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
 });
 
+test("a jump by key whose rows come late leaves the keyboard to whoever writes by then", async () => {
+  const reply = message(priya, "As I said", {
+    replyEventId: "$far",
+    reply: { kind: "Ready", senderName: "Jonas Weber", firstLine: [] },
+  });
+  const core = livelyAccount().starts("timeline", (_, around) => (around ? undefined : reset([reply])));
+  const page = await open(core);
+  await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).press("Enter");
+  await core.followed("timeline", { roomId: rooms.seedlings.roomId }, "$far");
+  const box = page.getByRole("textbox", { name: "Message #seedlings" });
+  await box.click();
+  await page.keyboard.type("Ve");
+  core.feeds("timeline", reset([message(priya, "Far away", { eventId: "$far" }), ...messages(30)]));
+  await page.locator("[data-jump=Held]").waitFor();
+  await page.keyboard.type("ry true");
+  expect((await box.innerText()).trim()).toBe("Very true");
+});
+
 test("a jump waits for rows that come after an empty first batch", async () => {
   const reply = message(priya, "As I said", {
     replyEventId: "$far",

@@ -3,6 +3,7 @@ import { Logger } from "../../../shared/log.ts";
 import { sameTimeline, type TimelineKey, timelineKeyOf } from "../../../shared/timeline-key.ts";
 import type { Core } from "../core.ts";
 import type { ReadableStore } from "../readable-store.ts";
+import { stillIdle } from "../reader-input.ts";
 import { Subscribers } from "../subscribers.ts";
 
 const logger = new Logger("common/core/timeline/edit-store");
@@ -15,6 +16,8 @@ export interface EditingState extends TimelineKey {
   /** The message's text as it was read. */
   readonly original: string;
   readonly saveFailed: boolean;
+  /** Whether the box takes the keyboard and the view: not from a reader who has gone on since. */
+  readonly takesFocus: boolean;
   /** Tells one opening of the box from the next. */
   readonly opened: number;
 }
@@ -43,14 +46,19 @@ export class EditStore implements ReadableStore<EditState> {
   readonly snapshot = (): EditState => this.#state;
 
   /** Opens the edit of a row; one that is open ends without being saved. */
-  async start({ roomId, threadRootId }: TimelineKey, itemId: ItemId): Promise<EditStart> {
+  start(key: TimelineKey, itemId: ItemId): Promise<EditStart> {
+    return this.#start(key, itemId, stillIdle());
+  }
+
+  async #start({ roomId, threadRootId }: TimelineKey, itemId: ItemId, isStillIdle: () => boolean): Promise<EditStart> {
     const asked = this.#ask();
     const key = timelineKeyOf(roomId, threadRootId);
     this.#set({ kind: "Starting", ...key, itemId });
     try {
       const text = await this.#core.editTextOf(key, itemId);
       if (asked !== this.#asked) return "Dropped";
-      this.#set({ kind: "Editing", ...key, itemId, text, original: text, saveFailed: false, opened: asked });
+      const opened = { opened: asked, saveFailed: false, takesFocus: isStillIdle() };
+      this.#set({ kind: "Editing", ...key, itemId, text, original: text, ...opened });
       return "Started";
     } catch (error) {
       if (asked !== this.#asked) return "Dropped";
@@ -63,10 +71,11 @@ export class EditStore implements ReadableStore<EditState> {
   /** Opens the edit of the reader's last message that can be edited. */
   async startLast(key: TimelineKey): Promise<EditStart | "NothingToEdit"> {
     const asked = this.#ask();
+    const isStillIdle = stillIdle();
     try {
       const itemId = await this.#core.lastEditable(key);
       if (asked !== this.#asked) return "Dropped";
-      return itemId === undefined ? "NothingToEdit" : await this.start(key, itemId);
+      return itemId === undefined ? "NothingToEdit" : await this.#start(key, itemId, isStillIdle);
     } catch (error) {
       logger.warn("the last editable message could not be read", { ...key, error });
       return asked === this.#asked ? "Failed" : "Dropped";
@@ -79,6 +88,7 @@ export class EditStore implements ReadableStore<EditState> {
     if (edit.kind !== "Editing") return false;
     this.end();
     const asked = this.#asked;
+    const isStillIdle = stillIdle();
     const { itemId } = edit;
     const key = timelineKeyOf(edit.roomId, edit.threadRootId);
     try {
@@ -86,9 +96,16 @@ export class EditStore implements ReadableStore<EditState> {
       return true;
     } catch (error) {
       logger.warn("an edit could not be saved", { ...key, itemId, error });
-      if (asked === this.#asked) this.#set({ ...edit, text: markdown, saveFailed: true, opened: asked });
+      const opened = { opened: asked, saveFailed: true, takesFocus: isStillIdle() };
+      if (asked === this.#asked) this.#set({ ...edit, text: markdown, ...opened });
       return false;
     }
+  }
+
+  /** Keeps what stood in a box that left the page with its message, until both are back. */
+  keep(opened: number, text: string): void {
+    if (this.#state.kind !== "Editing" || this.#state.opened !== opened) return;
+    this.#set({ ...this.#state, text, takesFocus: false });
   }
 
   /** Ends the edit without saving it. */

@@ -3,12 +3,12 @@ import type { RoomRequests } from "../../../common/controls/room-menus/room-requ
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
 import type { System } from "../../../common/core/system.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { ExploreSidebar } from "../../joining/explore-sidebar.tsx";
 import { SpaceRail } from "../../rail/space-rail.tsx";
 import { ChannelList } from "../../rooms/lists/channel-list.tsx";
-import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
 import { isStandIn } from "../stand-ins.ts";
 import styles from "./workspace.module.css";
 

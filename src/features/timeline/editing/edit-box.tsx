@@ -7,31 +7,34 @@ import { EmojiButton } from "../../../common/controls/emoji/emoji-button.tsx";
 import type { EmojiRequests } from "../../../common/controls/emoji/use-emoji-picker.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
 import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
+import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
 import { EDIT_BOX_ATTRIBUTE } from "../list/row-geometry.ts";
 import styles from "./edit-box.module.css";
 
 interface EditBoxProps {
-  /** The markdown that the box opens with. */
-  readonly text: string;
-  /** Another number for every opening. */
-  readonly opened: number;
-  readonly saveFailed: boolean;
+  readonly edit: Pick<EditingState, "text" | "opened" | "saveFailed" | "takesFocus">;
   readonly core: EmojiRequests;
   readonly form: FieldForm;
   readonly avatars: AvatarPictures;
   readonly complete: CompletionSource;
   readonly onSave: (markdown: string) => void;
   readonly onCancel: () => void;
+  /** Takes the text of a box that goes, whatever the reason. */
+  readonly onGone: (opened: number, markdown: string) => void;
 }
 
 /** The box in which the reader edits a message, in the place of its text. */
-export function EditBox({ text, opened, saveFailed, core, form, avatars, complete, onSave, onCancel }: EditBoxProps) {
+export function EditBox({ edit, core, form, avatars, complete, onSave, onCancel, onGone }: EditBoxProps) {
+  const { text, opened, saveFailed, takesFocus } = edit;
   const editor = useRef<RichTextEditorHandle>(null);
+  const typed = useRef(text);
 
   useLayoutEffect(() => {
+    typed.current = text;
     editor.current?.putMarkdown(text);
-    editor.current?.focusInPlace();
-  }, [opened, text]);
+    if (takesFocus) editor.current?.focusInPlace();
+    return () => onGone(opened, typed.current);
+  }, [opened, text, takesFocus, onGone]);
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are the editor's, on their way up.
@@ -45,7 +48,9 @@ export function EditBox({ text, opened, saveFailed, core, form, avatars, complet
             form={form}
             avatars={avatars}
             complete={complete}
-            onChange={() => {}}
+            onChange={(markdown) => {
+              typed.current = markdown;
+            }}
             onSubmit={onSave}
           />
         </div>

@@ -32,6 +32,7 @@ interface EditActions {
   readonly start: (item: MessageItem) => void;
   readonly save: (item: MessageItem, markdown: string) => void;
   readonly cancel: () => void;
+  readonly keep: EditStore["keep"];
 }
 
 /** The edit under way in this timeline; one in another timeline of the page is none here. */
@@ -60,13 +61,13 @@ export function useMessageEditing(options: MessageEditingOptions): MessageEditin
     const box = index < 0 ? undefined : editBoxIn(itemAt(list.current, index));
     if (!box) return;
     place.current.shown = edit.opened;
-    scrolling.showEditBox(box);
+    if (edit.takesFocus) scrolling.showEditBox(box);
   });
 
-  // Somebody deleted the message, or its row has left the list.
+  // Somebody deleted the message. One that has only left the list comes back as the reader scrolls.
   useEffect(() => {
     if (edit?.kind !== "Editing") return;
-    if (!rows.some(({ itemId, kind }) => itemId === edit.itemId && kind === "Message")) edits.end();
+    if (rows.some(({ itemId, kind }) => itemId === edit.itemId && kind !== "Message")) edits.end();
   }, [edits, edit, rows]);
 
   useEffect(() => () => edits.endIn(timelineKey), [edits, timelineKey]);
@@ -95,16 +96,23 @@ export function useMessageEditing(options: MessageEditingOptions): MessageEditin
         leave();
         if (await saving) return;
         const now = edits.snapshot();
-        // A box that has come back says so itself; it can't where the reader edits something else by now.
-        if (now.kind !== "Editing" || !now.saveFailed) toast({ kind: "Failure", text: "The edit could not be saved." });
+        // A box that has come back says so itself, but not to a reader who is elsewhere or edits something else by now.
+        const isSeen = now.kind === "Editing" && now.saveFailed && now.takesFocus;
+        if (!isSeen) toast({ kind: "Failure", text: "The edit could not be saved." });
       }
     }
   });
+  const keep = useLatest((opened: number, markdown: string) => edits.keep(opened, markdown));
   const startItem = useLatest(({ itemId }: MessageItem) => void start(timelineKey, itemId));
 
   const actions = useMemo(
-    () => ({ start: startItem, save: (item: MessageItem, markdown: string) => void save(item, markdown), cancel }),
-    [startItem, save, cancel],
+    () => ({
+      start: startItem,
+      save: (item: MessageItem, markdown: string) => void save(item, markdown),
+      cancel,
+      keep,
+    }),
+    [startItem, save, cancel, keep],
   );
   return { open: edit?.kind === "Editing" ? edit : undefined, actions };
 }

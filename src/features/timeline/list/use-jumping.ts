@@ -3,6 +3,7 @@ import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
 import type { Jump } from "../../../common/core/places/room-opener.ts";
+import { stillIdle } from "../../../common/core/reader-input.ts";
 import type { OpenTimeline } from "../../../common/core/timeline/timeline-state.ts";
 import type { TimelineStore } from "../../../common/core/timeline/timeline-store.ts";
 import { useStore } from "../../../common/core/use-store.ts";
@@ -46,8 +47,8 @@ export function useJumping(options: JumpingOptions): Jumping {
   const { rows, around, kind, timeline, waiting, scrolling } = options;
   const toast = useToast();
   const highlight = useRef<JumpHighlight>(undefined);
-  /** The jump was asked for by the keyboard, which goes along. */
-  const isByKey = useRef(false);
+  /** Whether the jump was asked for by the keyboard, which goes along unless the reader has moved on since. */
+  const isByKey = useRef<() => boolean>(() => false);
 
   const show = (eventId: EventId): boolean => {
     const item = options.list.current && itemOfEvent(options.list.current, rows, eventId);
@@ -56,8 +57,8 @@ export function useJumping(options: JumpingOptions): Jumping {
     highlight.current ??= new JumpHighlight();
     highlight.current.show(item);
     // Not while the rows are being drawn.
-    if (isByKey.current) queueMicrotask(() => options.focusEvent(eventId));
-    isByKey.current = false;
+    if (isByKey.current()) queueMicrotask(() => options.focusEvent(eventId));
+    isByKey.current = () => false;
     return true;
   };
 
@@ -87,7 +88,7 @@ export function useJumping(options: JumpingOptions): Jumping {
   useEffect(() => () => highlight.current?.stop(), []);
 
   const jump = useLatest(async (eventId: EventId) => {
-    isByKey.current = document.activeElement?.matches("button:focus-visible") ?? false;
+    isByKey.current = document.activeElement?.matches("button:focus-visible") ? stillIdle() : () => false;
     if (show(eventId)) return;
     const asked = { eventId, opened: false };
     waiting.current = asked;

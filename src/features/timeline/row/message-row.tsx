@@ -173,18 +173,17 @@ function SenderName({ item, host }: Pick<MessageRowProps, "item" | "host">) {
 
 function RowText({ item, host, reveals, edit }: MessageRowProps): ReactNode {
   if (!edit) return <MessageText item={item} reveals={reveals} faded={isFaded(item)} />;
-  const { emoji, form, complete, save, cancel } = host.editing;
+  const { emoji, form, complete, save, cancel, keep } = host.editing;
   return (
     <EditBox
-      text={edit.text}
-      opened={edit.opened}
-      saveFailed={edit.saveFailed}
+      edit={edit}
       core={emoji}
       form={form}
       avatars={host.avatars}
       complete={complete}
       onSave={(markdown) => save(item, markdown)}
       onCancel={cancel}
+      onGone={keep}
     />
   );
 }

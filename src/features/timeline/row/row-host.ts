@@ -18,6 +18,7 @@ import type { RowActions } from "./use-row-actions.ts";
 interface EditHost {
   readonly save: (item: MessageItem, markdown: string) => void;
   readonly cancel: () => void;
+  readonly keep: (opened: number, markdown: string) => void;
   readonly emoji: EmojiRequests;
   readonly form: FieldForm;
   readonly complete: CompletionSource;
