@@ -64,13 +64,14 @@ async function withAccount<Result>(count: number, use: (folder: string, book: Ro
   const files = await new AccountStore(folder, openSecretStore(SERVICE, folder)).create(record, {
     accessToken: "none",
   });
-  const { database, vault } = files;
+  const { database, own, vault } = files;
   const rooms = new RoomStore(database);
   const events = new EventStore(database, vault);
   const changes = new ChangeFeed();
   const stores = { userId: READER, database, rooms, events, changes };
   const context = {
     ...stores,
+    own,
     vault,
     closing: new AbortController().signal,
   } as Partial<SessionContext> as SessionContext;
@@ -84,7 +85,7 @@ async function withAccount<Result>(count: number, use: (folder: string, book: Ro
     afterSync: () => undefined,
   });
   const result = use(folder, book);
-  database.close();
+  files.close();
   rmSync(folder, { recursive: true, force: true });
   return result;
 }

@@ -8,10 +8,14 @@ import { openMessages } from "./open-messages.ts";
 const READER = "@kim:test";
 const ADA = "@ada:test";
 
-/** A joined room whose messages come from the test alone; no homeserver ever answers. */
-export function offlineRoom(roomId = "!room:test") {
+/**
+ * A joined room whose messages come from the test alone; no homeserver ever answers. In the folder of an earlier one it
+ * goes on where that ended.
+ */
+export function offlineRoom(roomId = "!room:test", folder?: string) {
   const session = openMessages(
     new TestAccount("http://127.0.0.1:9", "", { user_id: READER, access_token: "none", device_id: "DEVICE" }),
+    folder,
   );
   const { context } = session;
   const room = context.rooms.ensure(roomId);

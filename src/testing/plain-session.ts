@@ -12,6 +12,7 @@ import { Network } from "../matrix-core/session/network.ts";
 import type { Encryption, SessionContext } from "../matrix-core/session/session-context.ts";
 import { Database } from "../matrix-core/storage/database.ts";
 import { EventStore } from "../matrix-core/storage/event-store.ts";
+import { OWN_TABLES } from "../matrix-core/storage/own-tables.ts";
 import { RoomStore } from "../matrix-core/storage/room-store.ts";
 import { SESSION_TABLES } from "../matrix-core/storage/session-tables.ts";
 import { ChangeFeed } from "../matrix-core/sync/changes.ts";
@@ -58,6 +59,7 @@ export function plainSession(
   const network = new Network();
   const connection: Connection = connect({ baseUrl, userId, deviceId, tokens: { accessToken }, network });
   const database = new Database(join(folder, "store.db"), SESSION_TABLES);
+  const own = new Database(join(folder, "own.db"), OWN_TABLES);
   const vault = new Vault(masterKey);
   const homeserver = homeserverOver(connection, userId);
   const rooms = new RoomStore(database);
@@ -86,6 +88,7 @@ export function plainSession(
     serverName: serverOf(userId),
     folder,
     database,
+    own,
     rooms,
     events,
     vault,
@@ -110,6 +113,7 @@ export function plainSession(
       if (isStarted) await (await loop).stop();
       connection.close();
       database.close();
+      own.close();
     },
   };
 }

@@ -2,7 +2,7 @@ import { renameSync } from "node:fs";
 import { join } from "node:path";
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
-import { Database, type Value } from "../storage/database.ts";
+import { Database, isDamage, type Value } from "../storage/database.ts";
 
 const log = new Logger("matrix-core/app/app-database");
 
@@ -75,7 +75,3 @@ function open(path: string): Database | undefined {
     return undefined;
   }
 }
-
-/** SQLite's codes for a damaged file and for one that is no database. */
-const isDamage = (error: unknown): boolean =>
-  error instanceof Error && "errcode" in error && [11, 26].includes(Number(error.errcode) & 0xff);

@@ -5,15 +5,20 @@ const PURPOSE = "drafts";
 /** The texts that wait in the message boxes, one for each room and thread, sealed. */
 export class Drafts {
   readonly #context: SessionContext;
-  readonly #room: number;
+  readonly #roomId: string;
   readonly #thread: string;
   readonly #unwritten: Map<string, string>;
 
   /** `unwritten` holds the session's drafts that the disk did not take; they last as long as it does. */
-  constructor(context: SessionContext, room: number, threadRootId: string | undefined, unwritten: Map<string, string>) {
+  constructor(
+    context: SessionContext,
+    roomId: string,
+    threadRootId: string | undefined,
+    unwritten: Map<string, string>,
+  ) {
     this.#unwritten = unwritten;
     this.#context = context;
-    this.#room = room;
+    this.#roomId = roomId;
     this.#thread = threadRootId ?? "";
   }
 
@@ -21,10 +26,10 @@ export class Drafts {
   read(): string {
     const unwritten = this.#unwritten.get(this.#key);
     if (unwritten !== undefined) return unwritten;
-    const { database, vault } = this.#context;
-    const row = database.get<{ content: Uint8Array }>(
-      "SELECT content FROM draft WHERE room = ? AND thread = ?",
-      this.#room,
+    const { own, vault } = this.#context;
+    const row = own.get<{ content: Uint8Array }>(
+      "SELECT content FROM draft WHERE room_id = ? AND thread = ?",
+      this.#roomId,
       this.#thread,
     );
     return row ? vault.open(PURPOSE, row.content).toString("utf8") : "";
@@ -37,19 +42,19 @@ export class Drafts {
   }
 
   get #key(): string {
-    return `${this.#room} ${this.#thread}`;
+    return `${this.#roomId} ${this.#thread}`;
   }
 
   #write(markdown: string): void {
-    const { database, vault } = this.#context;
+    const { own, vault } = this.#context;
     if (markdown === "") {
-      database.run("DELETE FROM draft WHERE room = ? AND thread = ?", this.#room, this.#thread);
+      own.run("DELETE FROM draft WHERE room_id = ? AND thread = ?", this.#roomId, this.#thread);
       return;
     }
-    database.run(
-      `INSERT INTO draft (room, thread, content, time) VALUES (?, ?, ?, ?)
+    own.run(
+      `INSERT INTO draft (room_id, thread, content, time) VALUES (?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET content = excluded.content, time = excluded.time`,
-      this.#room,
+      this.#roomId,
       this.#thread,
       vault.seal(PURPOSE, markdown),
       Date.now(),

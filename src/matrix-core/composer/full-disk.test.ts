@@ -7,7 +7,7 @@ test("on a full disk nothing counts as sent, and what was typed is there again w
   const text = "a long story ".repeat(10_000);
   const chat = await room.open();
   // The database may not grow any more.
-  context.database.get("PRAGMA max_page_count = 1");
+  context.own.get("PRAGMA max_page_count = 1");
   const box = chat.timeline.composer();
   expect(() => box.keepDraft(text)).toThrow("full");
   await expect(box.send(text)).rejects.toThrow("full");
@@ -16,7 +16,7 @@ test("on a full disk nothing counts as sent, and what was typed is there again w
 
   const again = (await room.open()).timeline.composer();
   expect(await again.draft()).toBe(text);
-  context.database.get("PRAGMA max_page_count = 1000000");
+  context.own.get("PRAGMA max_page_count = 1000000");
   expect(await again.send(text)).toEqual({ kind: "Sent" });
   expect(await again.draft()).toBe("");
   await room.close();

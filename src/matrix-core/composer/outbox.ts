@@ -83,16 +83,15 @@ export class Outbox {
   readonly #messages = new Map<string, OutgoingMessage>();
   readonly #sending = new Set<string>();
   readonly #listeners = new Set<(roomId: string) => void>();
-  readonly #unfollow: readonly (() => void)[];
-  /** Messages that the running step brought back. */
-  #returned: string[] = [];
+  readonly #unfollow: () => void;
 
   constructor(context: SessionContext, ids: ItemIds) {
     this.#context = context;
     this.#ids = ids;
     this.files = new StagedFiles(join(context.folder, "staged"));
     for (const row of this.#rows()) this.#messages.set(row.transaction_id, this.#opened(row));
-    this.#unfollow = [this.#clearReturned(), this.#tellReturned()];
+    this.#drop(this.#arrivedBefore());
+    this.#unfollow = this.#followReturns();
     void this.#resume();
   }
 
@@ -113,26 +112,25 @@ export class Outbox {
 
   /** Takes messages in, all of them or none, and gives their transaction ids. They are on the disk when it returns. */
   add(...messages: readonly NewMessage[]): readonly string[] {
-    const { database, rooms, vault } = this.#context;
+    const { own, vault } = this.#context;
     const time = Date.now();
     const taken = messages.map((message): OutgoingMessage => {
       const { thread, file, failure } = message;
       const state = failure ? "Failed" : "Sending";
       return { ...message, thread, file, transactionId: randomUUID(), time, state, eventId: undefined };
     });
-    database.transaction(() => {
+    own.durably(() => {
       for (const { transactionId, roomId, thread, type, content, file, state, failure } of taken) {
-        database.run(
-          `INSERT INTO outbox (transaction_id, room, thread, type, content, state, error, staged_file, time)
-           VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        own.run(
+          `INSERT INTO outbox (transaction_id, room_id, thread, type, content, state, error, time)
+           VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
           transactionId,
-          rooms.ensure(roomId),
+          roomId,
           thread ?? null,
           type,
           vault.sealJson(PURPOSE, { content, file }),
           state,
           failure ? JSON.stringify(failure) : null,
-          file?.name ?? null,
           time,
         );
       }
@@ -170,7 +168,15 @@ export class Outbox {
   }
 
   close(): void {
-    for (const end of this.#unfollow) end();
+    this.#unfollow();
+  }
+
+  /** What a sync had brought back already when a crash came. */
+  #arrivedBefore(): readonly string[] {
+    const { rooms, events } = this.#context;
+    return [...this.#messages.values()]
+      .filter(({ roomId, transactionId }) => events.sentAs(rooms.numberOf(roomId) ?? 0, transactionId) !== undefined)
+      .map(({ transactionId }) => transactionId);
   }
 
   async #resume(): Promise<void> {
@@ -287,8 +293,8 @@ export class Outbox {
   }
 
   #keepContent({ transactionId, file }: OutgoingMessage, content: Content): void {
-    const { database, vault } = this.#context;
-    database.run(
+    const { own, vault } = this.#context;
+    own.run(
       "UPDATE outbox SET content = ? WHERE transaction_id = ?",
       vault.sealJson(PURPOSE, { content, file }),
       transactionId,
@@ -324,7 +330,7 @@ export class Outbox {
     const next = { ...now, ...change };
     this.#messages.set(transactionId, next);
     try {
-      this.#context.database.run(
+      this.#context.own.run(
         "UPDATE outbox SET state = ?, event_id = ?, error = ? WHERE transaction_id = ?",
         next.state,
         next.eventId ?? null,
@@ -340,46 +346,32 @@ export class Outbox {
 
   #drop(transactionIds: readonly string[]): void {
     for (const transactionId of transactionIds) {
-      this.#context.database.run("DELETE FROM outbox WHERE transaction_id = ?", transactionId);
-      this.#forget(transactionId);
-    }
-  }
-
-  #forget(transactionId: string): void {
-    const file = this.#messages.get(transactionId)?.file;
-    this.#messages.delete(transactionId);
-    if (file) {
+      this.#context.own.run("DELETE FROM outbox WHERE transaction_id = ?", transactionId);
+      const file = this.#messages.get(transactionId)?.file;
+      this.#messages.delete(transactionId);
+      if (!file) continue;
       this.files.remove(file.name).catch((error: unknown) => log.warn("a staged file could not be removed", { error }));
     }
   }
 
-  /** Within the step that writes a message's event, its row goes: so a crash leaves one of the two. */
-  #clearReturned(): () => void {
-    return this.#context.changes.derive((step) => {
-      this.#returned = [];
+  /** Takes away what a step brought back. A crash in between leaves both, until the next start. */
+  #followReturns(): () => void {
+    return this.#context.changes.follow((step) => {
       if (this.#messages.size === 0) return;
       for (const { roomId, events, gap } of step.rooms.values()) {
-        for (const message of this.of(roomId)) {
-          const returned = events.some(
-            ({ event }) =>
-              event.unsigned?.transaction_id === message.transactionId ||
-              (message.eventId !== undefined && event.event_id === message.eventId),
-          );
-          if (!returned && !(gap && message.state === "Sent")) continue;
-          this.#context.database.run("DELETE FROM outbox WHERE transaction_id = ?", message.transactionId);
-          this.#returned.push(message.transactionId);
-        }
+        const returned = this.of(roomId).filter(
+          ({ transactionId, eventId, state }) =>
+            (gap && state === "Sent") ||
+            events.some(
+              ({ event }) =>
+                event.unsigned?.transaction_id === transactionId ||
+                (eventId !== undefined && event.event_id === eventId),
+            ),
+        );
+        if (returned.length === 0) continue;
+        this.#drop(returned.map(({ transactionId }) => transactionId));
+        this.#tell(roomId);
       }
-    });
-  }
-
-  #tellReturned(): () => void {
-    return this.#context.changes.follow(() => {
-      const returned = this.#returned;
-      this.#returned = [];
-      const roomIds = new Set(returned.flatMap((transactionId) => this.#messages.get(transactionId)?.roomId ?? []));
-      for (const transactionId of returned) this.#forget(transactionId);
-      for (const roomId of roomIds) this.#tell(roomId);
     });
   }
 
@@ -388,9 +380,8 @@ export class Outbox {
   }
 
   #rows(): readonly Row[] {
-    return this.#context.database.all<Row>(
-      `SELECT transaction_id, room.room_id, thread, type, content, state, error, event_id, time FROM outbox
-       JOIN room ON room.number = outbox.room ORDER BY outbox.number`,
+    return this.#context.own.all<Row>(
+      `SELECT transaction_id, room_id, thread, type, content, state, error, event_id, time FROM outbox ORDER BY number`,
     );
   }
 

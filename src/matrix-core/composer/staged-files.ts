@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Logger } from "../../shared/log.ts";
+import { syncFolder } from "../../shared/node/sync-folder.ts";
 import { decryptFile, encryptFile, type FileKey } from "../media/attachment-cipher.ts";
 
 const log = new Logger("matrix-core/composer/staged-files");
@@ -25,6 +26,7 @@ export class StagedFiles {
     const name = randomUUID();
     await mkdir(this.#folder, { recursive: true });
     await writeFile(join(this.#folder, name), encrypted, { mode: 0o600, flush: true });
+    await syncFolder(this.#folder);
     return { name, key };
   }
 

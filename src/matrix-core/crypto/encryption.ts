@@ -3,6 +3,7 @@ import type { RecoveryStatus, RecoveryStep } from "../../shared/core-port/encryp
 import { present } from "../../shared/core-port/present.ts";
 import type { CoreEncryptionNotice, CoreIdentityReset, Follower } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { type Told, told } from "../told.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { deviceOperations } from "./devices.ts";
@@ -30,11 +31,11 @@ export function startEncryption(
   context: SessionContext,
   { link, recoveryKey, way, typedPassword, conversationWith }: EncryptionOptions,
 ) {
-  const { rooms } = context;
+  const { own } = context;
   const watch = watchIdentity(context, link);
   const verifying = startVerifying(context, link, watch, conversationWith);
 
-  const hasPassed = (): boolean => rooms.kept(PASSED) === true;
+  const hasPassed = (): boolean => keptValue(own, PASSED) === true;
   const status = told<RecoveryStatus>(recoveryStatusOf(undefined));
   const step = told<RecoveryStep>(recoveryStepOf(undefined, hasPassed()));
   const notice = told<CoreEncryptionNotice>({});
@@ -51,7 +52,7 @@ export function startEncryption(
   watch.facts.follow((facts) => {
     tellNew(status, recoveryStatusOf(facts));
     const next = recoveryStepOf(facts, hasPassed());
-    if ((next.kind === "Passed") !== hasPassed()) rooms.keep(PASSED, next.kind === "Passed" ? true : undefined);
+    if ((next.kind === "Passed") !== hasPassed()) keepValue(own, PASSED, next.kind === "Passed" ? true : undefined);
     tellNew(step, next);
     tellNotice();
   });

@@ -1,6 +1,8 @@
 import { record, text } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import type { Database } from "../storage/database.ts";
+import { keptValue } from "../storage/kept-values.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { IdentityFacts } from "./recovery-state.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
@@ -24,7 +26,7 @@ export const WANTS_APPROVAL = "crypto/wants-approval";
 /** Asks the encryption layer and the homeserver how the account's encryption stands. Fails without a network. */
 export async function readIdentityFacts(
   crypto: SdkCrypto,
-  { homeserver, rooms, userId, deviceId }: Pick<SessionContext, "homeserver" | "rooms" | "userId" | "deviceId">,
+  { homeserver, own, rooms, userId, deviceId }: SessionContext,
 ): Promise<IdentityFacts> {
   const [hasIdentity, serverBackup] = await Promise.all([
     crypto.userHasCrossSigningKeys(userId, true),
@@ -33,17 +35,17 @@ export async function readIdentityFacts(
       throw error;
     }),
   ]);
-  const [own, activeBackup, devices] = await Promise.all([
+  const [held, activeBackup, devices] = await Promise.all([
     crypto.olmMachine.crossSigningStatus(),
     activeBackupOf(crypto, serverBackup?.version),
     verifiedDevices(crypto, userId),
   ]);
   return {
     hasIdentity,
-    wantsApproval: rooms.kept(WANTS_APPROVAL) === true,
-    holdsIdentity: own.hasMaster && own.hasSelfSigning && own.hasUserSigning,
+    wantsApproval: keptValue(own, WANTS_APPROVAL) === true,
+    holdsIdentity: held.hasMaster && held.hasSelfSigning && held.hasUserSigning,
     isVerified: devices.has(deviceId),
-    recoveryKey: whatRecoveryOpens(rooms),
+    recoveryKey: whatRecoveryOpens(own, rooms),
     backup: !serverBackup?.version ? "None" : serverBackup.version === activeBackup ? "Used" : "Locked",
     hasOtherDevice: [...devices].some((device) => device !== deviceId),
   };
@@ -74,10 +76,10 @@ export function recoveryKeyId(rooms: RoomStore): string | undefined {
   return text(rooms.accountData(0, "m.secret_storage.default_key")?.key);
 }
 
-function whatRecoveryOpens(rooms: RoomStore): IdentityFacts["recoveryKey"] {
+function whatRecoveryOpens(own: Database, rooms: RoomStore): IdentityFacts["recoveryKey"] {
   const id = recoveryKeyId(rooms);
   if (id === undefined || !rooms.accountData(0, `m.secret_storage.key.${id}`)?.algorithm) return "None";
-  if (rooms.kept(OUTDATED_RECOVERY)) return "Lacks";
+  if (keptValue(own, OUTDATED_RECOVERY)) return "Lacks";
   const opens = (secret: string): boolean => record(rooms.accountData(0, secret)?.encrypted)?.[id] !== undefined;
   return SECRETS.every(opens) ? "Opens" : "Lacks";
 }

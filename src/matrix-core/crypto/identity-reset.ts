@@ -5,6 +5,7 @@ import type { Content } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { keepValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { OUTDATED_RECOVERY } from "./identity-facts.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
@@ -38,7 +39,7 @@ export async function startIdentityReset(
   watch: IdentityWatch,
   holder: RecoveryKeyHolder,
 ): Promise<CoreIdentityReset> {
-  const { homeserver, network, rooms, userId, deviceId, closing } = context;
+  const { homeserver, network, own, userId, deviceId, closing } = context;
   const crypto = await link.crypto();
   const identity = await makeIdentity(userId, deviceId);
   const ended = new AbortController();
@@ -65,7 +66,7 @@ export async function startIdentityReset(
     if (!isUploaded) await send({ ...identity.publicKeys, ...(auth ? { auth } : {}) });
     isUploaded = true;
     // From here on the old recovery key opens an identity that is gone. That must outlive a crash.
-    rooms.keep(OUTDATED_RECOVERY, true);
+    keepValue(own, OUTDATED_RECOVERY, true);
     await takeIdentity(crypto, userId, deviceId, identity.privateKeys);
     isTaken = true;
   };
@@ -108,7 +109,7 @@ export async function startIdentityReset(
     },
     async finish(password) {
       await approve(password);
-      const recoveryKey = await newRecovery(crypto, holder, rooms, true);
+      const recoveryKey = await newRecovery(crypto, holder, own, true);
       await watch.check().catch(() => undefined);
       return recoveryKey;
     },

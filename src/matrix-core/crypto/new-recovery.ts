@@ -1,4 +1,5 @@
 import type { SessionContext } from "../session/session-context.ts";
+import { keepValue } from "../storage/kept-values.ts";
 import { OUTDATED_RECOVERY } from "./identity-facts.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
@@ -10,7 +11,7 @@ import type { SdkCrypto } from "./sdk-crypto.ts";
 export async function newRecovery(
   crypto: SdkCrypto,
   holder: RecoveryKeyHolder,
-  rooms: SessionContext["rooms"],
+  own: SessionContext["own"],
   newBackup: boolean,
 ): Promise<string> {
   const created = await crypto.createRecoveryKeyFromPassphrase();
@@ -21,7 +22,7 @@ export async function newRecovery(
       setupNewKeyBackup: newBackup,
     }),
   );
-  rooms.keep(OUTDATED_RECOVERY, undefined);
+  keepValue(own, OUTDATED_RECOVERY, undefined);
   if (created.encodedPrivateKey === undefined) throw new Error("the recovery key has no written form");
   return created.encodedPrivateKey;
 }

@@ -2,6 +2,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { RecoveryRefusal } from "../../shared/core-port/encryption.ts";
 import { Logger } from "../../shared/log.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { keepValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { recoveryKeyId, WANTS_APPROVAL } from "./identity-facts.ts";
 import { startIdentityReset } from "./identity-reset.ts";
@@ -30,7 +31,7 @@ export function recoveryOperations(
   holder: RecoveryKeyHolder,
   typedPassword: () => string | undefined,
 ) {
-  const { rooms, homeserver } = context;
+  const { own, rooms, homeserver } = context;
 
   // The recovery key opens it, or another device hands its key over after a verification.
   link.whenOpen((crypto, { KeyBackupDecryptionKeyCached }) => {
@@ -60,16 +61,16 @@ export function recoveryOperations(
       const facts = await watch.check();
       const refusal = refusalOf(facts);
       if (refusal) throw new CoreError(REFUSALS[refusal]);
-      if (facts.hasIdentity) return newRecovery(await link.crypto(), holder, rooms, true);
+      if (facts.hasIdentity) return newRecovery(await link.crypto(), holder, own, true);
       const recoveryKey = await makeFirstIdentity();
       if (recoveryKey !== undefined) return recoveryKey;
       // The reset asks the reader for what the homeserver wants, so the recovery step offers it from now on.
-      rooms.keep(WANTS_APPROVAL, true);
+      keepValue(own, WANTS_APPROVAL, true);
       throw new CoreError(REFUSALS[refusalOf(await watch.check()) ?? "ResetIdentity"]);
     },
 
     async changeRecoveryKey(): Promise<string> {
-      return newRecovery(await link.crypto(), holder, rooms, false);
+      return newRecovery(await link.crypto(), holder, own, false);
     },
 
     async recover(recoveryKey: string): Promise<void> {

@@ -1,12 +1,13 @@
 import type { Gif, GifCategory, GifPage } from "../../shared/core-port/gifs.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { keepValue, keptValue } from "../storage/kept-values.ts";
 import type { GifService } from "./gif-service.ts";
 
 const FAVOURITES = "gifs/favourites";
 
 /** Looking for GIFs, and those that the reader keeps. */
-export function gifOperations({ rooms }: SessionContext, service: GifService) {
-  const favourites = (): readonly Gif[] => rooms.kept(FAVOURITES) ?? [];
+export function gifOperations({ own }: SessionContext, service: GifService) {
+  const favourites = (): readonly Gif[] => keptValue(own, FAVOURITES) ?? [];
   return {
     gifCategories: (region: string): Promise<readonly GifCategory[]> => service.categories(region),
     gifTrending: (page: number, region: string): Promise<GifPage> => service.trending(page, region),
@@ -17,7 +18,7 @@ export function gifOperations({ rooms }: SessionContext, service: GifService) {
     gifFavourites: async (): Promise<readonly Gif[]> => favourites(),
     async setGifFavourite(gif: Gif, on: boolean): Promise<void> {
       const others = favourites().filter(({ slug }) => slug !== gif.slug);
-      rooms.keep(FAVOURITES, on ? [gif, ...others] : others);
+      keepValue(own, FAVOURITES, on ? [gif, ...others] : others);
     },
   };
 }

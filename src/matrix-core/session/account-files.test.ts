@@ -1,9 +1,13 @@
-import { mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { CoreError } from "../../shared/core-error.ts";
 import { openSecretStore, type SecretStore } from "../secrets/secret-store.ts";
+import { Vault } from "../secrets/vault.ts";
+import { Database } from "../storage/database.ts";
+import { keepValue, keptValue } from "../storage/kept-values.ts";
+import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { AccountStore, type SessionRecord } from "./account-files.ts";
 
 const KIM: SessionRecord = { userId: "@kim:x", deviceId: "ONE", baseUrl: "https://x", way: "Password" };
@@ -25,7 +29,7 @@ afterEach(() => {
   rmSync(root, { recursive: true });
 });
 
-const begin = async (record: SessionRecord) => (await accounts.create(record, TOKENS)).database.close();
+const begin = async (record: SessionRecord) => (await accounts.create(record, TOKENS)).close();
 const folders = () => readdirSync(root).filter((name) => name.startsWith("account"));
 
 test("keeps an account until it is removed, in files that only the reader opens", async () => {
@@ -39,7 +43,7 @@ test("keeps an account until it is removed, in files that only the reader opens"
   for (const file of ["test-secrets.json", ...inside])
     expect(statSync(join(root, file)).mode & 0o777, file).toBe(0o600);
   expect(statSync(join(root, "account")).mode & 0o777).toBe(0o700);
-  files?.database.close();
+  files?.close();
 
   await accounts.remove(KIM);
   expect(await accounts.open()).toBeUndefined();
@@ -63,5 +67,72 @@ test("an account that can't be opened just now is not lost, and the next sign-in
   expect(folders()).toHaveLength(2);
   const files = await accounts.open();
   expect(files?.record.userId).toBe("@ada:x");
-  files?.database.close();
+  files?.close();
+});
+
+const store = () => join(root, "account/store.db");
+
+test.each<[string, () => void]>([
+  ["is no database any more", () => writeFileSync(store(), "x".repeat(50_000))],
+  ["was cut off", () => truncateSync(store(), 8000)],
+  ["is empty", () => truncateSync(store(), 0)],
+  ["is gone", () => rmSync(store())],
+])("a store that %s is begun anew, and nothing of the reader's own goes with it", async (_, harm) => {
+  const files = await accounts.create(KIM, TOKENS);
+  keepValue(files.own, "words", "unsent");
+  keepValue(files.database, "cache", 1);
+  files.close();
+  harm();
+  const again = await accounts.open();
+  expect([again?.record, again?.tokens()]).toEqual([KIM, TOKENS]);
+  expect(keptValue(again?.own as Database, "words")).toBe("unsent");
+  expect(keptValue(again?.database as Database, "cache")).toBeUndefined();
+  again?.close();
+});
+
+test("a store in which damage was found in use is begun anew at the next opening", async () => {
+  const files = await accounts.create(KIM, TOKENS);
+  keepValue(files.database, "cache", 1);
+  files.giveUpStore();
+  files.close();
+  const again = await accounts.open();
+  expect(keptValue(again?.database as Database, "cache")).toBeUndefined();
+  keepValue(again?.database as Database, "cache", 2);
+  again?.close();
+  const third = await accounts.open();
+  expect(keptValue(third?.database as Database, "cache")).toBe(2);
+  third?.close();
+});
+
+test("an account whose own file is damaged says so, and is not taken for none", async () => {
+  await begin(KIM);
+  writeFileSync(join(root, "account/own.db"), "x".repeat(50_000));
+  await expect(accounts.open()).rejects.toMatchObject({ kind: "Damaged" });
+});
+
+test("takes over who was signed in with an earlier version, and what they had written", async () => {
+  const key = new Uint8Array(32).fill(5);
+  await secrets.write("master key of @kim:x on ONE", key);
+  mkdirSync(join(root, "account"));
+  const earlier = new Database(store(), SESSION_TABLES.slice(0, 1));
+  keepValue(earlier, "session/record", KIM);
+  earlier.run("INSERT INTO meta VALUES ('session/tokens', ?)", new Vault(key).sealJson("tokens", TOKENS));
+  earlier.run("INSERT INTO room (number, room_id) VALUES (7, '!room:x')");
+  earlier.run(
+    `INSERT INTO outbox (transaction_id, room, type, content, state, time)
+     VALUES ('one', 7, 'm.room.message', x'01', 'Sending', 1), ('two', 7, 'm.room.message', x'02', 'Failed', 2)`,
+  );
+  earlier.run("INSERT INTO draft (room, thread, content, time) VALUES (7, '', x'03', 3)");
+  earlier.close();
+  for (const _ of ["the first start", "the second"]) {
+    const files = await accounts.open();
+    expect([files?.record, files?.tokens()]).toEqual([KIM, TOKENS]);
+    expect(files?.own.all("SELECT transaction_id AS id, room_id AS room, state FROM outbox ORDER BY number")).toEqual([
+      { id: "one", room: "!room:x", state: "Sending" },
+      { id: "two", room: "!room:x", state: "Failed" },
+    ]);
+    expect(files?.own.all("SELECT room_id AS room, thread FROM draft")).toEqual([{ room: "!room:x", thread: "" }]);
+    expect(files?.database.get("SELECT room_id FROM room")).toEqual({ room_id: "!room:x" });
+    files?.close();
+  }
 });

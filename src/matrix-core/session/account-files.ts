@@ -2,15 +2,19 @@ import { randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { CoreError } from "../../shared/core-error.ts";
+import { CoreError, reasonOf } from "../../shared/core-error.ts";
 import type { ResumeWay } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
+import { isDiskFull } from "../../shared/node/disk-space.ts";
+import { syncFolder } from "../../shared/node/sync-folder.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
 import { Vault } from "../secrets/vault.ts";
-import { Database } from "../storage/database.ts";
-import { RoomStore } from "../storage/room-store.ts";
+import { Database, isDamage, removeDatabase } from "../storage/database.ts";
+import { keepValue, keptValue } from "../storage/kept-values.ts";
+import { OWN_TABLES } from "../storage/own-tables.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import type { Tokens } from "./connection.ts";
+import { takeFromStore } from "./earlier-account.ts";
 
 const log = new Logger("matrix-core/session/account-files");
 
@@ -28,19 +32,28 @@ export interface SessionRecord {
 export interface AccountFiles {
   readonly folder: string;
   readonly record: SessionRecord;
+  /** The store: what the homeserver has too. */
   readonly database: Database;
+  /** What no homeserver can give back: the reader's own words, and the tokens. */
+  readonly own: Database;
+  /** The store is damaged: the next opening begins it anew. */
+  giveUpStore(): void;
   readonly vault: Vault;
   tokens(): Tokens;
   /** The new tokens are on the disk when it returns. */
   keepTokens(tokens: Tokens): void;
   /** The same files, with another record in them. */
   withRecord(record: SessionRecord): AccountFiles;
+  close(): void;
 }
 
 const FOLDER = "account";
+const OWN = "own.db";
 const STORE = "store.db";
 const RECORD = "session/record";
 const TOKENS = "session/tokens";
+/** Kept from the moment that the store is found damaged until it is made anew. */
+const STORE_DAMAGED = "session/store-damaged";
 
 const secretName = ({ userId, deviceId }: SessionRecord): string => `master key of ${userId} on ${deviceId}`;
 
@@ -57,29 +70,32 @@ export class AccountStore {
     this.#secrets = secrets;
   }
 
-  /** The stored account, or nothing. Fails with the kind "SessionLost" when its key is gone for good. */
+  /**
+   * The stored account, or nothing. Fails with the kind "SessionLost" when its key is gone for good, and with another one
+   * when the account is there and can't be opened.
+   */
   async open(): Promise<AccountFiles | undefined> {
-    if (!existsSync(join(this.#folder, STORE))) return undefined;
-    const database = new Database(join(this.#folder, STORE), SESSION_TABLES);
+    if (!this.#isThere()) return undefined;
+    const own = this.#openOwn();
     try {
-      const record = new RoomStore(database).kept<SessionRecord>(RECORD);
-      const key = record && (await this.#secrets.read(secretName(record)));
-      if (!record || !key) throw new CoreError({ kind: "SessionLost", message: "the stored session's key is gone" });
-      return openFiles(this.#folder, record, database, new Vault(key));
+      const record = recordIn(own);
+      const key = await this.#secrets.read(secretName(record));
+      if (!key) throw new CoreError({ kind: "SessionLost", message: "the stored session's key is gone" });
+      return openFiles(this.#folder, record, own, this.#openStore(own), new Vault(key));
     } catch (error) {
-      database.close();
-      throw error;
+      own.close();
+      throw this.#trouble(error);
     }
   }
 
   /** Who is stored, without opening anything that is secret. */
   storedRecord(): SessionRecord | undefined {
-    if (!existsSync(join(this.#folder, STORE))) return undefined;
-    const database = new Database(join(this.#folder, STORE), SESSION_TABLES);
+    if (!this.#isThere()) return undefined;
+    const own = this.#openOwn();
     try {
-      return new RoomStore(database).kept<SessionRecord>(RECORD);
+      return recordIn(own);
     } finally {
-      database.close();
+      own.close();
     }
   }
 
@@ -91,24 +107,66 @@ export class AccountStore {
     await mkdir(fresh, { recursive: true, mode: 0o700 });
     const key = randomBytes(32);
     await this.#secrets.write(secretName(record), key);
-    const database = new Database(join(fresh, STORE), SESSION_TABLES);
+    const own = new Database(join(fresh, OWN), OWN_TABLES);
     try {
-      database.transaction(() => new RoomStore(database).keep(RECORD, record));
-      openFiles(fresh, record, database, new Vault(key)).keepTokens(tokens);
+      own.durably(() => {
+        keepValue(own, RECORD, record);
+        writeTokens(own, new Vault(key), tokens);
+      });
     } finally {
-      database.close();
+      own.close();
     }
     await rename(fresh, this.#folder);
-    return openFiles(this.#folder, record, new Database(join(this.#folder, STORE), SESSION_TABLES), new Vault(key));
+    await syncFolder(join(this.#folder, ".."));
+    const files = await this.open();
+    if (!files) throw new Error("the new account's files are gone");
+    return files;
   }
 
-  /** Deletes the account's files and its key. Its database must be closed. */
+  /** Deletes the account's files and its key. Its databases must be closed. */
   async remove(record: SessionRecord): Promise<void> {
     const gone = `${this.#folder}.gone`;
     await rm(gone, { recursive: true, force: true });
     if (existsSync(this.#folder)) await rename(this.#folder, gone);
     await rm(gone, { recursive: true, force: true });
     await this.#secrets.remove(secretName(record));
+  }
+
+  #isThere(): boolean {
+    return [OWN, STORE].some((file) => existsSync(join(this.#folder, file)));
+  }
+
+  #openOwn(): Database {
+    try {
+      const own = new Database(join(this.#folder, OWN), OWN_TABLES);
+      if (keptValue(own, RECORD) === undefined) takeFromStore(own, join(this.#folder, STORE));
+      return own;
+    } catch (error) {
+      throw this.#trouble(error);
+    }
+  }
+
+  /** The store, which is begun anew when it is damaged: a sync fills it again. */
+  #openStore(own: Database): Database {
+    const file = join(this.#folder, STORE);
+    if (!keptValue(own, STORE_DAMAGED)) {
+      try {
+        return new Database(file, SESSION_TABLES);
+      } catch (error) {
+        if (!isDamage(error)) throw error;
+      }
+    }
+    log.warn("the store is damaged and begun anew");
+    removeDatabase(file);
+    keepValue(own, STORE_DAMAGED, undefined);
+    return new Database(file, SESSION_TABLES);
+  }
+
+  /** Why the files could not be opened, by what the reader can do about it. */
+  #trouble(error: unknown): unknown {
+    if (error instanceof CoreError) return error;
+    const kind = isDiskFull(this.#folder) ? "DiskFull" : isDamage(error) ? "Damaged" : "Store";
+    return new CoreError({ kind, message: reasonOf(error) });
   }
 
   /** A stored account that could not be opened so far may still be of use: it is set aside, unless its key is gone. */
@@ -134,27 +192,47 @@ export class AccountStore {
   }
 }
 
-function openFiles(folder: string, record: SessionRecord, database: Database, vault: Vault): AccountFiles {
+function recordIn(own: Database): SessionRecord {
+  const record = keptValue<SessionRecord>(own, RECORD);
+  if (!record) throw new CoreError({ kind: "Damaged", message: "the stored session does not say whose it is" });
+  return record;
+}
+
+function writeTokens(own: Database, vault: Vault, tokens: Tokens): void {
+  own.run(
+    "INSERT INTO meta (name, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value",
+    TOKENS,
+    vault.sealJson("tokens", tokens),
+  );
+}
+
+function openFiles(
+  folder: string,
+  record: SessionRecord,
+  own: Database,
+  database: Database,
+  vault: Vault,
+): AccountFiles {
   return {
     folder,
     record,
     database,
+    own,
     vault,
     tokens() {
-      const row = database.get<{ value: Uint8Array }>("SELECT value FROM meta WHERE name = ?", TOKENS);
+      const row = own.get<{ value: Uint8Array }>("SELECT value FROM meta WHERE name = ?", TOKENS);
       if (!row) throw new CoreError({ kind: "SessionLost", message: "the stored session has no tokens" });
       return vault.openJson("tokens", row.value);
     },
-    keepTokens(tokens) {
-      database.run(
-        "INSERT INTO meta (name, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value",
-        TOKENS,
-        vault.sealJson("tokens", tokens),
-      );
-    },
+    giveUpStore: () => keepValue(own, STORE_DAMAGED, true),
+    keepTokens: (tokens) => own.durably(() => writeTokens(own, vault, tokens)),
     withRecord(changed) {
-      new RoomStore(database).keep(RECORD, changed);
-      return openFiles(folder, changed, database, vault);
+      keepValue(own, RECORD, changed);
+      return openFiles(folder, changed, own, database, vault);
+    },
+    close() {
+      database.close();
+      own.close();
     },
   };
 }

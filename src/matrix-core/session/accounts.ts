@@ -63,7 +63,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
     const { userId, deviceId } = files.record;
     // The stored keys are those of one device. Under another name they would be of no use, and harm both.
     if (answer.userId !== userId || answer.deviceId !== deviceId) {
-      files.database.close();
+      files.close();
       await takeBack(answer, tokens);
       throw new CoreError({ kind: "LoginFailed", message: "somebody else signed in, or another device" });
     }

@@ -52,7 +52,7 @@ export function openSession(
   onClosed: () => Promise<void>,
   password?: string,
 ): OpenSession {
-  const { folder, record, database, vault } = files;
+  const { folder, record, own, database, vault } = files;
   const closing = new AbortController();
   const state = told<SessionState>();
   const sync = told<SyncState>("Idle");
@@ -108,6 +108,7 @@ export function openSession(
     serverName: serverOf(record.userId),
     folder,
     database,
+    own,
     rooms,
     events,
     vault,
@@ -143,7 +144,7 @@ export function openSession(
     await Promise.race([done, pause(CLOSE_LIMIT_MS, limit.signal)]);
     limit.abort();
     connection.close();
-    database.close();
+    files.close();
     await onClosed();
   };
   let ended: Promise<void> | undefined;

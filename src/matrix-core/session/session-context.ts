@@ -32,7 +32,10 @@ export interface SessionContext {
   readonly serverName: string;
   /** The account's own folder, for files such as `media` and `staged`. */
   readonly folder: string;
+  /** The store: what the homeserver has too. It may be begun anew at any start. */
   readonly database: Database;
+  /** What no homeserver can give back, such as what the reader wrote; a small file of its own. */
+  readonly own: Database;
   readonly rooms: RoomStore;
   readonly events: EventStore;
   readonly vault: Vault;

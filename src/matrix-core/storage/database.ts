@@ -1,4 +1,4 @@
-import { chmodSync, closeSync, openSync } from "node:fs";
+import { chmodSync, closeSync, openSync, rmSync } from "node:fs";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 
 /** What a statement takes; `null` stands for "none". */
@@ -8,7 +8,7 @@ export type Value = SQLInputValue;
 export type Migrations = readonly string[];
 
 interface DatabaseOptions {
-  /** FULL where a committed transaction must survive a power loss, as the crypto store's must. */
+  /** FULL where every committed transaction must survive a power loss, as the crypto store's must. */
   readonly synchronous?: "NORMAL" | "FULL";
   /** Nobody else may have the file open, this program in another process included. */
   readonly exclusive?: boolean;
@@ -22,6 +22,7 @@ export class Database {
   readonly #connection: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
   #inTransaction = false;
+  #onDamage: () => void = () => undefined;
 
   constructor(file: string, migrations: Migrations, options: DatabaseOptions = {}) {
     if (file !== ":memory:") keepPrivate(file);
@@ -31,6 +32,7 @@ export class Database {
         PRAGMA locking_mode = ${options.exclusive ? "EXCLUSIVE" : "NORMAL"};
         PRAGMA journal_mode = WAL;
         PRAGMA synchronous = ${options.synchronous ?? "NORMAL"};
+        PRAGMA fullfsync = ON;
         PRAGMA cache_size = -16000;
         PRAGMA temp_store = MEMORY;
       `);
@@ -43,26 +45,31 @@ export class Database {
 
   /** The first row, or `undefined`. */
   get<Row>(sql: string, ...values: Value[]): Row | undefined {
-    return this.#prepared(sql).get(...values) as Row | undefined;
+    return this.#watched(() => this.#prepared(sql).get(...values) as Row | undefined);
   }
 
   all<Row>(sql: string, ...values: Value[]): Row[] {
-    return this.#prepared(sql).all(...values) as Row[];
+    return this.#watched(() => this.#prepared(sql).all(...values) as Row[]);
   }
 
   /** Reads row by row, for lists that should not lie in memory at once. Write nothing while iterating. */
-  each<Row>(sql: string, ...values: Value[]): IterableIterator<Row> {
-    return this.#prepared(sql).iterate(...values) as IterableIterator<Row>;
+  *each<Row>(sql: string, ...values: Value[]): IterableIterator<Row> {
+    const rows = this.#watched(() => this.#prepared(sql).iterate(...values)) as IterableIterator<Row>;
+    for (;;) {
+      const { done, value } = this.#watched(() => rows.next());
+      if (done) return;
+      yield value;
+    }
   }
 
   /** Runs a writing statement; gives how many rows it changed. */
   run(sql: string, ...values: Value[]): number {
-    return Number(this.#prepared(sql).run(...values).changes);
+    return Number(this.#watched(() => this.#prepared(sql).run(...values).changes));
   }
 
   /** Runs an INSERT; gives the new row's number. */
   insert(sql: string, ...values: Value[]): number {
-    return Number(this.#prepared(sql).run(...values).lastInsertRowid);
+    return Number(this.#watched(() => this.#prepared(sql).run(...values).lastInsertRowid));
   }
 
   /**
@@ -85,6 +92,21 @@ export class Database {
     }
   }
 
+  /** Such a transaction of its own whose writes survive a power loss, from the moment that it returns. */
+  durably<Result>(work: () => Result): Result {
+    this.#connection.exec("PRAGMA synchronous = FULL");
+    try {
+      return this.transaction(work);
+    } finally {
+      this.#connection.exec("PRAGMA synchronous = NORMAL");
+    }
+  }
+
+  /** Calls the listener when a statement finds that the file is damaged. */
+  whenDamaged(listener: () => void): void {
+    this.#onDamage = listener;
+  }
+
   get isOpen(): boolean {
     return this.#connection.isOpen;
   }
@@ -93,6 +115,15 @@ export class Database {
     if (!this.#connection.isOpen) return;
     this.#statements.clear();
     this.#connection.close();
+  }
+
+  #watched<Result>(work: () => Result): Result {
+    try {
+      return work();
+    } catch (error) {
+      if (isDamage(error)) this.#onDamage();
+      throw error;
+    }
   }
 
   #prepared(sql: string): StatementSync {
@@ -116,6 +147,22 @@ export class Database {
       });
     });
   }
+}
+
+/** SQLite's codes for a damaged file and for one that is no database, and the disk's for what it can't read any more. */
+const DAMAGE = [11, 26];
+const UNREADABLE = [266, 522, 8458];
+
+/** Whether an error says that a database's file is damaged, and not only out of reach. */
+export function isDamage(error: unknown): boolean {
+  if (!(error instanceof Error) || !("errcode" in error)) return false;
+  const code = Number(error.errcode);
+  return DAMAGE.includes(code & 0xff) || UNREADABLE.includes(code);
+}
+
+/** Deletes a closed database with all that lies beside it. */
+export function removeDatabase(file: string): void {
+  for (const each of [file, `${file}-wal`, `${file}-shm`]) rmSync(each, { force: true });
 }
 
 /** Makes the file one that only its owner reads, before anything is in it. SQLite gives those beside it the same rights. */

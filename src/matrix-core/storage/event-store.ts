@@ -79,6 +79,15 @@ export class EventStore {
     return row && this.#stored(row);
   }
 
+  /** The event that this device sent under a transaction id, once a sync has brought it. */
+  sentAs(room: number, transactionId: string): string | undefined {
+    return this.#database.get<{ event_id: string }>(
+      "SELECT event_id FROM event WHERE room = ? AND transaction_id = ?",
+      room,
+      transactionId,
+    )?.event_id;
+  }
+
   /**
    * Events that relate to another one ("m.replace", "m.annotation", "m.thread", "m.in_reply_to"), oldest first, those
    * that were redacted included. An event of another room relates to nothing here.

@@ -1,5 +1,6 @@
 import type { Content, MatrixEvent, StrippedEvent } from "../matrix-event.ts";
 import type { Database } from "./database.ts";
+import { keepValue, keptValue } from "./kept-values.ts";
 
 /** The one way in which rooms are encrypted. */
 export const MEGOLM = "m.megolm.v1.aes-sha2";
@@ -202,22 +203,14 @@ export class RoomStore {
     );
   }
 
-  // Small values of a family, as JSON, under the family's own name ("rooms/places")
+  // Small values of a family, which it can make anew when they are gone
 
   kept<Value>(name: string): Value | undefined {
-    const row = this.#database.get<{ value: string }>("SELECT value FROM meta WHERE name = ?", name);
-    return row && JSON.parse(row.value);
+    return keptValue(this.#database, name);
   }
 
   keep(name: string, value: unknown): void {
-    if (value === undefined) this.#database.run("DELETE FROM meta WHERE name = ?", name);
-    else {
-      this.#database.run(
-        "INSERT INTO meta (name, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value",
-        name,
-        JSON.stringify(value),
-      );
-    }
+    keepValue(this.#database, name, value);
   }
 }
 

@@ -1,13 +1,33 @@
 import type { Migrations } from "./database.ts";
 
+/** The single values that lie in `own.db`. */
+export const OWN_VALUES = [
+  "session/record",
+  "session/tokens",
+  "crypto/outdated-recovery",
+  "crypto/recovery-passed",
+  "crypto/wants-approval",
+  "gifs/favourites",
+  "timeline/own-polls",
+  "timeline/signed-in-at",
+];
+
+/** The store had them too, with what the reader writes, until this step takes them out. */
+export const OWN_TAKEN_OUT = `
+  DROP TABLE outbox;
+  DROP TABLE draft;
+  DELETE FROM meta WHERE name IN (${OWN_VALUES.map((name) => `'${name}'`).join(", ")});
+`;
+
 /**
- * The tables of an account's `store.db`. A room has a number of its own in every table, which keeps rows short; number
- * 0 is the account itself where a table allows it. "Sealed" columns hold what the session's vault sealed.
+ * The tables of an account's `store.db`, which holds what the homeserver has too: a damaged one is thrown away and filled
+ * anew. A room has a number of its own in every table, which keeps rows short; number 0 is the account itself where a
+ * table allows it. "Sealed" columns hold what the session's vault sealed.
  */
 export const SESSION_TABLES: Migrations = [
   `
-  -- Single values: the sync position, the sealed tokens, push rules, and what a family keeps under its own name
-  -- ("rooms/places"), mostly as JSON.
+  -- Single values: the sync position, push rules, and what a family keeps under its own name ("rooms/places"), mostly as
+  -- JSON.
   CREATE TABLE meta (name TEXT PRIMARY KEY, value) WITHOUT ROWID;
 
   CREATE TABLE room (
@@ -152,4 +172,5 @@ export const SESSION_TABLES: Migrations = [
   UPDATE room SET encryption = '{}' WHERE encryption IS NULL
     AND EXISTS (SELECT 1 FROM state WHERE state.room = room.number AND type = 'm.room.encryption' AND state_key = '');
   `,
+  OWN_TAKEN_OUT,
 ];

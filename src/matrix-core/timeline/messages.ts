@@ -106,7 +106,7 @@ export function startMessages(options: MessagesOptions) {
         timeline,
         acting,
         outbox,
-        drafts: new Drafts(context, view.room, threadRootId, unwrittenDrafts),
+        drafts: new Drafts(context, view.roomId, threadRootId, unwrittenDrafts),
         typingNotice: new TypingNotice(homeserver, view.roomId),
         completions: completionsOf(context, view, book, app.emoji, () => app.settings.read("emojiSkinTone")),
         uploadLimit,

@@ -8,6 +8,7 @@ import type { CoreComposer, CoreTimeline, Follower } from "../interface.ts";
 import { record } from "../matrix-event.ts";
 import type { MediaLibrary } from "../media/media-library.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { Acting } from "./acting.ts";
 import type { EventSource } from "./event-source.ts";
 import { type History, roomHistory, threadHistory } from "./history.ts";
@@ -60,15 +61,15 @@ interface OpenTimelinesOptions {
 /** Opens timelines and keeps the open ones up to date with everything that happens. */
 export function openTimelines(options: OpenTimelinesOptions) {
   const { context, ids, source, outbox, library, gifs, ownPolls, composerOf } = options;
-  const { rooms, events, changes, encryption } = context;
+  const { own, rooms, events, changes, encryption } = context;
   const open = new Set<OpenEntry>();
   /** Rooms whose locked messages were tried again. Once is enough: keys that come later open theirs by themselves. */
   const retried = new Set<string>();
 
   let ignored = ignoredPeople(context);
   let hasBackup = false;
-  const signedInAt = rooms.kept<number>(SIGNED_IN_AT) ?? Date.now();
-  rooms.keep(SIGNED_IN_AT, signedInAt);
+  const signedInAt = keptValue<number>(own, SIGNED_IN_AT) ?? Date.now();
+  keepValue(own, SIGNED_IN_AT, signedInAt);
   const recovery = options.followRecovery((status) => {
     if (hasBackup === (status === "Enabled")) return;
     hasBackup = !hasBackup;

@@ -2,6 +2,7 @@ import { Logger } from "../../shared/log.ts";
 import type { Outbox } from "../composer/outbox.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
+import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { isRedacted, POLL_END } from "./event-kinds.ts";
 
 const log = new Logger("matrix-core/timeline/own-polls");
@@ -28,28 +29,25 @@ export interface OwnPolls {
  * they are back.
  */
 export function keepOwnPolls(
-  { rooms, database, events, synced, closing, userId }: SessionContext,
+  { own, rooms, events, synced, closing, userId }: SessionContext,
   outbox: Outbox,
   end: (roomId: string, poll: StoredEvent) => Promise<void>,
 ): OwnPolls {
   const timers = new Map<string, NodeJS.Timeout>();
-  const running = (): readonly RunningPoll[] => rooms.kept(RUNNING) ?? [];
+  const running = (): readonly RunningPoll[] => keptValue(own, RUNNING) ?? [];
 
   const forget = (transactionId: string): void => {
     timers.delete(transactionId);
-    rooms.keep(
+    keepValue(
+      own,
       RUNNING,
       running().filter((poll) => poll.transactionId !== transactionId),
     );
   };
 
   const pollOf = ({ roomId, transactionId }: RunningPoll): StoredEvent | undefined => {
-    const row = database.get<{ event_id: string }>(
-      "SELECT event_id FROM event WHERE room = ? AND transaction_id = ?",
-      rooms.numberOf(roomId) ?? 0,
-      transactionId,
-    );
-    return row && events.byId(row.event_id);
+    const eventId = events.sentAs(rooms.numberOf(roomId) ?? 0, transactionId);
+    return eventId === undefined ? undefined : events.byId(eventId);
   };
 
   const finish = async (poll: RunningPoll): Promise<void> => {
@@ -79,7 +77,7 @@ export function keepOwnPolls(
   return {
     started(roomId, transactionId, endsAt) {
       const poll = { roomId, transactionId, endsAt };
-      rooms.keep(RUNNING, [...running(), poll]);
+      keepValue(own, RUNNING, [...running(), poll]);
       plan(poll);
     },
     close() {

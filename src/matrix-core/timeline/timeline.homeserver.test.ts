@@ -164,7 +164,7 @@ test("a sent message keeps its row, and what the reader does to messages shows",
   });
   await chat.timeline.delete(itemId);
   expect(chat.rows().at(-2)?.kind).toBe("Redacted");
-  expect(context.database.all("SELECT * FROM outbox")).toEqual([]);
+  expect(context.own.all("SELECT * FROM outbox")).toEqual([]);
 });
 
 test("a message can be answered, edited and deleted before the homeserver has given it back", async () => {

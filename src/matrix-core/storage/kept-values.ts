@@ -1,0 +1,19 @@
+import type { Database } from "./database.ts";
+
+/** Small values in a database's `meta` table, as JSON, each under the name of the family that keeps it ("rooms/places"). */
+export function keptValue<Value>(database: Database, name: string): Value | undefined {
+  const row = database.get<{ value: string }>("SELECT value FROM meta WHERE name = ?", name);
+  return row && JSON.parse(row.value);
+}
+
+/** Keeps a value, or forgets it. */
+export function keepValue(database: Database, name: string, value: unknown): void {
+  if (value === undefined) database.run("DELETE FROM meta WHERE name = ?", name);
+  else {
+    database.run(
+      "INSERT INTO meta (name, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value",
+      name,
+      JSON.stringify(value),
+    );
+  }
+}
