@@ -17,6 +17,7 @@ import { RoomPositionsStore } from "./timeline/room-positions.ts";
 import { StagedFilesStore } from "./timeline/staged-files-store.ts";
 import type { OpenTimeline } from "./timeline/timeline-state.ts";
 import { TimelineStore } from "./timeline/timeline-store.ts";
+import { UnkeptTexts } from "./timeline/unkept-texts.ts";
 import { ValueStore } from "./value-store.ts";
 
 /** The message that the composer of its timeline answers. */
@@ -62,6 +63,7 @@ export class PageStores {
   readonly verification: VerificationStore;
   readonly devices: DeviceListStore;
   readonly stagedFiles: StagedFilesStore;
+  readonly unkeptTexts: UnkeptTexts;
   readonly edits: EditStore;
   readonly profileScope: ProfileScopeRegistry;
 
@@ -79,6 +81,7 @@ export class PageStores {
     this.verification = new VerificationStore(core);
     this.devices = new DeviceListStore(core);
     this.stagedFiles = new StagedFilesStore(core.account, objectUrls);
+    this.unkeptTexts = new UnkeptTexts(core.account);
     this.edits = new EditStore(core);
     this.profileScope = new ProfileScopeRegistry(core);
   }
@@ -94,6 +97,7 @@ export class PageStores {
     this.devices.close();
     this.roomPositions.close();
     this.stagedFiles.close();
+    this.unkeptTexts.close();
     this.avatars.close();
   }
 }

@@ -89,6 +89,19 @@ describe("sending", () => {
   });
 });
 
+test("what is typed in a room that has not opened yet waits there for whoever comes back", async () => {
+  const core = livelyAccount().starts("timeline", () => undefined);
+  const { page, text, type, field } = await openBox(core);
+  await type("half a sentence");
+  await page.getByRole("button", { name: "welcome" }).click();
+  await page.getByRole("textbox", { name: "Message #welcome" }).waitFor();
+  await page.getByRole("button", { name: "seedlings" }).click();
+  await field.getByText("half a sentence").waitFor();
+  core.answers("draft", "an old draft").feeds("timeline", [{ kind: "Reset", values: [] }], KEY);
+  expect(await core.asked("keepDraft")).toEqual([KEY, "half a sentence"]);
+  expect(await text()).toBe("half a sentence");
+});
+
 test("takes nothing while its timeline could not be opened", async () => {
   const { core, page, field } = await openBox();
   core.ends("timeline", { kind: "Failed", message: "gone" }, KEY);

@@ -79,6 +79,7 @@ export function Composer(props: ComposerProps) {
     timelineKey,
     spaceId,
     isOpen: state === "Open",
+    unkept: composing.unkeptTexts,
     editor,
     files,
     replying,

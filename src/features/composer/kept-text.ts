@@ -1,6 +1,7 @@
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useState } from "react";
 import { isBlankMarkdown } from "../../common/controls/editor/editor-markdown.ts";
 import type { Core } from "../../common/core/core.ts";
+import type { UnkeptTexts } from "../../common/core/timeline/unkept-texts.ts";
 import { Logger } from "../../shared/log.ts";
 import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
 import type { TypedText } from "./typed-text.ts";
@@ -48,6 +49,7 @@ export function useKeptDraft(
       try {
         const draft = await core.draft(key);
         if (!isCurrent) return;
+        typed.isKept = true;
         if (!isBlankMarkdown(typed.text)) keepText(core, key, typed.text);
         else if (draft !== undefined) typed.put(draft);
       } catch (error) {
@@ -61,4 +63,19 @@ export function useKeptDraft(
     };
   }, [core, roomId, threadRootId, isOpen, typed]);
   return draftIn;
+}
+
+/** Begins the box with what the reader wrote in it before they left, where its timeline had not opened by then. */
+export function useUnkeptText(unkept: UnkeptTexts, { roomId, threadRootId }: TimelineKey, typed: TypedText): void {
+  useLayoutEffect(() => {
+    const key = timelineKeyOf(roomId, threadRootId);
+    const text = unkept.take(key);
+    if (text !== undefined) {
+      typed.put(text);
+      typed.isKept = false;
+    }
+    return () => {
+      if (!typed.isKept && !isBlankMarkdown(typed.text)) unkept.keep(key, typed.text);
+    };
+  }, [unkept, roomId, threadRootId, typed]);
 }

@@ -5,6 +5,8 @@ import type { RichTextEditorHandle } from "../../common/controls/editor/rich-tex
 export class TypedText {
   readonly #editor: RefObject<RichTextEditorHandle | null>;
   #text = "";
+  /** The core has the text as the timeline's draft, or gave it as that. */
+  isKept = true;
 
   constructor(editor: RefObject<RichTextEditorHandle | null>) {
     this.#editor = editor;
@@ -14,9 +16,10 @@ export class TypedText {
     return this.#text;
   }
 
-  /** Notes what the reader typed. */
-  typed(markdown: string): void {
+  /** Notes what the reader typed, and whether it is kept. */
+  typed(markdown: string, isKept: boolean): void {
     this.#text = markdown;
+    this.isKept = isKept;
   }
 
   /** Puts a text into the box in place of what it holds. */

@@ -4,12 +4,13 @@ import { isBlankMarkdown } from "../../common/controls/editor/editor-markdown.ts
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
+import type { UnkeptTexts } from "../../common/core/timeline/unkept-texts.ts";
 import type { SendOutcome } from "../../shared/core-port/composing.ts";
 import type { SpaceId } from "../../shared/core-port/identifiers.ts";
 import { Logger } from "../../shared/log.ts";
 import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
 import type { FileSending } from "./files/use-file-sending.ts";
-import { keepText, putSeed, useKeptDraft } from "./kept-text.ts";
+import { keepText, putSeed, useKeptDraft, useUnkeptText } from "./kept-text.ts";
 import { answerOutcome, type CommandSteps } from "./send-outcomes.ts";
 import { emptiedIfHolding, TypedText } from "./typed-text.ts";
 import { useCommandModeration } from "./use-command-moderation.ts";
@@ -24,6 +25,7 @@ interface ComposerTextInputs {
   readonly spaceId: SpaceId | undefined;
   /** Whether the box's timeline is open: before, nothing is sent or kept. */
   readonly isOpen: boolean;
+  readonly unkept: UnkeptTexts;
   readonly editor: RefObject<RichTextEditorHandle | null>;
   readonly files: FileSending;
   readonly replying: Replying;
@@ -45,12 +47,13 @@ export interface ComposerText {
 }
 
 export function useComposerText(inputs: ComposerTextInputs): ComposerText {
-  const { core, timelineKey: key, spaceId, isOpen, editor, files, replying, steps, toPresent } = inputs;
+  const { core, timelineKey: key, spaceId, isOpen, unkept, editor, files, replying, steps, toPresent } = inputs;
   const { roomId, threadRootId } = key;
   const toast = useToast();
   const moderate = useCommandModeration(core, roomId);
   const [typed] = useState(() => new TypedText(editor));
   const draftIn = useKeptDraft(core, key, isOpen, typed);
+  useUnkeptText(unkept, key, typed);
   const complete = useMemo(
     () => completionSource(core, timelineKeyOf(roomId, threadRootId), spaceId),
     [core, roomId, threadRootId, spaceId],
@@ -86,7 +89,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     draftIn,
     isEmpty: () => typed.text === "",
     changed: (markdown) => {
-      typed.typed(markdown);
+      typed.typed(markdown, isOpen);
       if (isOpen) keepText(core, key, markdown);
     },
     submit: (markdown) => {
