@@ -91,9 +91,7 @@ export class Shell implements DesktopShell {
     const colour = keptWindowColour(options.profile);
     this.#extension = new ExtensionLink(link, join(scriptFolder, "window-extension"));
     this.#natives =
-      display === undefined
-        ? new EngineFrameWindows()
-        : new X11Windows(display, engine.processId, { shown: firstWindow.shown, colour });
+      display === undefined ? new EngineFrameWindows() : new X11Windows(display, engine.processId, colour);
     const script = (name: string): string => readFileSync(join(scriptFolder, `${name}.js`), "utf8");
     const scripts = { object: script("page-object"), relay: script("page-relay") };
     this.opener = new WindowOpener({
@@ -103,7 +101,7 @@ export class Shell implements DesktopShell {
       scripts,
       natives: this.#natives,
       extension: this.#extension,
-      firstAddress: pageAddress(firstWindow.entry),
+      firstAddress: firstWindow && pageAddress(firstWindow.entry),
       colour,
     });
   }

@@ -16,8 +16,8 @@ export interface ShellOptions {
   readonly crashFolder: string;
   /** The folder of the shell's page scripts and its window extension. */
   readonly scriptFolder: string;
-  /** The app's first window: it opens with the engine, before anybody asks for it. */
-  readonly firstWindow: Pick<WindowOptions, "entry" | "size" | "shown">;
+  /** The app's first window: it opens with the engine, before anybody asks for it. None where that one isn't to show. */
+  readonly firstWindow: Pick<WindowOptions, "entry" | "size"> | undefined;
   readonly files: PageFiles;
   /** Joins the pages to the child processes, which may have started before the shell. */
   readonly relay: PortRelay;
@@ -38,8 +38,10 @@ const ANSWER_MS = 20_000;
  * is logged and missing.
  */
 export async function startDesktopShell(options: ShellOptions): Promise<DesktopShell> {
-  const { entry, size } = options.firstWindow;
-  const switches = [`--app=${pageAddress(entry)}`, `--window-size=${size.width},${size.height}`];
+  const { firstWindow } = options;
+  const switches = firstWindow
+    ? [`--app=${pageAddress(firstWindow.entry)}`, `--window-size=${firstWindow.size.width},${firstWindow.size.height}`]
+    : ["--no-startup-window"];
   const launch = launchEngine({ ...options, reachableHosts: options.playerHosts, switches });
   // All that only windows and the desktop's services need loads while the engine comes up.
   const [engine, { openDisplay, Shell }] = await Promise.all([launch, import("./shell.ts")]);

@@ -54,7 +54,7 @@ export async function startShellRun(files: PageFiles, windowManager?: string): P
     profile: join(folder, "engine"),
     crashFolder: join(folder, "crashes"),
     scriptFolder: resolve(import.meta.dirname, "../../dist/bridge"),
-    firstWindow: { entry: "renderer", size: WINDOW_SIZE, shown: true },
+    firstWindow: { entry: "renderer", size: WINDOW_SIZE },
     files,
     players: { origins: [], embedPath: "/embed/", referer: "https://talvero.invalid/" },
     playerHosts: [],

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import dbus, { type MessageBus } from "dbus-native";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { busInterface } from "../../desktop-shell/linux/session-bus.ts";
+import { X11Display } from "../../desktop-shell/linux/x11-display.ts";
 import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
 import { type AppProcess, type AppRun, openAppRun } from "../../testing/app-run.ts";
 import { until } from "../../testing/shell-run.ts";
@@ -79,8 +80,19 @@ it("runs once a data folder, hides to the tray, comes back and stops in order", 
 it("starts hidden at login until the page needs the reader, and quits on close when the reader wants it so", async () => {
   const settings = { startMinimised: true, minimiseToTray: false };
   writeFileSync(join(run.dataFolder, "start-settings.json"), JSON.stringify(settings));
+  Object.assign(process.env, run.desktop.environment);
+  const display = await X11Display.open();
+  const manager = async () => (await display.numbers(display.root, "_NET_SUPPORTING_WM_CHECK")).length > 0;
+  await until("the window manager", manager);
+  let shown = 0;
+  display.onEvent(({ name }) => {
+    if (name === "MapNotify") shown += 1;
+  });
+  display.watchRoot();
   const app = run.start("--autostart");
   await until("the window that signing in needs", isOnScreen);
+  expect(shown).toBe(1);
+  display.close();
   const reason = "the page needs the window a start minimised held back need=SignIn";
   await until("its reason in the log", () => app.log().includes(reason));
   await (await app.page()).getByRole("button", { name: "Close" }).click();

@@ -156,7 +156,7 @@ export class Talvero {
       profile: join(this.#userData, ENGINE_FOLDER),
       crashFolder: this.#crashFolder,
       scriptFolder: join(appFolder, "bridge"),
-      firstWindow: { ...MAIN_WINDOW, shown: !this.#startsHidden },
+      firstWindow: this.#startsHidden ? undefined : MAIN_WINDOW,
       files: server ? pageFilesOf(server) : pageFilesIn(join(appFolder, "renderer")),
       relay: this.#relay,
       players: { origins: PLAYER_ORIGINS, embedPath: PLAYER_EMBED_PATH, referer: PLAYER_REFERER },

@@ -34,8 +34,8 @@ interface OpenerParts {
   readonly scripts: PageScripts;
   readonly natives: NativeWindows;
   readonly extension: ExtensionLink;
-  /** The address with which the engine was started. */
-  readonly firstAddress: string;
+  /** The address with which the engine was started; none where it opened no window then. */
+  readonly firstAddress: string | undefined;
   /** The windows' colour when the last run ended. */
   readonly colour: string | undefined;
 }
@@ -58,13 +58,14 @@ export class WindowOpener {
   #openingWindow: ShellWindow | undefined;
   /** The page that the engine opens at its start, which the app's first window takes over. */
   readonly #firstPage = Promise.withResolvers<EnginePage>();
-  #isFirstOpened = false;
+  #awaitsFirstPage: boolean;
   /** The hidden windows that set the zoom, by the entry whose pages they set it for. */
   readonly #zoomers = new Map<string, Promise<number>>();
 
   constructor(parts: OpenerParts) {
     this.#parts = parts;
     this.#link = parts.link;
+    this.#awaitsFirstPage = parts.firstAddress !== undefined;
   }
 
   /** Has the engine hold each new page back until it is known whose it is. */
@@ -158,16 +159,16 @@ export class WindowOpener {
   async #open(window: ShellWindow): Promise<number> {
     const { size, shown } = window.options;
     const native = this.#parts.natives.expect(shown, window.engineControl);
-    const isFirst = !this.#isFirstOpened;
-    this.#isFirstOpened = true;
-    if (!isFirst) this.#openingWindow = window;
+    const takesFirstPage = this.#awaitsFirstPage;
+    this.#awaitsFirstPage = false;
+    if (!takesFirstPage) this.#openingWindow = window;
     try {
       const { address } = window;
       this.#link.browser.post("Browser.grantPermissions", {
         origin: new URL(address).origin,
         permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
       });
-      const windowId = isFirst
+      const windowId = takesFirstPage
         ? await this.#takeFirstPage(window)
         : await this.#parts.extension.call(CREATE_WINDOW, address, size, shown);
       window.open({ windowId, native: await native });

@@ -24,7 +24,7 @@ test("a first window that is older than the watch of the display is found once i
     numbers: async (_: number, name: string) => numbers[name] ?? [],
     setNumbers: async () => undefined,
   } as unknown as X11Display;
-  const windows = new X11Windows(display, ENGINE, { shown: true, colour: undefined });
+  const windows = new X11Windows(display, ENGINE, undefined);
   let isFound = false;
   const expected = windows.expect(true).then(() => {
     isFound = true;

@@ -30,20 +30,15 @@ interface Expected {
   readonly found: (window: NativeWindow) => void;
 }
 
-interface FirstWindow {
-  readonly shown: boolean;
-  /** What it shows until its page has painted, in place of the engine's own ground. */
-  readonly colour: string | undefined;
-}
-
 /** The engine's windows on an X display: without the system's frame, hidden and shown as the app says. */
 export class X11Windows implements NativeWindows {
   readonly frameless = true;
   readonly #display: X11Display;
   readonly #engineId: number;
   readonly #expected: Expected[] = [];
-  /** The engine opens it by itself, mostly before anybody expects it. */
-  readonly #first: FirstWindow;
+  /** What the first window shows until its page has painted, in place of the engine's own ground. */
+  readonly #colour: string | undefined;
+  /** The engine may open the first window by itself, mostly before anybody expects it. */
   #isFirst = true;
   #early: X11Window | undefined;
   readonly #workArea: Promise<Bounds | undefined>;
@@ -51,10 +46,10 @@ export class X11Windows implements NativeWindows {
   /** New windows of the display whose owner isn't known yet. */
   readonly #unknown = new Set<number>();
 
-  constructor(display: X11Display, engineId: number, first: FirstWindow) {
+  constructor(display: X11Display, engineId: number, colour: string | undefined) {
     this.#display = display;
     this.#engineId = engineId;
-    this.#first = first;
+    this.#colour = colour;
     this.#workArea = display.workArea().catch(() => undefined);
     this.#stop = display.onEvent(({ name, wid, overrideRedirect }) => {
       if (name === "CreateNotify" && !overrideRedirect) this.#meet(wid);
@@ -119,11 +114,11 @@ export class X11Windows implements NativeWindows {
     const expected = this.#expected.shift();
     // None of the app's, such as the engine's tools for developers.
     if (expected === undefined && !isFirst) return;
-    const window = new X11Window(this.#display, id, expected?.shown ?? this.#first.shown);
+    const window = new X11Window(this.#display, id, expected?.shown ?? true);
     if (expected === undefined) this.#early = window;
     else expected.found(window);
     if (!isFirst) return;
-    if (this.#first.colour !== undefined) window.cover(this.#first.colour);
+    if (this.#colour !== undefined) window.cover(this.#colour);
     await this.#centre(id);
   }
 }
