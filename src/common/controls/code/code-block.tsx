@@ -1,16 +1,12 @@
 import { type CSSProperties, memo, type ReactNode, useMemo } from "react";
-import { lateModule } from "../../core/late-module.ts";
 import { useStore } from "../../core/use-store.ts";
 import { IconButton } from "../buttons/icon-button.tsx";
 import styles from "./code-block.module.css";
 import { codeColourOf } from "./code-colours.ts";
+import { codeTokens } from "./code-reader.ts";
 import type { CodeToken } from "./code-tokens.ts";
 
 const COPY_CODE = "Copy Code";
-
-/** The page's first messages come before their code's colours. */
-const idle = new Promise((resolve) => requestIdleCallback(resolve, { timeout: 2000 }));
-const codeLanguages = lateModule(idle.then(() => import("./code-languages.ts")));
 
 /** The tokens as text in spans, each span in its scope's colour if the scope has one. */
 function tokenElements(tokens: readonly CodeToken[]): readonly ReactNode[] {
@@ -35,12 +31,9 @@ interface CodeBlockProps {
 }
 
 /** A message's block of code, coloured when the page knows its language. */
-export const CodeBlock = memo(function CodeBlock({ text, language, style, onCopy }: CodeBlockProps) {
-  const languages = useStore(codeLanguages);
-  const elements = useMemo(
-    () => tokenElements(languages?.codeTokensOf(text, language) ?? [text]),
-    [languages, text, language],
-  );
+export const CodeBlock = memo(function CodeBlock({ text, language = "", style, onCopy }: CodeBlockProps) {
+  const tokens = useStore(useMemo(() => codeTokens(text, language), [text, language]));
+  const elements = useMemo(() => tokenElements(tokens), [tokens]);
   return (
     <pre data-block="Code" style={style} className={styles.box}>
       <code className={styles.code}>{elements}</code>

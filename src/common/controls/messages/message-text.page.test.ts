@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { startGallery } from "../../../testing/gallery-page.ts";
+import { messageItem, textBlock } from "../../../testing/messages.ts";
 
 const openGallery = startGallery();
 
@@ -59,22 +60,16 @@ test("styles nest, the mark of an edited message follows its last words, and cod
   expect(told).toContain('\n  const words = ["Hello"');
 });
 
-test("code is read once, however often its message is drawn", async () => {
-  const page = await openGallery("messages");
-  // A spoiler that is revealed draws all messages of its view. Reading code tries hundreds of patterns on it.
-  const tries = await page.evaluate(async () => {
-    const { exec } = RegExp.prototype;
-    let count = 0;
-    RegExp.prototype.exec = function counted(text) {
-      count += 1;
-      return exec.call(this, text);
-    };
-    document.querySelector<HTMLElement>("[data-testid=spoilers] [role=button]")?.click();
-    await new Promise(requestAnimationFrame);
-    return count;
-  });
-  expect(await page.getByTestId("spoilers").locator("[data-spoiler=Revealed]").count()).toBe(1);
-  expect(tries).toBeLessThan(100);
+test("code that no grammar reads in time stays plain, and holds up neither the page nor the code after it", async () => {
+  const page = await openGallery("message-list");
+  await page.getByText("Message 29.").waitFor();
+  const code = (itemId: string, text: string) =>
+    messageItem({ itemId, rich: [textBlock([text], { kind: "Code", language: "js" })] });
+  // On one thread with the page it would take half a minute.
+  const texts = ["[".repeat(60_000), "const harbour = true;"];
+  for (const text of texts) await page.evaluate((item) => window.list.show(item), code(text.slice(0, 9), text));
+  await page.locator("[data-code=Keyword]", { hasText: "const" }).waitFor();
+  expect(await page.locator("pre").first().locator("[data-code]").count()).toBe(0);
 });
 
 test("a row that can't be drawn takes no other with it, and is tried again with other content", async () => {

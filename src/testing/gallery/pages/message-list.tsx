@@ -100,6 +100,7 @@ const list = {
     return work;
   },
   append: () => follower?.rows([{ kind: "PushBack", value: next() }]),
+  show: (value: MessageItem) => follower?.rows([{ kind: "PushBack", value }]),
   focusNewest: () => {},
   /** Jumps to the last message with a file of that name. */
   jump(filename: string) {
