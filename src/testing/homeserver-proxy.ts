@@ -4,11 +4,18 @@ import type { AddressInfo, Socket } from "node:net";
 /** What the proxy says instead of the homeserver. */
 interface StandInAnswer {
   readonly status: number;
-  readonly body: object;
+  /** A text is no JSON, as a server before the homeserver answers. */
+  readonly body: object | string;
 }
 
-/** Answers a request itself, lets it through, or lets it through and loses the homeserver's answer. */
-type Interception = (method: string, path: string) => StandInAnswer | "Lost" | undefined;
+/**
+ * Answers a request itself or lets it through: as it is, to another address, or with the homeserver's answer lost on its
+ * way. What is held is taken and never answered.
+ */
+type Interception = (
+  method: string,
+  path: string,
+) => StandInAnswer | { readonly path: string } | "Lost" | "Held" | undefined;
 
 /** The way to a homeserver, which a test can cut, or on which it can answer in the homeserver's place. */
 export interface HomeserverProxy {
@@ -29,13 +36,13 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
   let interception: Interception | undefined;
   let isCut = false;
 
-  const forward = (question: IncomingMessage, answer: ServerResponse, loses: boolean): void => {
+  const forward = (question: IncomingMessage, answer: ServerResponse, path = question.url, loses = false): void => {
     const onward = send(
       {
         host: target.hostname,
         port: target.port,
         method: question.method,
-        path: question.url,
+        path,
         headers: question.headers,
       },
       (reply) => {
@@ -54,9 +61,17 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
     const path = (question.url ?? "/").replace(/\?.*/, "");
     requests.push(`${method} ${path}`);
     const instead = interception?.(method, path);
-    if (!instead || instead === "Lost") return forward(question, answer, instead === "Lost");
+    if (!instead) return forward(question, answer);
+    if (instead === "Lost") return forward(question, answer, question.url, true);
+    if (typeof instead === "object" && "path" in instead) {
+      return forward(question, answer, question.url?.replace(path, instead.path));
+    }
     question.resume();
-    answer.writeHead(instead.status, { "content-type": "application/json" }).end(JSON.stringify(instead.body));
+    if (instead === "Held") return;
+    const { status, body } = instead;
+    const isText = typeof body === "string";
+    answer.writeHead(status, { "content-type": isText ? "text/html" : "application/json" });
+    answer.end(isText ? body : JSON.stringify(body));
   });
   server.on("connection", (socket) => {
     if (isCut) return socket.destroy();

@@ -1,25 +1,26 @@
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
-import { OUTDATED_RECOVERY } from "./identity-facts.ts";
+import { OUTDATED_RECOVERY, readBackup } from "./identity-facts.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
 
 /**
  * Makes a recovery key and puts the account's secrets behind it; gives the key for the reader to keep. With `newBackup`
- * the key backup is begun anew, too.
+ * the key backup is begun anew, too, where the homeserver offers one.
  */
 export async function newRecovery(
   crypto: SdkCrypto,
   holder: RecoveryKeyHolder,
-  own: SessionContext["own"],
+  { own, homeserver }: Pick<SessionContext, "own" | "homeserver">,
   newBackup: boolean,
 ): Promise<string> {
+  const setupNewKeyBackup = newBackup && (await readBackup(homeserver)).isOffered;
   const created = await crypto.createRecoveryKeyFromPassphrase();
   await holder.during(undefined, () =>
     crypto.bootstrapSecretStorage({
       createSecretStorageKey: async () => created,
       setupNewSecretStorage: true,
-      setupNewKeyBackup: newBackup,
+      setupNewKeyBackup,
     }),
   );
   keepValue(own, OUTDATED_RECOVERY, undefined);

@@ -3,6 +3,7 @@ import { type IdentityFacts, recoveryNoticeOf, recoveryStatusOf, recoveryStepOf 
 
 const READY: IdentityFacts = {
   hasIdentity: true,
+  offersIdentity: true,
   wantsApproval: false,
   holdsIdentity: true,
   isVerified: true,
@@ -73,6 +74,35 @@ test.each<[string, Partial<IdentityFacts>, string, object, string | undefined]>(
   ],
   ["a backup that somebody has deleted", { backup: "None" }, "Disabled", { kind: "SetUp" }, undefined],
   ["a recovery key of an older identity", { recoveryKey: "Lacks" }, "Disabled", { kind: "SetUp" }, undefined],
+  ["a homeserver without a key backup", { backup: "NotOffered" }, "Enabled", { kind: "Passed" }, undefined],
+  [
+    "a homeserver without identities",
+    { hasIdentity: false, offersIdentity: false, holdsIdentity: false, isVerified: false },
+    "Enabled",
+    { kind: "Passed" },
+    undefined,
+  ],
+  [
+    "a homeserver without either",
+    {
+      hasIdentity: false,
+      offersIdentity: false,
+      holdsIdentity: false,
+      isVerified: false,
+      recoveryKey: "None",
+      backup: "NotOffered",
+    },
+    "Disabled",
+    { kind: "Passed" },
+    undefined,
+  ],
+  [
+    "an account with a key backup but no identity",
+    { hasIdentity: false, holdsIdentity: false, isVerified: false, backup: "Locked" },
+    "Incomplete",
+    { kind: "Passed" },
+    "EnterKey",
+  ],
 ])("%s", (_, difference, status, step, notice) => {
   const facts = { ...READY, ...difference };
   expect(recoveryStatusOf(facts)).toBe(status);

@@ -9,6 +9,8 @@ import type {
 export interface IdentityFacts {
   /** The account has a cryptographic identity. */
   readonly hasIdentity: boolean;
+  /** It has one, or the homeserver may take one. */
+  readonly offersIdentity: boolean;
   /** The homeserver takes a first identity only with the reader's approval. */
   readonly wantsApproval: boolean;
   /** Its private keys are on this device. */
@@ -17,27 +19,30 @@ export interface IdentityFacts {
   readonly isVerified: boolean;
   /** What a recovery key opens: nothing, as there is none; every secret; or not all of them. */
   readonly recoveryKey: "None" | "Opens" | "Lacks";
-  /** The homeserver's key backup: none, in use by this device, or one whose key is not here. */
-  readonly backup: "None" | "Used" | "Locked";
+  /** The homeserver's key backup: none, in use by this device, or one whose key is not here. Some offer no backup. */
+  readonly backup: "None" | "Used" | "Locked" | "NotOffered";
   /** Another device of the reader's is verified and so holds the keys. */
   readonly hasOtherDevice: boolean;
 }
 
 export function recoveryStatusOf(facts: IdentityFacts | undefined): RecoveryStatus {
   if (!facts) return "Unknown";
-  const { recoveryKey, holdsIdentity, backup } = facts;
+  const { recoveryKey, hasIdentity, offersIdentity, backup } = facts;
   if (recoveryKey === "None") return "Disabled";
   // A recovery key that does not open everything is worth as much as none to a device that can make a new one.
   if (recoveryKey === "Lacks") return refusalOf(facts) ? "Incomplete" : "Disabled";
-  if (!holdsIdentity || backup === "Locked") return "Incomplete";
-  return backup === "Used" ? "Enabled" : "Disabled";
+  if (lacksKeys(facts)) return "Incomplete";
+  return hasIdentity === offersIdentity && backup !== "None" ? "Enabled" : "Disabled";
 }
+
+/** Keys of the account's are somewhere, but not here. */
+const lacksKeys = ({ hasIdentity, holdsIdentity, backup }: IdentityFacts): boolean =>
+  (hasIdentity && !holdsIdentity) || backup === "Locked";
 
 /** Why recovery can't be set up now; nothing when it can. */
 export function refusalOf(facts: IdentityFacts): RecoveryRefusal | undefined {
   if (!facts.hasIdentity && facts.wantsApproval) return "ResetIdentity";
-  const lacksKeys = (facts.hasIdentity && !facts.holdsIdentity) || facts.backup === "Locked";
-  if (!lacksKeys) return undefined;
+  if (!lacksKeys(facts)) return undefined;
   if (facts.recoveryKey === "Opens") return "RecoveryKey";
   if (facts.hasOtherDevice) return "OtherDevice";
   // A backup that nobody can open any more is simply replaced; an identity is replaced only when the reader says so.
@@ -48,7 +53,8 @@ export function refusalOf(facts: IdentityFacts): RecoveryRefusal | undefined {
 export function recoveryStepOf(facts: IdentityFacts | undefined, hasPassed: boolean): RecoveryStep {
   const status = recoveryStatusOf(facts);
   if (!facts || status === "Unknown") return { kind: hasPassed ? "Passed" : "Checking" };
-  if (status !== "Disabled") return { kind: "Passed" };
+  const hasNothingToRecover = !facts.offersIdentity && facts.backup === "NotOffered";
+  if (status !== "Disabled" || hasNothingToRecover) return { kind: "Passed" };
   const refusal = refusalOf(facts);
   return refusal ? { kind: "SetUp", refusal } : { kind: "SetUp" };
 }

@@ -1,15 +1,16 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { RecoveryRefusal } from "../../shared/core-port/encryption.ts";
 import { Logger } from "../../shared/log.ts";
+import { whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import { recoveryKeyId, WANTS_APPROVAL } from "./identity-facts.ts";
+import { NO_IDENTITIES, recoveryKeyId, WANTS_APPROVAL } from "./identity-facts.ts";
 import { startIdentityReset } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { newRecovery } from "./new-recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
-import { refusalOf } from "./recovery-state.ts";
+import { type IdentityFacts, refusalOf } from "./recovery-state.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
 
 const log = new Logger("matrix-core/crypto/recovery");
@@ -56,13 +57,25 @@ export function recoveryOperations(
     }
   };
 
+  /** For a homeserver that keeps no identities. */
+  const recoverBackupOnly = async ({ backup }: IdentityFacts): Promise<string> => {
+    if (backup !== "NotOffered") return newRecovery(await link.crypto(), holder, context, backup === "None");
+    await watch.check();
+    throw new CoreError({ kind: "NotOffered", message: "the homeserver keeps nothing that could be recovered" });
+  };
+
   return {
     async setUpRecovery(): Promise<string> {
       const facts = await watch.check();
       const refusal = refusalOf(facts);
       if (refusal) throw new CoreError(REFUSALS[refusal]);
-      if (facts.hasIdentity) return newRecovery(await link.crypto(), holder, own, true);
-      const recoveryKey = await makeFirstIdentity();
+      if (facts.hasIdentity) return newRecovery(await link.crypto(), holder, context, true);
+      const recoveryKey = await makeFirstIdentity().catch(
+        whereNotOffered(() => {
+          keepValue(own, NO_IDENTITIES, true);
+          return recoverBackupOnly(facts);
+        }),
+      );
       if (recoveryKey !== undefined) return recoveryKey;
       // The reset asks the reader for what the homeserver wants, so the recovery step offers it from now on.
       keepValue(own, WANTS_APPROVAL, true);
@@ -70,7 +83,7 @@ export function recoveryOperations(
     },
 
     async changeRecoveryKey(): Promise<string> {
-      return newRecovery(await link.crypto(), holder, own, false);
+      return newRecovery(await link.crypto(), holder, context, false);
     },
 
     async recover(recoveryKey: string): Promise<void> {
@@ -84,11 +97,14 @@ export function recoveryOperations(
       const crypto = await link.crypto();
       await holder.during({ id, key }, async () => {
         // Without our own public keys the private ones would not be taken.
-        await crypto.userHasCrossSigningKeys(crypto.olmMachine.userId.toString(), true);
-        // Where the recovery key does not open the identity, the next call would replace it.
-        if (!(await crypto.getCrossSigningStatus()).privateKeysInSecretStorage) throw wrongKey();
-        await crypto.bootstrapCrossSigning({});
+        const hasIdentity = await crypto.userHasCrossSigningKeys(crypto.olmMachine.userId.toString(), true);
+        if (hasIdentity) {
+          // Where the recovery key does not open the identity, the next call would replace it.
+          if (!(await crypto.getCrossSigningStatus()).privateKeysInSecretStorage) throw wrongKey();
+          await crypto.bootstrapCrossSigning({});
+        }
         await crypto.loadSessionBackupPrivateKeyFromSecretStorage().catch((error: unknown) => {
+          if (!hasIdentity) throw wrongKey();
           log.warn("the recovery key opens no key backup", { error });
         });
       });

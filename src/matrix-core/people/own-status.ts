@@ -3,6 +3,7 @@ import type { CustomStatus, OwnStatus, PanelLine, StatusChoice } from "../../sha
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { type Content, number, text } from "../matrix-event.ts";
+import { whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { takeOwnAccountData } from "../sync/own-step.ts";
 import type { Presence } from "../sync/sync-loop.ts";
@@ -98,7 +99,10 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
       if (custom) await homeserver.setProfileField(STATUS_FIELD, custom);
       else await homeserver.deleteProfileField(STATUS_FIELD);
     }
-    if (presence) await homeserver.setPresence(PRESENCE[effective()], custom ? statusLine(custom) : "");
+    if (presence) {
+      const line = custom ? statusLine(custom) : "";
+      await homeserver.setPresence(PRESENCE[effective()], line).catch(whereNotOffered(() => undefined));
+    }
     await keep({ status: custom, clears_at: custom && clearAtMs });
   };
   const clear = async (): Promise<void> => {

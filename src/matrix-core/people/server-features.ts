@@ -1,5 +1,6 @@
 import { Logger } from "../../shared/log.ts";
 import { type Content, record, texts } from "../matrix-event.ts";
+import { whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 
 const log = new Logger("matrix-core/people/server-features");
@@ -28,15 +29,19 @@ export async function readFeatures(context: SessionContext, isVisible: boolean):
   const { homeserver, rooms, userId } = context;
   const before = knownFeatures(context);
   const [capabilities, presence] = await Promise.all([
-    homeserver.capabilities().then(({ capabilities }) => capabilities),
+    homeserver
+      .capabilities()
+      .catch(whereNotOffered(() => ({ capabilities: {} })))
+      .then(({ capabilities }) => capabilities),
     isVisible
-      ? homeserver.presence(userId).then(
-          (own) => own.presence !== "offline" || own.last_active_ago !== undefined,
-          (error: unknown) => {
+      ? homeserver
+          .presence(userId)
+          .then((own) => own.presence !== "offline" || own.last_active_ago !== undefined)
+          .catch(whereNotOffered(() => false))
+          .catch((error: unknown) => {
             log.debug("the homeserver told no presence", { error });
             return before.presence;
-          },
-        )
+          })
       : before.presence,
   ]);
   const features: ServerFeatures = {

@@ -3,6 +3,8 @@ import type { DirectoryPage, JoinedRoom, RoomPreview } from "../../shared/core-p
 import { Logger } from "../../shared/log.ts";
 import { record } from "../matrix-event.ts";
 import { faceOf } from "../people/face.ts";
+import type { PublicRoom } from "../session/answers.ts";
+import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
 import { type RoomAddress, roomAddressOf } from "./address.ts";
@@ -15,6 +17,9 @@ const log = new Logger("matrix-core/rooms/creating");
 
 const DIRECTORY_PAGE = 30;
 const POWER_LEVELS = "m.room.power_levels";
+
+/** How a homeserver describes a room; an older one may know no more than its id. */
+type RoomDescription = Pick<PublicRoom, "room_id"> & Partial<PublicRoom>;
 
 /** Making rooms and spaces, and finding those of others by their address or in the directory. */
 export function creatingOperations(context: SessionContext, book: RoomBook, arrivals: Arrivals) {
@@ -81,10 +86,21 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
     return named(roomId, name);
   };
 
-  const summaryOf = async ({ target, via: servers }: RoomAddress) => {
-    const through =
-      servers.length > 0 || !target.startsWith("!") || !target.includes(":") ? servers : [serverOf(target)];
-    return { summary: await homeserver.roomSummary(target, through), through };
+  /** What the homeserver tells of a room that the reader may not be in. */
+  const about = async ({ target, via: servers }: RoomAddress): Promise<RoomDescription> => {
+    const isOfServer = target.startsWith("!") && target.includes(":");
+    const through = servers.length === 0 && isOfServer ? [serverOf(target)] : servers;
+    return homeserver.roomSummary(target, through).catch(whereNotOffered(() => aboutOnOlderServer(target)));
+  };
+  /** Without summaries a room is described as a space's are, or by its address alone: joining it works all the same. */
+  const aboutOnOlderServer = async (target: string): Promise<RoomDescription> => {
+    const isAlias = target.startsWith("#");
+    const room_id = isAlias ? await homeserver.resolveAlias(target) : target;
+    const { rooms: described } = await homeserver
+      .hierarchy(room_id, { limit: 1, max_depth: 0 })
+      .catch(whereRefused(["NotOffered", "NotFound", "Forbidden"], () => ({ rooms: [] })));
+    const room = described.find((one) => one.room_id === room_id);
+    return room ?? { room_id, ...(isAlias ? { canonical_alias: target } : {}) };
   };
 
   return {
@@ -113,18 +129,17 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
       roomAddressOf(text);
     },
     async previewRoom(address: string): Promise<RoomPreview> {
-      const { summary } = await summaryOf(roomAddressOf(address));
-      const { room_id: roomId, name, canonical_alias: alias, topic = "", avatar_url: picture } = summary;
+      const room = await about(roomAddressOf(address));
+      const { room_id: roomId, name, canonical_alias: alias, topic = "", avatar_url: picture } = room;
       const displayName = name ?? alias ?? roomId;
-      const isSpace = summary.room_type === "m.space";
-      return {
+      return present({
         roomId,
         displayName,
         topic,
-        memberCount: summary.num_joined_members,
-        isSpace,
+        memberCount: room.num_joined_members,
+        isSpace: room.room_type === "m.space",
         ...faceOf(roomId, displayName, picture),
-      };
+      });
     },
     async joinRoom(address: string): Promise<JoinedRoom> {
       const { target, via: servers } = roomAddressOf(address);

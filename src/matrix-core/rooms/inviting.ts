@@ -3,6 +3,7 @@ import { Logger } from "../../shared/log.ts";
 import type { CoreInviteCandidate } from "../interface.ts";
 import { text } from "../matrix-event.ts";
 import { personFace } from "../people/face.ts";
+import { whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { powersOf, rightsOf } from "./power-levels.ts";
 import { listedRooms } from "./rail.ts";
@@ -80,7 +81,8 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
       const words = term.trim();
       if (words === "") return [];
       const named = USER_ID.test(words) ? homeserver.profile(words).catch(() => undefined) : Promise.resolve(undefined);
-      const [results, profile] = await Promise.all([homeserver.searchPeople(words, SEARCH_LIMIT), named]);
+      const listed = homeserver.searchPeople(words, SEARCH_LIMIT).catch(whereNotOffered(() => []));
+      const [results, profile] = await Promise.all([listed, named]);
       const found = results.map((person) => personFace(person.user_id, person.display_name, person.avatar_url));
       if (profile && !found.some((person) => person.userId === words)) {
         found.unshift(personFace(words, text(profile.displayname), text(profile.avatar_url)));

@@ -2,8 +2,8 @@ import { reasonOf } from "../../shared/core-error.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { RoomPrivacy, RoomSettings, RoomSettingsChange } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
-import { text, texts } from "../matrix-event.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { type Content, text, texts } from "../matrix-event.ts";
+import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
 import { knowMembers } from "./inviting.ts";
@@ -63,9 +63,16 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
       [
         "Addresses",
         async () => {
-          const { aliases } = await homeserver.localAliases(roomId);
-          for (const address of texts(aliases)) await patiently(() => homeserver.deleteAlias(address));
-          if (text(rooms.stateContent(number, alias).alias)) await writeState(context, roomId, alias, "", {});
+          const told = rooms.stateContent(number, alias);
+          const { aliases } = await homeserver.localAliases(roomId).catch(
+            // The room itself tells those that people see.
+            whereNotOffered(() => ({ aliases: ownAliases(told, serverName) })),
+          );
+          for (const address of texts(aliases)) {
+            const gone = whereRefused(["NotFound", "NotOffered"], () => undefined);
+            await patiently(() => homeserver.deleteAlias(address)).catch(gone);
+          }
+          if (text(told.alias)) await writeState(context, roomId, alias, "", {});
         },
       ],
       ["JoinRule", () => writeState(context, roomId, JOIN_RULES, "", { join_rule: "invite" })],
@@ -131,10 +138,9 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
           : { join_rule: "public" };
       await writeState(context, roomId, JOIN_RULES, "", rule);
       const visibility = rule.join_rule === "public" ? "public" : "private";
-      await homeserver.setDirectoryVisibility(roomId, visibility).catch((error: unknown) => {
-        // Who may write the join rule need not be allowed to list rooms; the rule is what counts.
-        if (!(error instanceof HomeserverError && error.kind === "Forbidden")) throw error;
-      });
+      // Who may write the join rule need not be allowed to list rooms, nor need there be a list. The rule is what counts.
+      const unlisted = whereRefused(["Forbidden", "NotOffered"], () => undefined);
+      await homeserver.setDirectoryVisibility(roomId, visibility).catch(unlisted);
     },
 
     async mayDeleteChannel(roomId: string): Promise<boolean> {
@@ -163,4 +169,9 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
       }
     },
   };
+}
+
+/** The addresses that a room's own state names, as far as they are the homeserver's to take away. */
+function ownAliases({ alias, alt_aliases: others }: Content, serverName: string): readonly string[] {
+  return texts([alias, ...texts(others)]).filter((address) => address.endsWith(`:${serverName}`));
 }

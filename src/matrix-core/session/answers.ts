@@ -66,7 +66,7 @@ interface EventContext {
   readonly end?: string;
 }
 
-interface RelationsPage {
+export interface RelationsPage {
   readonly chunk: readonly MatrixEvent[];
   readonly next_batch?: string;
 }
@@ -158,7 +158,7 @@ function readRoom(room: Content): JoinedRoomSync {
 
 export function readHistory(answer: unknown): HistoryPage {
   const { chunk, state, end } = record(answer) ?? {};
-  return present({ chunk: readList(chunk, readEvent), state: readList(state, readEvent), end: text(end) });
+  return present({ chunk: readList(chunk, readEvent), state: readList(state, readEvent), end: placeOf(end) });
 }
 
 /** Fails when the event itself can't be read. */
@@ -169,14 +169,14 @@ export function readContext(answer: unknown): EventContext {
     events_before: readList(events_before, readEvent),
     events_after: readList(events_after, readEvent),
     state: readList(state, readEvent),
-    start: text(start),
-    end: text(end),
+    start: placeOf(start),
+    end: placeOf(end),
   });
 }
 
 export function readRelations(answer: unknown): RelationsPage {
   const { chunk, next_batch } = record(answer) ?? {};
-  return present({ chunk: readList(chunk, readEvent), next_batch: text(next_batch) });
+  return present({ chunk: readList(chunk, readEvent), next_batch: placeOf(next_batch) });
 }
 
 /** Fails when the answer is no event. */
@@ -204,7 +204,7 @@ export function readNotifications(answer: unknown) {
     const found = readFound(event, room_id);
     return found && { ...found, time: readTime(ts) };
   });
-  return present({ notifications: found, next_token: text(next_token) });
+  return present({ notifications: found, next_token: placeOf(next_token) });
 }
 
 function readFound(value: unknown, roomId: unknown): FoundEvent | undefined {
@@ -219,7 +219,7 @@ export function readRoomSummary(answer: unknown): PublicRoom {
 
 export function readPublicRooms(answer: unknown) {
   const { chunk, next_batch } = record(answer) ?? {};
-  return present({ chunk: readList(chunk, readPublicRoom), next_batch: text(next_batch) });
+  return present({ chunk: readList(chunk, readPublicRoom), next_batch: placeOf(next_batch) });
 }
 
 export function readHierarchy(answer: unknown) {
@@ -234,7 +234,7 @@ export function readHierarchy(answer: unknown) {
       allowed_room_ids: allowed == null ? undefined : texts(allowed),
     });
   });
-  return present({ rooms: found, next_batch: text(next_batch) });
+  return present({ rooms: found, next_batch: placeOf(next_batch) });
 }
 
 function readPublicRoom(value: unknown): PublicRoom | undefined {
@@ -260,6 +260,9 @@ export function readPeople(answer: unknown): readonly FoundPerson[] {
     return present({ user_id, display_name: text(display_name), avatar_url: text(avatar_url) });
   });
 }
+
+/** Where a list goes on. Some homeservers write "null" where it doesn't, or nothing between the quotes. */
+const placeOf = (value: unknown): string | undefined => text(value) || undefined;
 
 function noAnswer(what: string): never {
   throw new HomeserverError({ kind: "Server", message: `what the homeserver answered is no ${what}` });

@@ -41,7 +41,7 @@ export interface Connection extends Transport {
 
 const CALL_TIMEOUT_MS = 60_000;
 /** Calls that may take any time; whoever makes them sets a limit. */
-const SLOW = /\/(sync|upload|media\/(download|thumbnail)\/.*)$/;
+const SLOW = /\/(sync|upload|media\/(v3\/)?(download|thumbnail)\/.*)$/;
 /**
  * Calls of the encryption layer, which tries again by itself: after up to 16 seconds, wherever the network is by then, and
  * one after the other. So they wait here for the network.
@@ -235,10 +235,16 @@ export function homeserverError(error: unknown): HomeserverError {
 
 function kindOf(code: string | undefined, status: number): Refusal["kind"] {
   if (code === "M_LIMIT_EXCEEDED" || status === 429) return "RateLimited";
+  if (isUnknownEndpoint(code, status)) return "NotOffered";
   if (status >= 500) return "Server";
   if (code === "M_FORBIDDEN" || status === 403) return "Forbidden";
   if (code === "M_NOT_FOUND" || status === 404) return "NotFound";
   return "Failed";
+}
+
+/** Older homeservers, and what stands before them, say in several ways that nobody answers at an address. */
+function isUnknownEndpoint(code: string | undefined, status: number): boolean {
+  return code === "M_UNRECOGNIZED" || (code === undefined && (status === 404 || status === 405));
 }
 
 function retryAfter(error: unknown): number | undefined {

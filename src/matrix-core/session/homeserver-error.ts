@@ -3,7 +3,7 @@ import type { Content } from "../matrix-event.ts";
 
 /** How a request failed. The kind is what the page branches on; the rest is for whoever made the request. */
 export interface Refusal {
-  readonly kind: "Network" | "RateLimited" | "Server" | "Forbidden" | "NotFound" | "Failed";
+  readonly kind: "Network" | "RateLimited" | "Server" | "Forbidden" | "NotFound" | "NotOffered" | "Failed";
   readonly message: string;
   /** The homeserver's code, such as "M_FORBIDDEN". */
   readonly code?: string;
@@ -15,8 +15,9 @@ export interface Refusal {
   readonly body?: Content;
 }
 
-/** A request that the homeserver refused or never answered. */
+/** A request that the homeserver refused or never answered. Of the kind "NotOffered", it knows no such request at all. */
 export class HomeserverError extends CoreError {
+  declare readonly kind: Refusal["kind"];
   readonly code: string | undefined;
   readonly status: number | undefined;
   readonly retryAfterMs: number | undefined;
@@ -39,3 +40,18 @@ export class HomeserverError extends CoreError {
     return this.kind === "Network" || this.kind === "RateLimited" || this.kind === "Server";
   }
 }
+
+/** For a `catch`: goes on with something else where the homeserver refused for one of these reasons. */
+export function whereRefused<Result>(
+  kinds: readonly Refusal["kind"][],
+  instead: () => Result,
+): (error: unknown) => Result {
+  return (error) => {
+    if (error instanceof HomeserverError && kinds.includes(error.kind)) return instead();
+    throw error;
+  };
+}
+
+/** The same where it doesn't offer what was asked for: older ones don't offer all, and no homeserver has to. */
+export const whereNotOffered = <Result>(instead: () => Result): ((error: unknown) => Result) =>
+  whereRefused(["NotOffered"], instead);

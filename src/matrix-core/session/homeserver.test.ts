@@ -18,6 +18,20 @@ test.each(["..", ".", "../../account/whoami", "a/../../b?c#d", "%2e%2e", "@ada:x
     const [profile, leave, ...files] = asked;
     expect(profile).toMatch(/^\/v3\/profile\/[^/]+$/);
     expect(leave).toMatch(/^\/v3\/rooms\/[^/]+\/leave$/);
-    for (const file of files) expect(file).toMatch(/^\/v3\/media\/download\/[^/]+\/[^/]*$/);
+    for (const file of files) expect(file).toMatch(/^\/v3\/download\/[^/]+\/[^/]*$/);
   },
 );
+
+test.each([null, ""])("nothing follows a page whose next one is written as %j", async (none) => {
+  const request = async () => ({ next_batch: none, next_token: none, end: none });
+  const homeserver = homeserverOver({ request } as unknown as Transport, "@me:x");
+  const pages = await Promise.all([
+    homeserver.relations("!room", "$event", "m.thread"),
+    homeserver.threads("!room"),
+    homeserver.notifications(),
+    homeserver.messages("!room", { dir: "b" }),
+    homeserver.publicRooms({}),
+    homeserver.hierarchy("!space"),
+  ]);
+  for (const page of pages) expect(Object.keys(page)).not.toContainEqual(expect.stringMatching(/next|end/));
+});

@@ -13,6 +13,7 @@ import {
   readSingle,
   readSync,
 } from "./answers.ts";
+import { whereNotOffered } from "./homeserver-error.ts";
 
 export type Method = "GET" | "PUT" | "POST" | "DELETE";
 
@@ -60,6 +61,10 @@ export interface Device {
 type Json = Readonly<Record<string, unknown>>;
 
 const CLIENT_V1 = "/_matrix/client/v1";
+const MEDIA = `${CLIENT_V1}/media`;
+/** Where older homeservers have them. */
+const OLDER_MEDIA = "/_matrix/media/v3";
+const OLDER_SUMMARY = "/_matrix/client/unstable/im.nheko.summary";
 
 /** A path whose inserted parts are escaped, so that no id can reach another endpoint. */
 export function path(parts: TemplateStringsArray, ...values: readonly string[]): string {
@@ -81,6 +86,18 @@ export function homeserverOver(transport: Transport, userId: string) {
     request<Answer>("GET", path, { ...options, ...(query ? { query } : {}) });
   const put = <Answer = Json>(path: string, body: object) => request<Answer>("PUT", path, { body });
   const post = <Answer = Json>(path: string, body: object = {}) => request<Answer>("POST", path, { body });
+
+  let hasOlderMedia = false;
+  const media = async <Answer>(ask: (prefix: string) => Promise<Answer>): Promise<Answer> => {
+    const askOlder = async (): Promise<Answer> => {
+      // Kept only while it holds: a homeserver that was renewed gives newer files in the newer place alone.
+      hasOlderMedia = false;
+      const answer = await ask(OLDER_MEDIA);
+      hasOlderMedia = true;
+      return answer;
+    };
+    return hasOlderMedia ? askOlder() : ask(MEDIA).catch(whereNotOffered(askOlder));
+  };
 
   return {
     request,
@@ -110,8 +127,13 @@ export function homeserverOver(transport: Transport, userId: string) {
       put(path`/directory/list/room/${roomId}`, { visibility }),
     publicRooms: async (body: object, server?: string) =>
       readPublicRooms(await request("POST", "/publicRooms", { body, query: { server } })),
+    resolveAlias: async (alias: string) => readRoomSummary(await get(path`/directory/room/${alias}`)).room_id,
     roomSummary: async (idOrAlias: string, via: readonly string[] = []) =>
-      readRoomSummary(await get(path`/room_summary/${idOrAlias}`, { via }, { prefix: CLIENT_V1 })),
+      readRoomSummary(
+        await get(path`/room_summary/${idOrAlias}`, { via }, { prefix: CLIENT_V1 }).catch(
+          whereNotOffered(() => get(path`/summary/${idOrAlias}`, { via }, { prefix: OLDER_SUMMARY })),
+        ),
+      ),
     hierarchy: async (spaceId: string, query: { from?: string; limit?: number; max_depth?: number } = {}) =>
       readHierarchy(await get(path`/rooms/${spaceId}/hierarchy`, query, { prefix: CLIENT_V1 })),
 
@@ -183,16 +205,16 @@ export function homeserverOver(transport: Transport, userId: string) {
       readNotifications(await get("/notifications", query)),
 
     // Media; `address` is what follows "mxc://"
-    mediaConfig: () => get<{ "m.upload.size"?: number }>("/media/config", {}, { prefix: CLIENT_V1 }),
+    mediaConfig: () => media((prefix) => get<{ "m.upload.size"?: number }>("/config", {}, { prefix })),
     mediaFile: (address: string, options: DownloadOptions = {}) =>
-      transport.download(`/media/download/${mediaPath(address)}`, { ...options, prefix: CLIENT_V1 }),
+      media((prefix) => transport.download(`/download/${mediaPath(address)}`, { ...options, prefix })),
     mediaThumbnail: (
       address: string,
       size: { width: number; height: number; method: "crop" | "scale"; animated?: boolean },
       options: DownloadOptions = {},
-    ) => transport.download(`/media/thumbnail/${mediaPath(address)}`, { ...options, query: size, prefix: CLIENT_V1 }),
+    ) => media((prefix) => transport.download(`/thumbnail/${mediaPath(address)}`, { ...options, query: size, prefix })),
     linkPreview: (url: string, time?: number) =>
-      get<Json>("/media/preview_url", { url, ts: time }, { prefix: CLIENT_V1 }),
+      media((prefix) => get<Json>("/preview_url", { url, ts: time }, { prefix })),
 
     // The account and its devices
     uploadIdentity: (body: object) => post("/keys/device_signing/upload", body),

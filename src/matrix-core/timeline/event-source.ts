@@ -1,6 +1,6 @@
 import type { MatrixEvent } from "../matrix-event.ts";
-import type { HistoryPage } from "../session/answers.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import type { HistoryPage, RelationsPage } from "../session/answers.ts";
+import { HomeserverError, whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { IncomingEvent, Segment, StoredEvent } from "../storage/event-store.ts";
 
@@ -9,6 +9,10 @@ const FILTER = JSON.stringify({ lazy_load_members: true });
 
 /** Events of a room's history around one of them. */
 const AROUND = 40;
+
+/** How much of a history is read for what relates to one event, where there is no shorter way. */
+const PAGES_SINCE = 10;
+const PAGE_SINCE = 100;
 
 /**
  * Brings older events from the homeserver into the store: pages of a room's history, threads, and single events. Whoever
@@ -69,17 +73,34 @@ export class EventSource {
     from: string | undefined,
     limit: number,
   ): Promise<{ readonly next: string | undefined; readonly since: number }> {
-    const { homeserver } = this.#context;
-    const page = await homeserver.relations(roomId, rootId, "m.thread", { dir: "b", limit, ...(from ? { from } : {}) });
+    const page = await this.#relations(roomId, rootId, "m.thread", { dir: "b", limit, ...(from ? { from } : {}) });
     await this.take(roomId, page.chunk.toReversed());
     return { next: page.next_batch, since: Math.min(...page.chunk.map((event) => event.origin_server_ts)) };
   }
 
   /** Loads a page of the room's threads, those with the newest replies first; gives where the next one begins. */
   async threads(roomId: string, from: string | undefined, limit: number): Promise<string | undefined> {
-    const page = await this.#context.homeserver.threads(roomId, { include: "all", limit, ...(from ? { from } : {}) });
+    const page = await this.#context.homeserver
+      .threads(roomId, { include: "all", limit, ...(from ? { from } : {}) })
+      .catch(whereNotOffered(() => this.#rootsOfReplies(roomId, limit)));
     await this.take(roomId, page.chunk);
     return page.next_batch;
+  }
+
+  /** The threads that have replies in the store, as far as their first messages are missing there. */
+  async #rootsOfReplies(roomId: string, limit: number): Promise<RelationsPage> {
+    const { database, rooms, homeserver } = this.#context;
+    const roots = database.all<{ relation: string }>(
+      `SELECT relation FROM event AS reply WHERE room = ? AND relation_type = 'm.thread'
+       AND NOT EXISTS (SELECT 1 FROM event WHERE event_id = reply.relation)
+       GROUP BY relation ORDER BY max(time) DESC LIMIT ?`,
+      rooms.ensure(roomId),
+      limit,
+    );
+    const found = await Promise.all(
+      roots.map(({ relation }) => homeserver.event(roomId, relation).catch(() => undefined)),
+    );
+    return { chunk: found.filter((root) => root !== undefined) };
   }
 
   /** Loads a page of a plain room's messages that carry files, the newest first; gives them and where the next begins. */
@@ -117,13 +138,38 @@ export class EventSource {
   }
 
   async #related(roomId: string, eventId: string, relationType: string): Promise<void> {
-    const { homeserver } = this.#context;
     let from: string | undefined;
     do {
-      const page = await homeserver.relations(roomId, eventId, relationType, { limit: 100, ...(from ? { from } : {}) });
+      const page = await this.#relations(roomId, eventId, relationType, { limit: 100, ...(from ? { from } : {}) });
       await this.take(roomId, page.chunk.toReversed());
       from = page.next_batch;
     } while (from !== undefined);
+  }
+
+  /** Where the homeserver doesn't tell what relates to an event, the room's history after it holds that too. */
+  #relations(
+    roomId: string,
+    eventId: string,
+    relationType: string,
+    query: { readonly dir?: "b"; readonly from?: string; readonly limit: number },
+  ): Promise<RelationsPage> {
+    const readHistory = async (): Promise<RelationsPage> => {
+      await this.#historySince(roomId, eventId);
+      return { chunk: [] };
+    };
+    return this.#context.homeserver.relations(roomId, eventId, relationType, query).catch(whereNotOffered(readHistory));
+  }
+
+  /** Loads the room's history from an event on, as far as a few pages reach. */
+  async #historySince(roomId: string, eventId: string): Promise<void> {
+    const { events } = this.#context;
+    await this.around(roomId, eventId);
+    for (let page = 0; page < PAGES_SINCE; page += 1) {
+      const place = events.placeOf(eventId);
+      const run = place && events.segment(place.room, place.segment);
+      if (run?.after === undefined) return;
+      await this.page(roomId, run, "forwards", PAGE_SINCE);
+    }
   }
 
   /** Loads a single event; gives whether it is in the store then. An event that can't be had is asked for once a run. */

@@ -124,7 +124,8 @@ export interface RoomPreview extends Face {
   readonly roomId: RoomId;
   readonly displayName: string;
   readonly topic: string;
-  readonly memberCount: number;
+  /** Left out where the homeserver doesn't say. */
+  readonly memberCount?: number;
   readonly isSpace: boolean;
 }
 

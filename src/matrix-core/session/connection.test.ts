@@ -1,0 +1,24 @@
+import { expect, onTestFinished, test } from "vitest";
+import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { connect } from "./connection.ts";
+
+test.each<[kind: string, answer: string, status: number, body: object | string]>([
+  ["NotOffered", "an unknown address", 404, { errcode: "M_UNRECOGNIZED" }],
+  ["NotOffered", "an unknown address, on an older homeserver", 400, { errcode: "M_UNRECOGNIZED" }],
+  ["NotOffered", "an address that takes other methods", 405, { errcode: "M_UNRECOGNIZED" }],
+  ["NotOffered", "a page of the server before the homeserver", 404, "<h1>404 Not Found</h1>"],
+  ["NotFound", "something that is not there", 404, { errcode: "M_NOT_FOUND" }],
+  ["Forbidden", "something that is not for the reader", 403, { errcode: "M_FORBIDDEN" }],
+  ["Failed", "a faulty request", 400, { errcode: "M_BAD_JSON" }],
+  ["Server", "a broken homeserver", 502, "<h1>Bad Gateway</h1>"],
+])("%s: %s", async (kind, _, status, body) => {
+  const server = await openHomeserverProxy("http://127.0.0.1:9");
+  const connection = connect({ baseUrl: server.address });
+  onTestFinished(async () => {
+    connection.close();
+    await server.close();
+  });
+  server.intercept(() => ({ status, body }));
+  await expect(connection.request("GET", "/anything")).rejects.toMatchObject({ kind });
+  await expect(connection.download("/anything")).rejects.toMatchObject({ kind });
+});
