@@ -5,6 +5,8 @@ import type { PresenceHost, ProfileHost, WindowPoint } from "../../common/contro
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { SpaceSummary } from "../../shared/core-port/rooms.ts";
+import { ProfilePopout } from "./card/profile-popout.tsx";
+import { FullProfileDialog } from "./full-profile/full-profile-dialog.tsx";
 import { PersonMenu } from "./menus/person-menu.tsx";
 import { ProfileMenu } from "./menus/profile-menu.tsx";
 
@@ -54,7 +56,14 @@ export function PeopleLayer({ host, layer }: PeopleLayerProps) {
   const opener = useMemo(() => ({ current: button ?? null }), [button]);
   return (
     <>
-      {card && <StandInDialog title={card.person.displayName} onClose={layer.closeCard} />}
+      {card && (
+        <ProfilePopout
+          key={keyAt(card.person, card.target.left, card.target.top)}
+          host={host}
+          {...card}
+          onClose={layer.closeCard}
+        />
+      )}
       {menu && (
         <PersonMenu
           key={keyAt(menu.person, menu.point.x, menu.point.y)}
@@ -75,7 +84,9 @@ export function PeopleLayer({ host, layer }: PeopleLayerProps) {
           onLeave={layer.closeProfileMenu}
         />
       )}
-      {fullProfile && <StandInDialog title={fullProfile.displayName} onClose={layer.closeFullProfile} />}
+      {fullProfile && (
+        <FullProfileDialog key={fullProfile.userId} host={host} person={fullProfile} onClose={layer.closeFullProfile} />
+      )}
       {ownEditor && <StandInDialog title="Edit Profile" onClose={layer.closeOwnEditor} />}
       {nickname !== undefined && <StandInDialog title="Change Nickname" onClose={layer.closeNickname} />}
       {setStatusShown && <StandInDialog title="Set your status" onClose={layer.closeSetStatus} />}

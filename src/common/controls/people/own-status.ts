@@ -9,6 +9,9 @@ export const STATUS_WORDS: Readonly<Record<StatusChoice, string>> = {
   Invisible: "Invisible",
 };
 
+/** What each dot says, for whoever can't see it. */
+export const DOT_WORDS: Readonly<Record<StatusPresence, string>> = { ...STATUS_WORDS, Offline: "Offline" };
+
 /** A custom status on one line; none when both its texts are empty. */
 export function customStatusText({ emoji, text }: CustomStatus): string | undefined {
   return [emoji, text].filter(Boolean).join(" ") || undefined;

@@ -4,7 +4,7 @@ import { rovingItemProps } from "../../../common/controls/focus/roving-focus.ts"
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { CountBadge, mentionsText, shownCount } from "../../../common/controls/marks/marks.tsx";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
-import { STATUS_WORDS } from "../../../common/controls/people/own-status.ts";
+import { DOT_WORDS } from "../../../common/controls/people/own-status.ts";
 import type { WindowPoint } from "../../../common/controls/people/profile-host.ts";
 import { RoomPicture } from "../../../common/controls/people/room-picture.tsx";
 import type { StatusPresence } from "../../../common/controls/people/status-dot.tsx";
@@ -83,8 +83,6 @@ export const RoomRow = memo(function RoomRow(props: RoomRowProps) {
     </RowFrame>
   );
 });
-
-const DOT_WORDS: Readonly<Record<StatusPresence, string>> = { ...STATUS_WORDS, Offline: "Offline" };
 
 /** What a row shows beside its name, in words; nothing for a room that shows no more. */
 function stateOf({ room, dot, line }: Pick<RoomRowProps, "room" | "dot" | "line">, isPinned: boolean) {

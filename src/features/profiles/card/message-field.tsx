@@ -1,0 +1,61 @@
+import { type FormEvent, useEffect, useRef, useState } from "react";
+import { TextField } from "../../../common/controls/fields/text-field.tsx";
+import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import type { UserId } from "../../../shared/core-port/identifiers.ts";
+import { Logger } from "../../../shared/log.ts";
+
+const logger = new Logger("features/profiles/card/message-field");
+
+interface MessageFieldProps {
+  readonly host: Pick<ProfileHost, "core" | "opening">;
+  readonly userId: UserId;
+  readonly name: string;
+  /** Runs once the message is out. */
+  readonly onSent: () => void;
+}
+
+/** Sends a person a message and leads to the conversation with them. A message that fails stays for another try. */
+export function MessageField({ host, userId, name, onSent }: MessageFieldProps) {
+  const { core, opening } = host;
+  const toast = useToast();
+  const field = useRef<HTMLInputElement>(null);
+  const [text, setText] = useState("");
+  const [isSending, setSending] = useState(false);
+  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+
+  const submit = async (event: FormEvent): Promise<void> => {
+    event.preventDefault();
+    if (isSending || text.trim() === "") return;
+    setSending(true);
+    const open = opening.later();
+    try {
+      const roomId = await core.sendToPerson(userId, text);
+      // Who has closed the card meanwhile is with something else, another person's card perhaps.
+      if (!field.current) return;
+      onSent();
+      await open(roomId);
+    } catch (error) {
+      logger.warn("a message to a person could not be sent", { userId, error });
+      toast({ kind: "Failure", text: "The message could not be sent." });
+      setSending(false);
+    }
+  };
+  const words = `Message @${name}`;
+  return (
+    <form onSubmit={submit}>
+      {/* Only read meanwhile: a disabled field would lose the focus, which the reader may have taken elsewhere. */}
+      <TextField
+        ref={field}
+        kind="Text"
+        value={text}
+        onChange={setText}
+        label={words}
+        placeholder={words}
+        autoComplete="off"
+        readOnly={isSending}
+        aria-disabled={isSending || undefined}
+      />
+    </form>
+  );
+}

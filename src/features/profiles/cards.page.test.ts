@@ -1,0 +1,126 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { PersonPermissions } from "../../shared/core-port/people.ts";
+import { auditedPages } from "../../testing/audited-page.ts";
+import { conversations, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+
+const open = auditedPages();
+const { jonas } = people;
+const { roomId } = rooms.seedlings;
+
+const sender = (page: Page, name: string) =>
+  page
+    .getByRole("list", { name: /^Messages in/ })
+    .getByRole("button", { name, exact: true })
+    .last();
+
+const moderator: PersonPermissions = {
+  role: { role: "Moderator" },
+  choices: [
+    { role: "Member", lowers: true },
+    { role: "Moderator", lowers: false },
+  ],
+  allowed: [],
+};
+
+test("a message from a person's card goes out as typed and leads to the conversation", async () => {
+  const core = livelyAccount().refuses("sendToPerson", "Network");
+  const { page, key, until, audit } = await open(core);
+  await sender(page, "Jonas Weber").click();
+  const card = page.getByRole("dialog", { name: "Jonas Weber", exact: true });
+  const field = card.getByRole("textbox", { name: "Message @Jonas Weber" });
+  await card.getByText("5 Shared Rooms").waitFor();
+  core.feeds("presence", { userId: jonas.userId, state: "Idle", customStatus: { emoji: "🌱", text: "Repotting" } });
+  await card.getByText("🌱 Repotting").waitFor();
+  await card.getByRole("img", { name: "Idle" }).waitFor();
+  await audit("a person's card", card);
+
+  await page.keyboard.type("   ");
+  await key("Enter");
+  await page.keyboard.type("hello");
+  await key("Enter");
+  await until("The message could not be sent.");
+  await page.keyboard.type("!");
+  expect(await field.inputValue()).toBe("   hello!");
+
+  core.answers("sendToPerson", conversations.jonas.roomId);
+  await key("Enter");
+  await page.getByRole("list", { name: "Messages in Jonas Weber" }).waitFor();
+  expect(await card.count()).toBe(0);
+  expect(core.sent("sendToPerson").map(([, text]) => text)).toEqual(["   hello", "   hello!"]);
+});
+
+test("a message that is late leads nobody away from somebody else's card", async () => {
+  const core = livelyAccount();
+  const { page, key } = await open(core);
+  const sending = core.holds("sendToPerson");
+  await sender(page, "Jonas Weber").click();
+  await page.getByRole("dialog", { name: "Jonas Weber", exact: true }).waitFor();
+  await page.keyboard.type("hello");
+  await key("Enter");
+  const { answer } = await sending;
+  await sender(page, "Léa Fontaine").click();
+  const other = page.getByRole("textbox", { name: "Message @Léa Fontaine" });
+  await other.fill("You too");
+  answer(conversations.jonas.roomId);
+  await page.waitForTimeout(300);
+  expect(await other.inputValue()).toBe("You too");
+  await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();
+});
+
+test("the card makes way for the question about another role", async () => {
+  const core = livelyAccount().answers("personPermissions", moderator).answers("setPersonRole", undefined);
+  const { page } = await open(core);
+  await sender(page, "Jonas Weber").click();
+  const card = page.getByRole("dialog", { name: "Jonas Weber", exact: true });
+  const role = card.getByRole("group", { name: "Role" });
+  await role.getByText("Moderator").waitFor();
+  await role.getByRole("button", { name: "Change Role" }).click();
+  await page.getByRole("menuitemcheckbox", { name: "Moderator", checked: true }).waitFor();
+  await page.keyboard.press("Escape");
+  await role.getByRole("button", { name: "Remove Role" }).click();
+  const question = page.getByRole("dialog", { name: "Change Role of 'Jonas Weber'" });
+  await question.waitFor();
+  expect(await card.count()).toBe(0);
+  await question.getByRole("button", { name: "Change Role" }).click();
+  expect(await core.asked("setPersonRole")).toEqual([roomId, jonas.userId, "Member"]);
+});
+
+test("the reader's own card leads to their profile and their status", async () => {
+  const core = livelyAccount();
+  const { page, audit } = await open(core);
+  await sender(page, "Mara Lind").click();
+  const card = page.getByRole("dialog", { name: "Mara Lind" });
+  expect(await card.getByRole("textbox").count()).toBe(0);
+  expect(await card.getByRole("button", { name: "Edit Profile" }).count()).toBe(2);
+  await audit("the own card", card);
+  await card.getByRole("button", { name: "Just finished reading..." }).click();
+  await page.getByRole("dialog", { name: "Set your status" }).waitFor();
+  expect(await card.count()).toBe(0);
+});
+
+test("the profile beside a conversation follows the person, and leads to all that is shared with them", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" }, room: conversations.jonas });
+  const { page, key, audit, menu } = await open(core);
+  const column = page.getByRole("complementary", { name: "User profile" });
+  await column.getByText("5 Shared Rooms").waitFor();
+  expect((await core.asked("watchPresence"))[1]).toEqual([jonas.userId]);
+  await column.getByRole("button", { name: "View Full Profile" }).click();
+  const profile = page.getByRole("dialog", { name: "Full profile" });
+  await profile.getByRole("button", { name: "Rooftop Garden" }).waitFor();
+  await audit("a full profile", profile);
+  await profile.getByRole("tab", { name: "Shared Rooms" }).click();
+  await profile.getByRole("button", { name: "seedlings" }).waitFor();
+  expect(await profile.getByRole("button", { name: "Rooftop Garden" }).count()).toBe(0);
+
+  core.refuses("openDirectMessage", "Network", "no connection");
+  await profile.getByRole("button", { name: "Message" }).click();
+  await page.getByText("The conversation could not be opened: no connection.").waitFor();
+  await profile.getByRole("button", { name: "More" }).click();
+  await menu.waitFor();
+  await key("Escape");
+  await profile.getByRole("tab", { name: "Shared Spaces" }).click();
+  await profile.getByRole("button", { name: "Rooftop Garden" }).click();
+  await page.getByRole("heading", { name: spaces.garden.displayName }).first().waitFor();
+  expect(await profile.count()).toBe(0);
+});
