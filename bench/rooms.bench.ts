@@ -79,7 +79,7 @@ async function withAccount<Result>(count: number, use: (folder: string, book: Ro
   const join_ = Object.fromEntries(
     Array.from({ length: count }, (_, index) => [`!${index}:talvero.test`, roomOf(index)]),
   );
-  await applySync({ next_batch: "one", rooms: { join: join_ } }, stores, {
+  await applySync({ next_batch: "one", rooms: { join: join_ } }, undefined, stores, {
     takeKeys: async () => undefined,
     decrypt: async () => ({ locked: "broken" }),
     afterSync: () => undefined,

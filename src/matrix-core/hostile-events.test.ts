@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
+import type { MemberGroups } from "../shared/core-port/people.ts";
 import { startLog } from "../shared/log.ts";
 import { type CoreFolder, coreFolder } from "../testing/core-run.ts";
 import { type FakeHomeserver, openFakeHomeserver, type Question } from "../testing/fake-homeserver.ts";
@@ -242,8 +243,11 @@ function answer({ path, query }: Question) {
   const { events, state } = hostility(100_000 + asked);
   const chunk = [...events(), good(`found by ${door}`), ...events()];
   switch (door) {
-    case "context":
-      return json({ event: good("found by context"), events_before: events(), state: state(), start: "start" });
+    case "context": {
+      // Before the room's creation nothing would be asked for.
+      const events_before = [...events(), good("before")];
+      return json({ event: good("found by context"), events_before, state: state(), start: "start" });
+    }
     case "search": {
       const results = chunk.map((event) => ({ result: { ...(event as Parts), room_id: TALK } }));
       return json({ search_categories: { room_events: { results } } });
@@ -269,8 +273,10 @@ test("whatever a stranger's server sends, the sync goes on and every message bes
   const thread = followRows(await session.openThread(TALK, "$good 1"));
   await thread.timeline.paginateBackwards(50);
   await session.openThreadList(TALK).then((list) => list.loadMore());
-  const members = await new Promise((resolve) => session.followMembers(TALK, resolve));
+  const members: MemberGroups[] = [];
+  const follower = session.followMembers(TALK, (groups) => members.push(groups));
   expect(JSON.stringify(members)).toContain(ADA);
+  follower.close();
   const place = { kind: "Server" } as never;
   const filters = { from: [], mentions: [], has: [], authorTypes: [] };
   const { rooms } = await session.searchMessages(place, TALK, "found", filters, "Newest");

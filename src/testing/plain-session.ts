@@ -76,7 +76,7 @@ export function plainSession(
       homeserver,
       network,
       position: () => syncPosition(rooms),
-      apply: (answer) => applySync(answer, { userId, database, rooms, events, changes }, encryption),
+      apply: (answer, since) => applySync(answer, since, { userId, database, rooms, events, changes }, encryption),
       onState: () => undefined,
     }),
   );
@@ -98,7 +98,7 @@ export function plainSession(
     changes,
     loadMembers: openMemberLists({ database, rooms, homeserver, changes }),
     synced,
-    setSyncPresence: (presence) => void loop.then((running) => running.setPresence(presence)),
+    setSyncPresence: (presence, isAway) => void loop.then((running) => running.setPresence(presence, isAway)),
     closing: closing.signal,
   };
   return {

@@ -277,8 +277,10 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       return { type: event.getWireType(), content: event.getWireContent() };
     },
 
-    async takeKeys(answer) {
-      await takeDeviceMessages(await crypto(), answer, learnKeys);
+    async takeKeys(answer, whole) {
+      const opened = await crypto();
+      if (whole) await opened.markAllTrackedUsersAsDirty();
+      await takeDeviceMessages(opened, answer, learnKeys);
     },
 
     afterSync(step) {

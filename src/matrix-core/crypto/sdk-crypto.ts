@@ -31,6 +31,7 @@ export interface SdkCrypto extends CryptoApi {
   onCryptoEvent(room: RoomStandIn, event: { getContent(): object }): Promise<void>;
   onRoomMembership(event: { getRoomId(): string }, member: RoomMember, oldMembership?: string): void;
   onSyncCompleted(state: object): void;
+  markAllTrackedUsersAsDirty(): Promise<void>;
   onLiveEventFromSync(event: SdkEvent): Promise<void>;
   encryptEvent(event: SdkEvent, room: RoomStandIn): Promise<void>;
   on<Name extends keyof CryptoEventHandlerMap>(event: Name, listener: CryptoEventHandlerMap[Name]): this;

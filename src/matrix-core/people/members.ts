@@ -91,9 +91,10 @@ export function followMembers(
   const verify = async (userIds: Iterable<string>): Promise<void> => {
     if (members.size > MOST_VERIFIED) return;
     for (const userId of userIds) {
-      if (!isOpen) return;
       if (userId === ownId) continue;
-      verifications.set(userId, await verificationOf(trust, userId));
+      const verification = await verificationOf(trust, userId);
+      if (!isOpen) return;
+      verifications.set(userId, verification);
       if (members.has(userId)) read(userId);
     }
     tellSoon();

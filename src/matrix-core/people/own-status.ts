@@ -71,7 +71,7 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
       clearsAtMs: custom && clearsAtMs,
     });
     if (JSON.stringify(next) !== JSON.stringify(status.value)) status.tell(next);
-    setSyncPresence(PRESENCE[effective()]);
+    setSyncPresence(PRESENCE[effective()], isIdle);
     clearTimeout(timer);
     if (clearsAtMs === undefined) return;
     const left = clearsAtMs - Date.now();

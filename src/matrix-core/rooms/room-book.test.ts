@@ -9,7 +9,7 @@ import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { ChangeFeed } from "../sync/changes.ts";
-import { applySync } from "../sync/sync-apply.ts";
+import { applySync, syncPosition } from "../sync/sync-apply.ts";
 import { openRoomBook } from "./room-book.ts";
 
 const KIM = "@kim:t";
@@ -55,7 +55,7 @@ function account() {
   const context = { ...stores, closing: new AbortController().signal } as Partial<SessionContext> as SessionContext;
   const book = openRoomBook(context, watchAttention(context));
   const sync = (room: JoinedRoomSync, more: Partial<SyncAnswer> = {}): Promise<void> =>
-    applySync({ next_batch: "next", rooms: { join: { [ROOM]: room } }, ...more }, stores, {
+    applySync({ next_batch: "next", rooms: { join: { [ROOM]: room } }, ...more }, syncPosition(stores.rooms), stores, {
       takeKeys: async () => undefined,
       decrypt: async () => ({ locked: "keys" }),
       afterSync: () => undefined,

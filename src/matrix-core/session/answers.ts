@@ -124,6 +124,16 @@ export function readSync(answer: unknown): SyncAnswer {
   });
 }
 
+/** Whether the answer tells of nothing that happened. */
+export function isEmpty({ rooms = {}, device_lists: devices, ...others }: SyncAnswer): boolean {
+  const { presence, account_data, to_device } = others;
+  const lists = [presence?.events, account_data?.events, to_device?.events, devices?.changed, devices?.left];
+  return (
+    lists.every((list) => !list || list.length === 0) &&
+    Object.values(rooms).every((some) => Object.keys(some).length === 0)
+  );
+}
+
 function readRoom(room: Content): JoinedRoomSync {
   const summary = record(room.summary);
   const timeline = record(room.timeline);

@@ -92,7 +92,11 @@ export function connect(options: ConnectionOptions): Connection {
         if (init?.signal) ends.push(init.signal);
         const end = AbortSignal.any(ends);
         const onProgress = init?.body instanceof Uint8Array ? uploads.get(init.body) : undefined;
-        const request = onProgress ? watchedUpload(init, onProgress) : init;
+        const told = (bytes: number): void => {
+          network.heard();
+          onProgress?.(bytes);
+        };
+        const request = onProgress ? watchedUpload(init, told) : init;
         for (;;) {
           try {
             const answer = await fetch(resource, { ...request, signal: AbortSignal.any([end, network.cut]) });

@@ -94,7 +94,8 @@ export function openSession(
   const loop = startSyncLoop({
     homeserver,
     position: () => syncPosition(rooms),
-    apply: (answer) => applySync(answer, { userId: record.userId, database, rooms, events, changes }, encryption),
+    apply: (answer, since) =>
+      applySync(answer, since, { userId: record.userId, database, rooms, events, changes }, encryption),
     onState: (next) => sync.tell(next === "Error" && isDiskFull(folder) ? "DiskFull" : next),
     network,
   });

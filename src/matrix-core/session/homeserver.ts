@@ -103,6 +103,8 @@ export function homeserverOver(transport: Transport, userId: string) {
     request,
     upload: transport.upload,
 
+    /** What any homeserver answers without a thought. */
+    versions: () => get("/versions", {}, { prefix: "/_matrix/client" }),
     sync: async (query: Query, options: RequestOptions) => readSync(await get("/sync", query, options)),
 
     // Rooms

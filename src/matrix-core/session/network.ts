@@ -9,6 +9,12 @@ export class Network {
   #cut = new AbortController();
   readonly #waits = new Set<AbortController>();
   #isOut = false;
+  #heardAt = 0;
+
+  /** When the homeserver was last heard of, by `performance.now()`. */
+  get heardAt(): number {
+    return this.#heardAt;
+  }
 
   /** Aborted when no answer can come any more to what was asked so far. */
   get cut(): AbortSignal {
@@ -26,8 +32,14 @@ export class Network {
     this.#isOut = true;
   }
 
+  /** Something goes through to the homeserver. */
+  heard(): void {
+    this.#heardAt = performance.now();
+  }
+
   /** The homeserver answered, whatever it said. */
   answered(): void {
+    this.heard();
     if (this.#isOut) this.back();
   }
 

@@ -240,15 +240,18 @@ export class EventStore {
 
   /**
    * Adds what a sync brought to the live segment. After a gap a new one begins, which pages backwards from `before`;
-   * the run that was live until then pages forwards from `since`, the position of the sync before.
+   * the run that was live until then pages forwards from `since`, the position of the sync before. Gives whether there is
+   * a gap: none is where the live segment holds one of the events already.
    */
   appendLive(
     room: number,
     events: readonly IncomingEvent[],
     gap: { readonly before: string | undefined; readonly since: string | undefined } | undefined,
-  ): void {
+  ): boolean {
     let live = this.live(room)?.segment;
-    if (live === undefined || gap) {
+    const isLive = ({ event }: IncomingEvent): boolean => this.#segmentOf(room, event.event_id) === live;
+    const hasGap = gap !== undefined && !(live !== undefined && events.some(isLive));
+    if (live === undefined || hasGap) {
       if (live !== undefined) this.#setEnd(room, live, "after", gap?.since ?? "");
       live = this.#newSegment(room, isBeginning(events[0]) ? undefined : gap?.before, undefined);
     }
@@ -266,6 +269,7 @@ export class EventStore {
         live,
       );
     }
+    return hasGap;
   }
 
   /**

@@ -8,7 +8,7 @@ import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { Content, MatrixEvent } from "../matrix-event.ts";
 import { startFamilies } from "../session/families.ts";
 import type { SyncAnswer } from "../session/answers.ts";
-import { applySync, type SyncEncryption } from "./sync-apply.ts";
+import { applySync, type SyncEncryption, syncPosition } from "./sync-apply.ts";
 
 const KIM = "@kim:x";
 const [ROOM, SPACE] = ["!room:x", "!space:x"];
@@ -73,7 +73,7 @@ test("whatever strangers write into a room, the sync goes on and every list foll
   };
   const take = (rooms: object): Promise<void> => {
     number += 1;
-    return applySync({ next_batch: `${number}`, rooms }, context, encryption);
+    return applySync({ next_batch: `${number}`, rooms }, syncPosition(context.rooms), context, encryption);
   };
   const joined = event("m.room.member", { membership: "join" }, KIM);
   await take({
@@ -145,7 +145,7 @@ test("whatever strangers write into a room, the sync goes on and every list foll
       presence: { events: [{ type: "m.presence", sender: "@ada:x", content }] },
       rooms: { join: { [ROOM]: { ephemeral: { events: ephemeral } } } },
     };
-    await applySync(answer as SyncAnswer, context, encryption).catch((error: Error) =>
+    await applySync(answer as SyncAnswer, syncPosition(context.rooms), context, encryption).catch((error: Error) =>
       problems.push(`${what}: ${error.stack?.split("\n").slice(0, 3).join(" ")}`),
     );
   }

@@ -58,7 +58,7 @@ const event = (type: string, content: object, key?: string): MatrixEvent => {
 const member = (who: string, membership: string) => event("m.room.member", { membership }, who);
 
 const take = (position: string, rooms: SyncAnswer["rooms"]): Promise<void> =>
-  applySync({ next_batch: position, ...(rooms ? { rooms } : {}) }, stores, encryption);
+  applySync({ next_batch: position, ...(rooms ? { rooms } : {}) }, syncPosition(stores.rooms), stores, encryption);
 const joined = (room: JoinedRoomSync): SyncAnswer["rooms"] => ({ join: { [ROOM]: room } });
 
 test("the keys are taken before anything is written, and the encryption goes on before others hear of it", async () => {
@@ -136,4 +136,31 @@ test.each([
   await take("1", joined({ state: { events: first ? [first] : [] } }));
   await take("2", joined({ timeline: { events: later } }));
   expect(stores.rooms.room(ROOM)?.encryption).toEqual(expected);
+});
+
+test("an account that is told anew keeps its histories, and loses the rooms that it is no longer in", async () => {
+  const said = Array.from({ length: 8 }, (_, index) => event("m.room.message", { body: `${index}` }));
+  const bodies = (room: number) =>
+    stores.events.page(room, stores.events.live(room)?.segment ?? 0, 10).map((stored) => stored.event.content.body);
+  const own = { events: [member(KIM, "join")] };
+  const all = { "!a:x": {}, "!b:x": {}, "!left:x": {} };
+  const told = (from: number, to: number): JoinedRoomSync => ({
+    state: own,
+    timeline: { events: said.slice(from, to), limited: true, prev_batch: `before ${from}` },
+  });
+  await take("1", { join: { ...all, "!a:x": told(0, 4) } });
+  stores.database.run("UPDATE room SET whole_members = 1");
+  const anew = { next_batch: "9", rooms: { join: { "!a:x": told(2, 6), "!b:x": told(6, 8) } } };
+  await applySync(anew, undefined, stores, encryption);
+
+  expect(bodies(1)).toEqual(["0", "1", "2", "3", "4", "5"]);
+  expect(stores.rooms.rooms("join").map(({ roomId, wholeMembers }) => [roomId, wholeMembers])).toEqual([
+    ["!a:x", false],
+    ["!b:x", false],
+  ]);
+  expect([...(steps.at(-1)?.rooms.values() ?? [])].map(({ roomId, gap }) => [roomId, gap])).toEqual([
+    ["!a:x", false],
+    ["!b:x", true],
+    ["!left:x", false],
+  ]);
 });

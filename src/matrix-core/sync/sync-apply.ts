@@ -5,7 +5,7 @@ import type { Decrypted } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore, IncomingEvent } from "../storage/event-store.ts";
 import type { Membership, RoomStore } from "../storage/room-store.ts";
-import type { ChangeFeed, Changes, NewEvent, RoomChange } from "./changes.ts";
+import { type ChangeFeed, type Changes, type NewEvent, type RoomChange, roomChange } from "./changes.ts";
 
 export interface SyncStores {
   readonly userId: string;
@@ -17,8 +17,11 @@ export interface SyncStores {
 
 /** The part of the encryption that one sync answer goes through, in the order of its methods. */
 export interface SyncEncryption {
-  /** Takes the keys and device lists of the answer. When it completes, they are on the disk. */
-  takeKeys(answer: SyncAnswer): Promise<void>;
+  /**
+   * Takes the keys and device lists of the answer. When it completes, they are on the disk. An answer that tells the `whole`
+   * account names no devices that changed before it.
+   */
+  takeKeys(answer: SyncAnswer, whole: boolean): Promise<void>;
   decrypt(roomId: string, event: MatrixEvent): Promise<Decrypted>;
   /** The answer is in the store: sends what the encryption layer wants to send. */
   afterSync(changes: Changes): void;
@@ -49,11 +52,16 @@ export function syncPosition(rooms: RoomStore): string | undefined {
 
 /**
  * Brings one sync answer into the store. The keys come first and are durable before the position moves: after a crash in
- * between, the homeserver sends the same answer again. The other order would lose keys for good.
+ * between, the homeserver sends the same answer again. The other order would lose keys for good. `since` is the position
+ * that the answer goes on from; without one it tells the whole account, of which the store may know much already.
  */
-export async function applySync(answer: SyncAnswer, stores: SyncStores, encryption: SyncEncryption): Promise<void> {
-  const since = syncPosition(stores.rooms);
-  await encryption.takeKeys(answer);
+export async function applySync(
+  answer: SyncAnswer,
+  since: string | undefined,
+  stores: SyncStores,
+  encryption: SyncEncryption,
+): Promise<void> {
+  await encryption.takeKeys(answer, since === undefined);
   const entries = roomEntries(answer);
   const batchSize = since === undefined ? FIRST_BATCH : Math.max(1, entries.length);
   let start = 0;
@@ -95,6 +103,9 @@ async function applyBatch(
           ? writeRoom(entry.roomId, entry.kind, entry.room, clear, since, stores)
           : writeInvitation(entry.roomId, entry.kind, entry.state, stores);
       rooms.set(entry.roomId, change);
+    }
+    if (answer && since === undefined) {
+      for (const change of leaveOthers(answer, stores)) rooms.set(change.roomId, change);
     }
     const changes: Changes = {
       rooms,
@@ -154,10 +165,10 @@ function writeRoom(
     const opened = clear.get(event.event_id);
     return opened ? { event, clear: opened } : { event };
   });
-  const gap = sync.timeline?.limited === true;
-  if (incoming.length > 0 || gap) {
-    events.appendLive(room, incoming, gap ? { before: sync.timeline?.prev_batch, since } : undefined);
-  }
+  const isLimited = sync.timeline?.limited === true;
+  const gap =
+    (incoming.length > 0 || isLimited) &&
+    events.appendLive(room, incoming, isLimited ? { before: sync.timeline?.prev_batch, since } : undefined);
   const changedEvents: string[] = [];
   for (const event of timeline) {
     if (event.type !== "m.room.redaction") continue;
@@ -184,7 +195,7 @@ function writeRoom(
     summary["m.invited_member_count"] ?? null,
     summary["m.heroes"] ? JSON.stringify(summary["m.heroes"]) : null,
     // Lazily loaded members who came or went within the gap are not told.
-    gap || before?.membership !== membership ? 1 : 0,
+    isLimited || since === undefined || before?.membership !== membership ? 1 : 0,
     room,
   );
 
@@ -210,6 +221,16 @@ function writeRoom(
     ...(typing ? { typing } : {}),
     changedEvents,
   };
+}
+
+/** Takes the reader out of the rooms that an answer about the whole account doesn't name. */
+function leaveOthers({ rooms: told = {} }: SyncAnswer, { database, rooms }: SyncStores): readonly RoomChange[] {
+  const named = new Set([told.join, told.invite, told.knock].flatMap((each) => Object.keys(each ?? {})));
+  const left = rooms.rooms("join", "invite", "knock").filter(({ roomId }) => !named.has(roomId));
+  return left.map(({ number: room, roomId }) => {
+    database.run("UPDATE room SET membership = 'leave' WHERE number = ?", room);
+    return roomChange({ room, roomId, summary: true });
+  });
 }
 
 function writeInvitation(

@@ -6,41 +6,53 @@ import { Network } from "../session/network.ts";
 import { startSyncLoop, waitAfter } from "./sync-loop.ts";
 
 interface Poll {
+  readonly since: string | undefined;
   readonly timeout: number;
   readonly limitMs: number | undefined;
-  answer(): void;
+  answer(more?: Partial<SyncAnswer>): void;
   fail(error: Error): void;
 }
 
 let polls: Poll[];
 let states: string[];
 let network: Network;
+/** Whether the homeserver says that it is there. */
+let isThere: boolean;
 
 beforeEach(() => {
   vi.useFakeTimers();
   polls = [];
   states = [];
   network = new Network();
+  isThere = false;
 });
 afterEach(() => {
   vi.useRealTimers();
 });
 
 function run() {
-  const sync = ({ timeout }: { readonly timeout: number }, { signal, timeoutMs: limitMs }: RequestOptions) =>
+  const sync = (
+    { since, timeout }: { readonly since?: string; readonly timeout: number },
+    { signal, timeoutMs: limitMs }: RequestOptions,
+  ) =>
     new Promise<SyncAnswer>((resolve, reject) => {
       const end = (): void => reject(new HomeserverError({ kind: "Network", message: "ended" }));
       for (const each of [signal, network.cut]) each?.addEventListener("abort", end);
-      polls.push({ timeout, limitMs, answer: () => resolve({ next_batch: "1" }), fail: reject });
+      const answer = (more = {}): void => resolve({ next_batch: `${polls.length}`, ...NEWS, ...more });
+      polls.push({ since, timeout, limitMs, answer, fail: reject });
     });
+  const versions = async (): Promise<void> => {
+    if (isThere) network.answered();
+  };
   return startSyncLoop({
-    homeserver: { sync } as Partial<Homeserver> as Homeserver,
+    homeserver: { sync, versions } as Partial<Homeserver> as Homeserver,
     position: () => "0",
     apply: async () => undefined,
     onState: (state) => states.push(state),
     network,
   });
 }
+const NEWS = { presence: { events: [{ type: "m.presence", content: {} }] } };
 const passes = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 test("a call whose answer can't come any more is made anew at once, to be answered at once", async () => {
@@ -50,7 +62,7 @@ test("a call whose answer can't come any more is made anew at once, to be answer
   await passes(0);
   network.lost();
   await passes(0);
-  expect(polls.map(({ timeout }) => timeout)).toEqual([0, 30_000, 0]);
+  expect(polls.map(({ timeout }) => timeout)).toEqual([0, 7000, 0]);
   expect(polls.map(({ limitMs }) => limitMs)).toEqual([60_000, 60_000, 10_000]);
   expect(states).toEqual(["Running"]);
   await loop.stop();
@@ -103,5 +115,53 @@ test("waits longer after each failure, and for as long as the homeserver asks", 
   await passes(200);
   expect(polls).toHaveLength(2);
   expect(states).toEqual(["Error"]);
+  await loop.stop();
+});
+
+test("a homeserver that says nothing any more is out of reach within ten seconds; one that only takes long is not", async () => {
+  const loop = run();
+  await passes(0);
+  polls[0]?.answer();
+  isThere = true;
+  await passes(40_000);
+  expect([polls.length, states]).toEqual([2, ["Running"]]);
+  isThere = false;
+  await passes(10_000);
+  expect(states).toEqual(["Running", "Offline"]);
+  await passes(1000);
+  polls.at(-1)?.answer();
+  await passes(0);
+  expect(states.at(-1)).toBe("Running");
+  await loop.stop();
+});
+
+test.each([
+  ["nothing", { presence: { events: [] } }],
+  ["what is known", { next_batch: "0" }],
+])("a homeserver that answers %s at once, again and again, is asked less and less often", async (_, answer) => {
+  const loop = run();
+  for (let second = 0; second < 60; second += 0.05) {
+    await passes(50);
+    polls.at(-1)?.answer(answer);
+  }
+  expect(polls.length).toBeLessThan(20);
+  polls.at(-1)?.answer();
+  await passes(5000);
+  const asked = polls.length;
+  polls.at(-1)?.answer();
+  await passes(0);
+  expect(polls).toHaveLength(asked + 1);
+  await loop.stop();
+});
+
+test("an account whose position the homeserver takes no more is told anew, once", async () => {
+  const loop = run();
+  await passes(0);
+  polls[0]?.fail(new HomeserverError({ kind: "Failed", status: 400, message: "unknown position" }));
+  await passes(0);
+  polls[1]?.answer();
+  await passes(0);
+  expect(polls.map(({ since }) => since)).toEqual(["0", undefined, "0"]);
+  expect(states).toEqual(["Running"]);
   await loop.stop();
 });

@@ -1,17 +1,20 @@
 import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
 import { pause } from "../pause.ts";
-import type { SyncAnswer } from "../session/answers.ts";
+import { isEmpty, type SyncAnswer } from "../session/answers.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Network } from "../session/network.ts";
+import { silenceOf } from "./silence.ts";
 
 const log = new Logger("matrix-core/sync/sync-loop");
 
-/** How long the homeserver holds an answer back while nothing happens. */
-const POLL_MS = 30_000;
-/** What an answer may take beyond that; the first one of a large account is slow. */
-const POLL_GRACE_MS = 30_000;
+/** How long the homeserver holds an answer back while nothing happens: not long, so that the reader soon sees when none comes. */
+const POLL_MS = 7000;
+/** The same while the reader is away. */
+const AWAY_POLL_MS = 30_000;
+/** What an answer may take in all; the first one of a large account is slow. */
+const LONGEST_ANSWER_MS = 60_000;
 const FIRST_POLL_MS = 10 * 60_000;
 /**
  * After a break the first try may go out on a connection that is dead. Later ones get longer: the homeserver may have much
@@ -20,6 +23,8 @@ const FIRST_POLL_MS = 10 * 60_000;
 const FIRST_TRY_MS = 10_000;
 
 const LONGEST_WAIT_MS = 30_000;
+/** After an answer that brought nothing, though the homeserver should have held it back. */
+const LONGEST_IDLE_WAIT_MS = 5000;
 
 const FIRST_FILTER = syncFilter(5);
 const FILTER = syncFilter(50);
@@ -30,8 +35,8 @@ interface SyncLoopOptions {
   readonly homeserver: Homeserver;
   /** Where the next answer goes on; none before the first one. */
   readonly position: () => string | undefined;
-  /** Brings an answer into the store, and with it the new position. */
-  readonly apply: (answer: SyncAnswer) => Promise<void>;
+  /** Brings an answer into the store, and with it the new position. `since` is the one that the answer goes on from. */
+  readonly apply: (answer: SyncAnswer, since: string | undefined) => Promise<void>;
   readonly onState: (state: SyncState) => void;
   readonly network: Network;
 }
@@ -39,8 +44,8 @@ interface SyncLoopOptions {
 interface SyncLoop {
   /** Completes once the first answer of this run is in the store. */
   readonly synced: Promise<void>;
-  /** How the reader is seen by others from the next request on. */
-  setPresence(presence: Presence): void;
+  /** How the reader is seen by others from the next request on, and whether they are away from the app. */
+  setPresence(presence: Presence, isAway: boolean): void;
   /** Ends it; completes once no answer is being applied any more. */
   stop(): Promise<void>;
 }
@@ -49,9 +54,14 @@ interface SyncLoop {
 export function startSyncLoop({ homeserver, position, apply, onState, network }: SyncLoopOptions): SyncLoop {
   const stopping = new AbortController();
   let presence: Presence = "online";
+  let isAway = false;
   let failures = 0;
+  /** Answers in a row that came too soon. */
+  let idle = 0;
   /** Whether the last request was answered. */
   let isReached = false;
+  /** The homeserver doesn't know the position any more: it tells the whole account anew. */
+  let isForgotten = false;
   let tellSynced: () => void;
   const synced = new Promise<void>((resolve) => {
     tellSynced = resolve;
@@ -65,36 +75,52 @@ export function startSyncLoop({ homeserver, position, apply, onState, network }:
     onState(next);
   };
 
-  const ask = async (): Promise<void> => {
-    const since = position();
-    const longest = POLL_MS + POLL_GRACE_MS;
+  /** Gives how long to wait before the next request. */
+  const ask = async (): Promise<number> => {
+    const since = isForgotten ? undefined : position();
+    const poll = isAway ? AWAY_POLL_MS : POLL_MS;
+    // After a failure the first answer comes at once, so that the state is told soon.
+    const timeout = since === undefined || !isReached ? 0 : poll;
     const isBroken = !isReached && state !== "Idle";
-    const limit = isBroken ? Math.min(longest, FIRST_TRY_MS * 2 ** failures) : longest;
-    const answer = await homeserver.sync(
-      {
-        since,
-        filter: since === undefined ? FIRST_FILTER : FILTER,
-        // After a failure the first answer comes at once, so that the state is told soon.
-        timeout: since === undefined || !isReached ? 0 : POLL_MS,
-        set_presence: presence,
-      },
-      { timeoutMs: since === undefined ? FIRST_POLL_MS : limit, signal: stopping.signal },
-    );
-    await apply(answer);
+    const limit = isBroken ? Math.min(LONGEST_ANSWER_MS, FIRST_TRY_MS * 2 ** failures) : LONGEST_ANSWER_MS;
+    const began = performance.now();
+    const answered = new AbortController();
+    const ends = [stopping.signal];
+    if (isReached) ends.push(silenceOf(homeserver, network, poll, answered.signal));
+    const answer = await homeserver
+      .sync(
+        { since, filter: since === undefined ? FIRST_FILTER : FILTER, timeout, set_presence: presence },
+        {
+          timeoutMs: since === undefined ? FIRST_POLL_MS : limit,
+          signal: AbortSignal.any(ends),
+        },
+      )
+      .finally(() => answered.abort());
+    const isTooSoon = performance.now() - began < timeout / 2 && (answer.next_batch === since || isEmpty(answer));
+    await apply(answer, since);
     failures = 0;
     isReached = true;
+    isForgotten = false;
     setState("Running");
     tellSynced();
+    idle = isTooSoon ? idle + 1 : 0;
+    return isTooSoon ? Math.min(LONGEST_IDLE_WAIT_MS, 250 * 2 ** idle) : 0;
   };
 
   const run = async (): Promise<void> => {
     while (!stopping.signal.aborted) {
       const { cut } = network;
       try {
-        await ask();
+        const wait = await ask();
+        if (wait > 0) await pause(wait, stopping.signal);
       } catch (error) {
         isReached = false;
         if (stopping.signal.aborted) break;
+        if (error instanceof HomeserverError && error.status === 400 && !isForgotten && position() !== undefined) {
+          log.warn("the homeserver takes the position of the sync no more", { error });
+          isForgotten = true;
+          continue;
+        }
         if (cut.aborted) {
           failures = 0;
           continue;
@@ -114,8 +140,9 @@ export function startSyncLoop({ homeserver, position, apply, onState, network }:
 
   return {
     synced,
-    setPresence(next) {
+    setPresence(next, away) {
       presence = next;
+      isAway = away;
     },
     async stop() {
       stopping.abort();

@@ -1,6 +1,7 @@
 import { afterEach, expect, inject, test } from "vitest";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { followRoom, followRows } from "../../testing/open-messages.ts";
 
 const folders: CoreFolder[] = [];
@@ -8,11 +9,11 @@ afterEach(async () => {
   for (const folder of folders.splice(0)) await folder.remove();
 });
 
-async function signIn(account: TestAccount, folder = coreFolder()) {
+async function signIn(account: TestAccount, folder = coreFolder(), homeserver = account.homeserver) {
   if (!folders.includes(folder)) folders.push(folder);
   const app = await folder.open();
   const session =
-    (await app.restore()) ?? (await app.loginWithPassword(account.homeserver, account.userName, account.password));
+    (await app.restore()) ?? (await app.loginWithPassword(homeserver, account.userName, account.password));
   return { app, session, folder };
 }
 
@@ -126,4 +127,37 @@ test("nothing goes out in the clear once a room was encrypted, whatever became o
     const { chunk } = await kim.call<{ chunk: { type: string }[] }>("GET", `/rooms/${roomId}/messages?dir=b&limit=50`);
     expect(chunk.map(({ type }) => type)).not.toContain("m.room.message");
   }
+});
+
+test("a homeserver that has forgotten where a device stood tells it everything anew, and nothing is missed", async () => {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
+  await ada.join(roomId);
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  const [mine, theirs] = await Promise.all([signIn(kim, coreFolder(), proxy.address), signIn(ada)]);
+  const [from, to] = await Promise.all([followRoom(theirs.session, roomId), followRoom(mine.session, roomId)]);
+  const say = (text: string) => from.timeline.composer().send(text);
+  await say("before");
+  await to.reach((rows) => rows.at(-1)?.body === "before");
+  await mine.app.close();
+
+  await say("meanwhile");
+  // A new device must be heard of, or it can't read what is written next.
+  const later = await signIn(ada);
+  let forgotten = 1;
+  proxy.intercept((_, path) => {
+    if (!path.endsWith("/sync") || forgotten === 0) return undefined;
+    forgotten -= 1;
+    return { status: 400, body: { errcode: "M_INVALID_PARAM", error: "unknown position" } };
+  });
+  const again = await followRoom((await signIn(kim, mine.folder)).session, roomId);
+  await again.timeline.composer().send("here again");
+  await again.reach((rows) => rows.at(-1)?.isLocalEcho === false && rows.at(-1)?.body === "here again");
+  expect(again.texts()).toEqual(["before", "meanwhile", "here again"]);
+  const read = await followRoom(later.session, roomId);
+  await read.reach((rows) => rows.at(-1)?.body === "here again");
+  await proxy.close();
 });

@@ -1,0 +1,34 @@
+import { pause } from "../pause.ts";
+import type { Homeserver } from "../session/homeserver.ts";
+import type { Network } from "../session/network.ts";
+
+/** How late an answer may be before the homeserver is asked whether it is there, and how long it may take to say so. */
+const LATE_MS = 500;
+const SILENCE_MS = 2000;
+
+/**
+ * Tells by its signal when nothing at all is heard from the homeserver any more, though it should have answered a call
+ * after `pollMs`. Watches until `end`.
+ */
+export function silenceOf(
+  { versions }: Pick<Homeserver, "versions">,
+  network: Network,
+  pollMs: number,
+  end: AbortSignal,
+): AbortSignal {
+  const silence = new AbortController();
+  const began = performance.now();
+  const quietFor = (): number => performance.now() - Math.max(began, network.heardAt);
+  const watch = async (): Promise<void> => {
+    while (!end.aborted) {
+      await pause(pollMs + LATE_MS - quietFor(), end);
+      if (end.aborted || quietFor() < pollMs) continue;
+      // It may have much to look up. What needs no thought it answers all the same.
+      versions().catch(() => undefined);
+      await pause(SILENCE_MS, end);
+      if (quietFor() >= pollMs) return silence.abort();
+    }
+  };
+  void watch();
+  return silence.signal;
+}
