@@ -31,26 +31,33 @@ const searched = withSearch(start, origin, query);
 const threadOverSearch = withThread(searched, thread);
 
 test("each kind of room has its own standing panel and toggle", () => {
-  const withoutMembers = turnedToggle(start, "MemberList", "!r");
-  expect([columnPanelOf(general, start, "!r"), columnPanelOf(undefined, start, "!r")]).toEqual([
+  const withoutMembers = turnedToggle(start, "MemberList", "!r", "Wide");
+  expect([columnPanelOf(general, start, "!r", "Wide"), columnPanelOf(undefined, start, "!r", "Wide")]).toEqual([
     "MemberList",
     "MemberList",
   ]);
-  expect(columnPanelOf(general, withoutMembers, "!other")).toBeUndefined();
-  expect(columnPanelOf(ada, withoutMembers, "!d")).toBe("Profile");
+  expect(columnPanelOf(general, withoutMembers, "!other", "Wide")).toBeUndefined();
+  expect(columnPanelOf(ada, withoutMembers, "!d", "Wide")).toBe("Profile");
+});
+
+test("a narrow room has its messages to itself until the reader asks for the panel, and after they have gone", () => {
+  expect(columnPanelOf(ada, start, "!d", "Narrow")).toBeUndefined();
+  const open = turnedToggle(start, "Profile", "!d", "Narrow");
+  expect(columnPanelOf(ada, open, "!d", "Narrow")).toBe("Profile");
+  expect(inRoom(open, "!r", "Other")).toEqual(start);
 });
 
 test("a toggle pressed over a taken panel brings the standing panel back, whether it was on or not", () => {
-  for (const before of [start, turnedToggle(start, "MemberList", "!r")]) {
+  for (const before of [start, turnedToggle(start, "MemberList", "!r", "Wide")]) {
     const open = withThread(withSearch(before, origin, query), thread);
-    expect(toggleShownOn(general, open, "!r")).toBe(false);
-    expect(turnedToggle(open, "MemberList", "!r")).toEqual(start);
+    expect(toggleShownOn(general, open, "!r", "Wide")).toBe(false);
+    expect(turnedToggle(open, "MemberList", "!r", "Wide")).toEqual(start);
   }
 });
 
 test("results wait behind a thread of their room, and come back when it closes", () => {
   const second = withThread(threadOverSearch, { roomId: "!r", threadRootId: "$u" });
-  expect(columnPanelOf(general, second, "!r")).toBe("Thread");
+  expect(columnPanelOf(general, second, "!r", "Wide")).toBe("Thread");
   expect(heldSearch(second)).toBe(searched.taken);
   expect(withoutPanel(second, "Thread")).toEqual(searched);
   const cleared = withoutPanel(threadOverSearch, "Search");
@@ -69,11 +76,11 @@ test.each<[string, ColumnState]>([
 
 test("Files, the Mod View and a new search take every other panel's place", () => {
   const files = turnedFiles(threadOverSearch, "!r");
-  expect([columnPanelOf(general, files, "!r"), heldSearch(files)]).toEqual(["Files", undefined]);
+  expect([columnPanelOf(general, files, "!r", "Wide"), heldSearch(files)]).toEqual(["Files", undefined]);
   expect(turnedFiles(files, "!r")).toEqual(start);
   expect(withModView(threadOverSearch, target)).toEqual({ ...start, taken: { kind: "ModView", target } });
   expect(withSearch(threadOverSearch, origin, query)).toEqual(searched);
-  expect(columnPanelOf(general, withModView(start, { ...target, roomId: "!other" }), "!r")).toBe("MemberList");
+  expect(columnPanelOf(general, withModView(start, { ...target, roomId: "!other" }), "!r", "Wide")).toBe("MemberList");
 });
 
 test("another room drops what was taken, but a jump takes its results along", () => {

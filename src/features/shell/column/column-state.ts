@@ -8,15 +8,19 @@ import type { SearchOrigin } from "../../search/search-origin.ts";
 
 /**
  * What the column beside the open room shows. Two toggles, for the whole workspace, say whether the room's standing
- * panel is wanted; a panel that the reader takes for one room stands in its place. Every change is a function from the
+ * panel is wanted. A narrow room has toggles of its own: its standing panel lies over the messages, and only for as long
+ * as the reader wants it in that room. A panel that the reader takes for one room stands in its place. Every change is a function from the
  * old record to the new one, and gives back the very record where nothing changes, so that nothing is drawn for it.
  */
 export interface ColumnState {
-  readonly toggles: Readonly<Record<ColumnToggle, boolean>>;
+  readonly toggles: Readonly<Record<RoomWidth, Readonly<Record<ColumnToggle, boolean>>>>;
   readonly taken?: TakenPanel;
   /** Results that come back when the thread over them is closed. They are always of that thread's room. */
   readonly hiddenSearch?: TakenSearch;
 }
+
+/** Whether a room has the width for its messages and a standing panel beside them. */
+export type RoomWidth = "Wide" | "Narrow";
 
 /** The standing panel: the partner's profile in a conversation of two, the member list in every other room. */
 export type ColumnToggle = "Profile" | "MemberList";
@@ -44,7 +48,11 @@ export type TakenPanel =
 
 export type ColumnPanel = TakenPanel["kind"] | ColumnToggle;
 
-export const COLUMN_AT_START: ColumnState = { toggles: { Profile: true, MemberList: true } };
+const NONE_WANTED = { Profile: false, MemberList: false };
+
+export const COLUMN_AT_START: ColumnState = {
+  toggles: { Wide: { Profile: true, MemberList: true }, Narrow: NONE_WANTED },
+};
 
 function roomOfPanel(panel: TakenPanel): RoomId {
   if (panel.kind === "Thread") return panel.key.roomId;
@@ -65,17 +73,19 @@ export function columnPanelOf(
   room: Pick<RoomSummary, "partnerId"> | undefined,
   state: ColumnState,
   roomId: RoomId,
+  width: RoomWidth,
 ): ColumnPanel | undefined {
   const toggle = columnToggleOf(room);
-  return takenIn(state, roomId)?.kind ?? (state.toggles[toggle] ? toggle : undefined);
+  return takenIn(state, roomId)?.kind ?? (state.toggles[width][toggle] ? toggle : undefined);
 }
 
 export function toggleShownOn(
   room: Pick<RoomSummary, "partnerId"> | undefined,
   state: ColumnState,
   roomId: RoomId,
+  width: RoomWidth,
 ): boolean {
-  return !takenIn(state, roomId) && state.toggles[columnToggleOf(room)];
+  return !takenIn(state, roomId) && state.toggles[width][columnToggleOf(room)];
 }
 
 export function filesShownOn(state: ColumnState, roomId: RoomId): boolean {
@@ -108,9 +118,10 @@ export function emptiesFieldBetween(before: ColumnMoment, after: ColumnMoment): 
 }
 
 /** Pressed over a taken panel, a toggle brings the standing panel back; else it turns it on and off. */
-export function turnedToggle(state: ColumnState, toggle: ColumnToggle, roomId: RoomId): ColumnState {
+export function turnedToggle(state: ColumnState, toggle: ColumnToggle, roomId: RoomId, width: RoomWidth): ColumnState {
   const isTaken = takenIn(state, roomId) !== undefined;
-  const toggles = { ...state.toggles, [toggle]: isTaken || !state.toggles[toggle] };
+  const before = state.toggles[width];
+  const toggles = { ...state.toggles, [width]: { ...before, [toggle]: isTaken || !before[toggle] } };
   return isTaken ? { toggles } : { ...state, toggles };
 }
 
@@ -153,8 +164,10 @@ export type RoomChangeWay = "ResultJump" | "Other";
 
 /** The column once the room is shown. What was taken for another room goes, but results follow a jump into them. */
 export function inRoom(state: ColumnState, roomId: RoomId | undefined, way: RoomChangeWay): ColumnState {
-  const { toggles, taken } = state;
-  if (!taken || roomOfPanel(taken) === roomId) return state;
+  const { taken } = state;
+  const toggles = { ...state.toggles, Narrow: NONE_WANTED };
+  const liesOver = Object.values(state.toggles.Narrow).includes(true);
+  if (!taken || roomOfPanel(taken) === roomId) return liesOver ? { ...state, toggles } : state;
   if (way === "ResultJump" && taken.kind === "Search" && roomId !== undefined) {
     return { toggles, taken: { ...taken, roomId } };
   }

@@ -13,6 +13,7 @@ import {
   COLUMN_AT_START,
   type ColumnState,
   type ColumnToggle,
+  type RoomWidth,
   type TakenPanel,
   turnedFiles,
   turnedToggle,
@@ -24,7 +25,7 @@ import {
 
 /** What the views do to the right column. The operations stay the same for the workspace's life. */
 interface ColumnOperations {
-  readonly turn: (toggle: ColumnToggle, roomId: RoomId) => void;
+  readonly turn: (toggle: ColumnToggle, roomId: RoomId, width: RoomWidth) => void;
   readonly turnFiles: (roomId: RoomId) => void;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
   readonly openSearch: (origin: SearchOrigin, query: SearchQuery) => void;
@@ -51,7 +52,7 @@ export function useColumnToggles(
 
   const operations = useMemo<ColumnOperations>(
     () => ({
-      turn: (toggle, roomId) => setColumn((state) => turnedToggle(state, toggle, roomId)),
+      turn: (toggle, roomId, width) => setColumn((state) => turnedToggle(state, toggle, roomId, width)),
       turnFiles: (roomId) => setColumn((state) => turnedFiles(state, roomId)),
       openThread: (key, root) => setColumn((state) => withThread(state, key, root)),
       openSearch: (origin, query) => setColumn((state) => withSearch(state, origin, query)),

@@ -2,14 +2,14 @@ import { PinButton } from "../../pins/pin-button.tsx";
 import { SearchField } from "../../search/field/search-field.tsx";
 import { searchOriginOf } from "../../search/search-origin.ts";
 import { ThreadsButton } from "../../threads/threads-button.tsx";
-import { columnToggleOf, filesShownOn, holdsResults, toggleShownOn } from "../column/column-state.ts";
+import { columnToggleOf, filesShownOn, holdsResults, type RoomWidth, toggleShownOn } from "../column/column-state.ts";
 import { ChannelHeader, type HeaderSlots } from "../header/header-bar.tsx";
 import { isStandIn } from "../stand-ins.ts";
 import { hasView } from "./panel-views.ts";
 import type { ShownRoomProps } from "./shown-room.tsx";
 
 /** The open room's header, joined to the column beside the room. */
-export function RoomHeader(props: ShownRoomProps) {
+export function RoomHeader({ width, ...props }: ShownRoomProps & { readonly width: RoomWidth }) {
   const { core, room, roomId, drawing, avatars, requests, columns } = props;
   const { column, operations } = columns;
   const kind = columnToggleOf(room);
@@ -18,7 +18,11 @@ export function RoomHeader(props: ShownRoomProps) {
       {...{ core, room, drawing, avatars, requests }}
       toggle={
         hasView(kind)
-          ? { kind, on: toggleShownOn(room, column, roomId), onToggle: () => operations.turn(kind, roomId) }
+          ? {
+              kind,
+              on: toggleShownOn(room, column, roomId, width),
+              onToggle: () => operations.turn(kind, roomId, width),
+            }
           : undefined
       }
       files={

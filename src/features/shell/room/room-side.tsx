@@ -10,7 +10,7 @@ import { ResultsPanel } from "../../search/results/results-panel.tsx";
 import { searchOriginOf } from "../../search/search-origin.ts";
 import { ThreadPanel } from "../../threads/thread-panel.tsx";
 import { useThreadTitle } from "../../threads/use-thread-title.ts";
-import { columnPanelOf, type TakenSearch, type TakenThread, takenIn } from "../column/column-state.ts";
+import { columnPanelOf, type RoomWidth, type TakenSearch, type TakenThread, takenIn } from "../column/column-state.ts";
 import { CaughtFocus } from "./caught-focus.tsx";
 import { FileDrop } from "./file-drop.tsx";
 import { hasView } from "./panel-views.ts";
@@ -20,6 +20,7 @@ import { isInThread, THREAD_COLUMN, useTypingAnywhere } from "./use-typing-anywh
 
 interface RoomSideProps extends ShownRoomProps {
   readonly senders: SenderActions;
+  readonly width: RoomWidth;
   readonly threadFills: boolean;
 }
 
@@ -28,7 +29,7 @@ export function RoomSide(props: RoomSideProps): ReactNode {
   const { core, room, roomId, avatars, columns, people, requests, profileHost, memberList } = props;
   const { closePanel } = columns.operations;
   const taken = takenIn(columns.column, roomId);
-  const panel = columnPanelOf(room, columns.column, roomId);
+  const panel = columnPanelOf(room, columns.column, roomId, props.width);
   if (panel === undefined || !hasView(panel)) return null;
   switch (taken?.kind) {
     case "Thread":

@@ -1,4 +1,5 @@
 import { memo, type ReactNode, useCallback, useMemo, useRef } from "react";
+import { classNames } from "../../../common/controls/class-names.ts";
 import type { ProfileHost, SenderActions } from "../../../common/controls/people/profile-host.ts";
 import type { RoomDrawing } from "../../../common/controls/room-drawing.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
@@ -29,7 +30,10 @@ import styles from "./shown-room.module.css";
 import { useNarrow } from "./use-narrow.ts";
 import { isInThread, useTypingAnywhere } from "./use-typing-anywhere.ts";
 
-/** What a conversation and a thread beside it need, in pixels. In less the thread takes the conversation's place. */
+/**
+ * What a conversation and a panel beside it need, in pixels. In less a thread takes the conversation's place, and the
+ * room's standing panel lies over it.
+ */
 const WIDTH_FOR_BOTH = 700;
 
 /** What the open room's views share. */
@@ -89,6 +93,7 @@ export function ShownRoom(props: ShownRoomProps) {
   );
   const splitView = useStore(core.settingFlag("ThreadSplitView"));
   const [isNarrow, measured] = useNarrow(WIDTH_FOR_BOTH);
+  const width = isNarrow ? "Narrow" : "Wide";
   const taken = takenIn(columns.column, roomId);
   const threadFills = threadFillsContent(taken, splitView && !isNarrow);
   const isOurs = (element: Element): boolean => !threadFills && !isInThread(element);
@@ -96,7 +101,7 @@ export function ShownRoom(props: ShownRoomProps) {
   return (
     <div ref={measured} className={styles.room} data-thread={threadFills ? "FillsContent" : undefined}>
       <div className={styles.header}>
-        <RoomHeader {...props} />
+        <RoomHeader {...props} width={width} />
       </div>
       <div className={styles.notices}>{notices}</div>
       <FileDrop composer={composer} className={styles.timeline}>
@@ -116,8 +121,8 @@ export function ShownRoom(props: ShownRoomProps) {
           timeline={reading.timeline}
         />
       </div>
-      <div className={styles.side}>
-        <RoomSide {...props} senders={senders} threadFills={threadFills} />
+      <div className={classNames(styles.side, isNarrow && !taken && styles.over)}>
+        <RoomSide {...props} width={width} senders={senders} threadFills={threadFills} />
       </div>
       <CaughtFocus key={roomId} catches={isOurs} onLost={toComposer} takesFrom={OTHER_OR_POINTED} />
     </div>
