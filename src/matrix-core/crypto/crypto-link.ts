@@ -108,9 +108,12 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     await openKeys(factory, client, options.storageKey);
     const [crypto, { CryptoEvent }] = [sdkCrypto(client), await import("matrix-js-sdk/lib/crypto-api/index.js")];
     for (const follow of followers) follow(crypto, CryptoEvent);
-    await crypto.olmMachine.registerRoomKeyUpdatedCallback(async (keys: readonly RoomKeyInfo[]) => {
+    const keysCame = async (keys: readonly Pick<RoomKeyInfo, "roomId" | "sessionId">[]): Promise<void> => {
       for (const key of keys) lateKeys.keyCame(key.roomId.toString(), key.sessionId);
-    });
+    };
+    await crypto.olmMachine.registerRoomKeyUpdatedCallback(keysCame);
+    // That a key will not come is told as late as a key is.
+    await crypto.olmMachine.registerRoomKeysWithheldCallback(keysCame);
     return crypto;
   };
 

@@ -25,7 +25,7 @@ interface LateKeysOptions {
 }
 
 export interface LateKeys {
-  /** Opens the events that waited for a key. */
+  /** Opens the events that waited for a key, or learns why they stay locked. */
   keyCame(roomId: string, sessionId: string): void;
   /** Tries a room's locked events again. */
   retry(roomId: string): Promise<void>;

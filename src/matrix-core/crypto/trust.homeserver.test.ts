@@ -281,3 +281,24 @@ test("a member whose id is none keeps nobody from writing", async () => {
   await room.timeline.composer().send("still here");
   await room.reach((rows) => rows.some((row) => row.body === "still here" && !row.isLocalEcho));
 });
+
+test("stops waiting for a message whose sender says later that they withhold its key", async () => {
+  const [eve, session] = await Promise.all([newAccount(inject("homeserver"), "eve"), signIn(ada)]);
+  const roomId = await ada.createRoom({ encrypted: true, invite: [eve] });
+  await eve.join(roomId);
+  const room = await followRoom(session, roomId);
+  await room.timeline.composer().send("hello");
+  await room.reach((rows) => rows.some((row) => row.body === "hello" && !row.isLocalEcho));
+  const { chunk } = await ada.call<{ chunk: MatrixEvent[] }>(
+    "GET",
+    `/rooms/${encodeURIComponent(roomId)}/messages?dir=b&limit=1`,
+  );
+  const { algorithm, ciphertext, sender_key } = chunk[0]?.content ?? {};
+  const session_id = "c29tZWJvZHkgZWxzZSdzIHNlc3Npb24sIHVua25vd24";
+  await eve.send(roomId, "m.room.encrypted", { algorithm, ciphertext, sender_key, session_id, device_id: "EVE" });
+  await room.reach((rows) => rows.at(-1)?.undecryptable === "WaitingForKey");
+
+  const withheld = { algorithm, room_id: roomId, session_id, sender_key, code: "m.blacklisted", reason: "no" };
+  await eve.call("PUT", "/sendToDevice/m.room_key.withheld/1", { messages: { [ada.userId]: { "*": withheld } } });
+  await room.reach((rows) => rows.at(-1)?.undecryptable === "WithheldBySender");
+});
