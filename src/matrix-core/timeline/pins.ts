@@ -7,6 +7,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { RoomChange } from "../sync/changes.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
+import { openPinnedList } from "./pinned-list.ts";
 
 const PINNED = "m.room.pinned_events";
 /** The newest pin that the reader has seen in each room, by our own word: Matrix has none for it. */
@@ -96,36 +97,20 @@ export function pinsOf(context: SessionContext, rows: PinnedRows) {
         }),
 
       followPinned(roomId: string, onPinned: (list: PinnedList) => void): Follower {
-        const failed = new Set<string>();
-        const loading = new Set<string>();
-        let isOpen = true;
-        const tell = (): void => {
-          if (!isOpen) return;
-          const ids = pinned(roomId);
-          const messages = ids.flatMap((id) => rows.itemOf(roomId, id) ?? []);
-          for (const id of ids) {
-            if (failed.has(id) || loading.has(id) || rows.itemOf(roomId, id)) continue;
-            loading.add(id);
-            void rows.load(roomId, id).then((isThere) => {
-              loading.delete(id);
-              if (!isThere) failed.add(id);
-              tell();
-            });
-          }
-          const isPinned = (id: string): boolean => ids.includes(id);
-          onPinned({
-            messages,
-            loading: [...loading].filter(isPinned).length,
-            failed: [...failed].filter(isPinned).length,
-          });
-        };
+        const list = openPinnedList({
+          pinned: () => pinned(roomId),
+          load: (eventId) => rows.load(roomId, eventId),
+          itemOf: (eventId) => rows.itemOf(roomId, eventId),
+          onPinned,
+        });
         const follower = follow(roomId, (change) => {
-          if (isAboutPins(change) || change?.changedEvents.length || change?.events.length) tell();
+          if (change) list.take(change);
+          if (isAboutPins(change)) list.look();
         });
         return {
           close: () => {
-            isOpen = false;
             follower.close();
+            list.close();
           },
         };
       },

@@ -1,0 +1,45 @@
+import { expect, onTestFinished, test } from "vitest";
+import type { PinnedList } from "../../shared/core-port/reading.ts";
+import { offlineRoom, said } from "../../testing/offline-room.ts";
+import { until } from "../../testing/plain-session.ts";
+
+test("thousands of pins, half of which can't be had, are told a few times only", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const known = Array.from({ length: 1000 }, (_, index) => said(`rule ${index}`));
+  room.take(...known.map((event) => ({ event })));
+  const asked: string[] = [];
+  const event = async (_: string, eventId: string) => {
+    asked.push(eventId);
+    throw new Error("gone");
+  };
+  Object.assign(room.context.homeserver, { event });
+  const lost = Array.from({ length: 1000 }, (_, index) => `$lost ${index}`);
+  room.context.rooms.setState(room.room, {
+    event_id: "$pins",
+    type: "m.room.pinned_events",
+    sender: "@ada:test",
+    state_key: "",
+    origin_server_ts: 1,
+    content: { pinned: [...known.map((event) => event.event_id), ...lost] },
+  });
+
+  const told: PinnedList[] = [];
+  room.followPinned(room.roomId, (list) => told.push(list));
+  await until(
+    () => told.at(-1),
+    (list) => list?.loading === 0,
+  );
+  expect(told.at(-1)).toMatchObject({ failed: 1000, messages: { length: 1000 } });
+  expect(asked).toHaveLength(1000);
+  expect(told.length).toBeLessThan(50);
+
+  const edit = { body: "* rule", "m.new_content": { body: "the rule", msgtype: "m.text" } };
+  const target = known[7]?.event_id;
+  const relation = { rel_type: "m.replace", event_id: target };
+  room.take({ event: said("", { content: { ...edit, "m.relates_to": relation } }) });
+  await until(
+    () => told.at(-1)?.messages.map((message) => message.body),
+    (texts) => texts?.includes("the rule") === true,
+  );
+});

@@ -1,0 +1,86 @@
+import type { MessageItem } from "../../shared/core-port/messages.ts";
+import type { PinnedList } from "../../shared/core-port/reading.ts";
+import { atOnce } from "../at-once.ts";
+import { relationOf } from "../matrix-event.ts";
+import type { RoomChange } from "../sync/changes.ts";
+
+/** Messages that come one after another are told together. */
+const GATHER_MS = 100;
+const LOADED_AT_ONCE = 8;
+/** So many rows are made in one turn of the core's thread. */
+const A_TURN = 50;
+
+interface PinnedListOptions {
+  /** The pinned messages' ids as they are now, in their order. */
+  readonly pinned: () => readonly string[];
+  /** Loads a message unless it is there; gives whether it is. */
+  readonly load: (eventId: string) => Promise<boolean>;
+  readonly itemOf: (eventId: string) => MessageItem | undefined;
+  readonly onPinned: (list: PinnedList) => void;
+}
+
+/** A room's pinned messages for somebody who looks at them: what is there at once, then the others as they load. */
+export function openPinnedList({ pinned, load, itemOf, onPinned }: PinnedListOptions) {
+  /** The row of every pin that was looked for; none where it can't be had. */
+  const items = new Map<string, MessageItem | undefined>();
+  const loading = new Set<string>();
+  const inTurn = atOnce(LOADED_AT_ONCE);
+  let timer: NodeJS.Timeout | undefined;
+  let isOpen = true;
+
+  const tell = (): void => {
+    clearTimeout(timer);
+    timer = undefined;
+    const ids = pinned();
+    const messages = ids.flatMap((id) => items.get(id) ?? []);
+    const underWay = ids.filter((id) => loading.has(id)).length;
+    onPinned({ messages, loading: underWay, failed: ids.length - messages.length - underWay });
+  };
+  const tellSoon = (): void => {
+    if (isOpen) timer ??= setTimeout(tell, GATHER_MS);
+  };
+  const keep = (id: string, item: MessageItem | undefined): void => {
+    loading.delete(id);
+    items.set(id, item);
+  };
+  const fetch = async (id: string): Promise<void> => {
+    await inTurn(async () => isOpen && load(id));
+    keep(id, itemOf(id));
+    tellSoon();
+  };
+  const read = async (ids: readonly string[]): Promise<void> => {
+    for (const [index, id] of ids.entries()) {
+      if (index % A_TURN === A_TURN - 1) {
+        tellSoon();
+        await new Promise(setImmediate);
+      }
+      if (!isOpen) return;
+      const item = itemOf(id);
+      if (item) keep(id, item);
+      else void fetch(id);
+    }
+    tell();
+  };
+
+  return {
+    /** The pins are others, or are looked at for the first time. */
+    look(): void {
+      const news = pinned().filter((id) => !items.has(id) && !loading.has(id));
+      for (const id of news) loading.add(id);
+      void read(news);
+    },
+    /** Something happened in the room. Only what is about a pinned message is looked at. */
+    take({ events, changedEvents }: RoomChange): void {
+      const related = events.flatMap(({ event, clear }) => relationOf((clear ?? event).content)?.target ?? []);
+      for (const id of new Set([...changedEvents, ...related])) {
+        if (!items.has(id)) continue;
+        items.set(id, itemOf(id));
+        tellSoon();
+      }
+    },
+    close(): void {
+      isOpen = false;
+      clearTimeout(timer);
+    },
+  };
+}
