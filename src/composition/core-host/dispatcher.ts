@@ -33,6 +33,8 @@ const ENDED_CALLS_LIMIT_MS = 500;
 interface Attached {
   readonly port: ChildPort;
   readonly subscriptions: PageSubscriptions;
+  /** The page has loaded: at a start the port is there before it. */
+  isHeard: boolean;
 }
 
 /** Serves the core port of the page that is loaded: its requests, its streams and, at the stop, its held writes. */
@@ -69,7 +71,7 @@ export class PortDispatcher {
     this.#detach();
     const post = (message: CoreHostMessage): void => this.#post(attached, message);
     const subscriptions = new PageSubscriptions(post, this.#account, this.#holders, this.#work);
-    const attached: Attached = { port, subscriptions };
+    const attached: Attached = { port, subscriptions, isHeard: false };
     this.#attached = attached;
     port.listen(
       (message) => this.#receive(attached, message as PageMessage),
@@ -114,6 +116,7 @@ export class PortDispatcher {
 
   #receive(attached: Attached, message: PageMessage): void {
     if (this.#attached !== attached) return;
+    attached.isHeard = true;
     switch (message.type) {
       case "request":
         this.#work.start(`the request ${message.method}`, () => this.#answer(attached, message));
@@ -163,7 +166,7 @@ export class PortDispatcher {
 
   async #pageWritesFinished(): Promise<void> {
     const attached = this.#attached;
-    if (attached === undefined) return;
+    if (!attached?.isHeard) return;
     const finished = new Promise<void>((resolve) => {
       this.#writesFinished = resolve;
     });

@@ -145,8 +145,14 @@ describe("the stop", () => {
     expect(core.calls.slice(-2)).toEqual(["session.close", "app.close"]);
   });
 
+  it("does not wait for a page that has not loaded yet", async () => {
+    const { host } = await runSignedIn();
+    await host.stop();
+  });
+
   it("does not wait for a page that goes", async () => {
     const { host, page } = await runSignedIn();
+    page.follow("closing");
     const stopped = host.stop();
     await turns();
     page.close();
