@@ -1,6 +1,4 @@
-import { createHash, randomUUID } from "node:crypto";
-import { rename, rm, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { createHash } from "node:crypto";
 import { CoreError } from "../../shared/core-error.ts";
 import { atOnce } from "../at-once.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
@@ -138,16 +136,4 @@ function smallest(source: FileSource, info: Content, width: number, height: numb
   const { w, h } = record(info.thumbnail_info) ?? {};
   const isEnough = (number(w) ?? 0) >= width || (number(h) ?? 0) >= height;
   return small && isEnough ? small : source;
-}
-
-/** Writes a file whole or not at all: a failure leaves what was there before. */
-export async function writeWhole(path: string, bytes: Uint8Array): Promise<void> {
-  const beside = join(dirname(path), `.talvero-${randomUUID()}.part`);
-  try {
-    await writeFile(beside, bytes, { flush: true });
-    await rename(beside, path);
-  } catch (error) {
-    await rm(beside, { force: true });
-    throw error;
-  }
 }

@@ -1,7 +1,8 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { RoomFile, RoomFilePage } from "../../shared/core-port/reading.ts";
 import type { CoreRoomFiles } from "../interface.ts";
-import { fileOf, type MediaLibrary, writeWhole } from "../media/media-library.ts";
+import { fileOf, type MediaLibrary } from "../media/media-library.ts";
+import { writeWhole } from "../media/whole-file.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { isRedacted } from "./event-kinds.ts";
 import type { EventSource } from "./event-source.ts";
