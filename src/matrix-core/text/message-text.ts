@@ -1,13 +1,14 @@
 import type { RichBlock } from "../../shared/core-port/messages.ts";
 import { type Content, record, text, texts } from "../matrix-event.ts";
 import { blocksOfHtml } from "./formatted-body.ts";
+import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { joinedRuns, PLAIN, type TextContext, textOfBlocks, textRuns } from "./runs.ts";
 
 /** The text of a message in the forms in which the page shows it. */
 export interface MessageText {
   readonly body: string;
   readonly blocks: readonly RichBlock[];
-  /** The first web address in the text. */
+  /** The first web address in the text. A room or message of Matrix that is linked to is none. */
   readonly link: string | undefined;
 }
 
@@ -38,9 +39,11 @@ export function messageText(
     blocks,
     link: blocks
       .flatMap((block) => (block.quoteDepth > 0 ? [] : block.runs))
-      .find(({ link, spoiler }) => link !== undefined && /^https?:/i.test(link) && !spoiler)?.link,
+      .find(({ link, spoiler }) => link !== undefined && isWebAddress(link) && !spoiler)?.link,
   };
 }
+
+const isWebAddress = (link: string): boolean => /^https?:/i.test(link) && !link.startsWith(PERMALINK_PREFIX);
 
 function isReply(content: Content): boolean {
   return record(record(content["m.relates_to"])?.["m.in_reply_to"]) !== undefined;

@@ -1,6 +1,7 @@
 import { LinkifyIt } from "linkify-it";
 import type { RichBlock, TextRun } from "../../shared/core-port/messages.ts";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import { givenName } from "../people/face.ts";
 
 /** The styles of a run that lie on text whatever it means. */
 export type Styles = Pick<TextRun, "bold" | "italic" | "underline" | "strike" | "code" | "spoiler">;
@@ -22,7 +23,7 @@ export interface TextContext {
   readonly mentionsRoom: boolean;
 }
 
-const linkify = new LinkifyIt({ fuzzyEmail: false });
+const linkify = new LinkifyIt({ fuzzyEmail: false, fuzzyLink: true });
 const ROOM_WORD = /(?<![\p{L}\p{N}_@/])@(?:room|here)(?![\p{L}\p{N}_-]|:\S)/gu;
 
 export function run(text: string, styles: Styles = PLAIN): TextRun {
@@ -30,7 +31,7 @@ export function run(text: string, styles: Styles = PLAIN): TextRun {
 }
 
 export function mentionRun(userId: string, shownName: string, styles: Styles, context: TextContext): TextRun {
-  const name = context.nameOf(userId) ?? (shownName.replace(/^@/, "") || userId.slice(1));
+  const name = context.nameOf(userId) ?? givenName(shownName.replace(/^@/, "")) ?? userId.slice(1);
   return { ...run(`@${name}`, styles), mention: userId };
 }
 
@@ -43,6 +44,8 @@ export function textRuns(text: string, styles: Styles, context: TextContext): re
   const runs: TextRun[] = [];
   let end = 0;
   for (const match of linkify.match(text) ?? []) {
+    // Many a file's name looks like a site's: "notes.md".
+    if (match.schema === "" && !/^www\./i.test(match.raw)) continue;
     runs.push(...roomWords(text.slice(end, match.index), styles, context));
     const person = personOfLink(match.url);
     if (person !== undefined) runs.push(mentionRun(person, "", styles, context));

@@ -55,6 +55,7 @@ describe("a stranger's formatted message", () => {
       "see https://a.org/x, @room: <code>https://b.org</code>",
       ["see {https://a.org/x|https://a.org/x}, {roomMention|@room}: {code|https://b.org}"],
     ],
+    ["www.b.org/x, a.www.b.org, notes.md", ["{http://www.b.org/x|www.b.org/x}, a.www.b.org, notes.md"]],
     ["<marquee onclick='x'>text</marquee> <img src='http://spy/' alt=':cat:'>", ["text :cat:"]],
     ["<table><tr><th>a</th><th>b</th></tr><tr><td>1</td><td>2</td></tr></table>", ["{bold|a | b}", "1 | 2"]],
     ["<b>a", ["{bold|a}"]],
@@ -110,6 +111,11 @@ test("lists show a message on one line and cover its spoilers", () => {
       { kind: "Paragraph", depth: 0, quoteDepth: 0, runs: firstLineOf(blocksOfHtml("<br>a <i>b<br>c</i>", context)) },
     ]),
   ).toEqual(["a {italic|b}"]);
+});
+
+test("a link to a room or a message is none to the web", () => {
+  const body = `${PERMALINK_PREFIX}#garden:example.org and ${PERMALINK_PREFIX}!r:example.org/$e, www.example.org`;
+  expect(messageText({ body }, nameOf).link).toBe("http://www.example.org");
 });
 
 test("an older client's quoted answer is no part of a reply", () => {

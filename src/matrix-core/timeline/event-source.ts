@@ -110,7 +110,8 @@ export class EventSource {
     limit: number,
   ): Promise<{ readonly eventIds: readonly string[]; readonly next: string | undefined }> {
     const { homeserver } = this.#context;
-    const filter = JSON.stringify({ lazy_load_members: true, types: ["m.room.message"], contains_url: true });
+    const types = ["m.room.message", "m.sticker"];
+    const filter = JSON.stringify({ lazy_load_members: true, types, contains_url: true });
     const page = await homeserver.messages(roomId, { dir: "b", limit, filter, ...(from ? { from } : {}) });
     await this.take(roomId, page.chunk);
     return { eventIds: page.chunk.map((event) => event.event_id), next: page.end };

@@ -24,6 +24,7 @@ import { linkPreviewOf, pictureOf } from "./link-preview.ts";
 import { currentContent, textOf } from "./message-content.ts";
 import type { OwnPolls } from "./own-polls.ts";
 import { startedPoll } from "./poll-content.ts";
+import { mayEnd } from "./polls.ts";
 import { isCompletePoll } from "./poll-limits.ts";
 import type { ReadTracker } from "./reading.ts";
 import type { RoomView } from "./room-view.ts";
@@ -186,7 +187,11 @@ export class OpenTimeline implements CoreTimeline {
   }
 
   async endPoll(itemId: ItemId): Promise<void> {
-    await this.#parts.acting.endPoll(pollStartOf(this.stored(itemId)));
+    const poll = pollStartOf(this.stored(itemId));
+    if (!mayEnd(poll, this.#parts.view)) {
+      throw new CoreError({ kind: "Forbidden", message: "you can't end other people's polls here" });
+    }
+    await this.#parts.acting.endPoll(poll);
   }
 
   // Files and pictures

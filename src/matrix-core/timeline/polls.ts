@@ -5,6 +5,7 @@ import type { StoredEvent } from "../storage/event-store.ts";
 import { isRedacted, POLL_END, POLL_RESPONSE, POLL_START } from "./event-kinds.ts";
 import type { ItemSources } from "./item-builder.ts";
 import { POLL_ENDS_AT, pollOf, questionOf, wordsOf } from "./poll-content.ts";
+import type { RoomView } from "./room-view.ts";
 
 /** The standard's most answers; further ones are left out. */
 const MOST_ANSWERS = 20;
@@ -35,8 +36,7 @@ export function pollCardOf(stored: StoredEvent, content: Content, sources: ItemS
     isDisclosed,
     showsResults: isDisclosed || hasEnded,
     endsAtMs: endsAtOf(content),
-    canEnd:
-      !hasEnded && stored.event.event_id !== "" && (stored.event.sender === view.userId || view.may("ManageMessages")),
+    canEnd: !hasEnded && stored.event.event_id !== "" && mayEnd(stored, view),
   });
 }
 
@@ -98,14 +98,14 @@ function countOf(stored: StoredEvent, content: Content, sources: ItemSources): C
   return { answers, totalVotes, endedAt, winners: answers.filter((answer) => answer.isWinner) };
 }
 
-/** The first end by somebody who may end the poll: its maker, or whoever may delete others' messages. */
+/** Whether somebody may end a poll: its maker, or whoever may delete others' messages. */
+export function mayEnd({ event }: StoredEvent, view: RoomView, userId = view.userId): boolean {
+  return event.sender === userId || view.may("ManageMessages", userId);
+}
+
+/** The first end by somebody who may end the poll. The homeserver takes one from anybody. */
 function endOf(stored: StoredEvent, { context, view }: ItemSources): StoredEvent | undefined {
   return context.events
     .related(stored.event.event_id, "m.reference")
-    .find(
-      (end) =>
-        POLL_END.includes(end.event.type) &&
-        !isRedacted(end) &&
-        (end.event.sender === stored.event.sender || view.may("ManageMessages", end.event.sender)),
-    );
+    .find((end) => POLL_END.includes(end.event.type) && !isRedacted(end) && mayEnd(stored, view, end.event.sender));
 }
