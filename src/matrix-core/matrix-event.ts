@@ -56,6 +56,12 @@ export function relationOf(content: Content): Relation | undefined {
   return { type: text(relation?.rel_type) ?? "", target };
 }
 
+/** The clear content of an encrypted event, with the relation that stands outside of what was encrypted. */
+export function withRelation(clear: Content, wire: Content): Content {
+  const relation = wire["m.relates_to"];
+  return relation === undefined || clear["m.relates_to"] !== undefined ? clear : { ...clear, "m.relates_to": relation };
+}
+
 /** The value when it is a text; for content that a stranger wrote. */
 export function text(value: unknown): string | undefined {
   return typeof value === "string" ? value : undefined;

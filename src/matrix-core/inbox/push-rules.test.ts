@@ -87,3 +87,15 @@ test("the first rule that matches decides, whatever the later ones say", () => {
     judge({ global: { override: "broken", underride: [7, rule([], "notify" as never)] } }, subject({})).notify,
   ).toBe(false);
 });
+
+test("words count as a mention only in messages that don't say whom they mention", () => {
+  const byWords = [
+    rule([{ kind: "contains_display_name" }], HIGHLIGHT, { rule_id: ".m.rule.contains_display_name" }),
+    rule([match("content.body", "@room")], HIGHLIGHT, { rule_id: ".m.rule.roomnotif" }),
+  ];
+  const rules = { global: { override: byWords, underride: [rule([], NOTIFY)] } };
+  for (const body of ["Kim's cake", "@room"]) {
+    expect(judge(rules, subject({ body }))).toMatchObject({ highlight: true });
+    expect(judge(rules, subject({ body, "m.mentions": {} }))).toMatchObject({ notify: true, highlight: false });
+  }
+});

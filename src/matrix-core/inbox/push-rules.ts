@@ -31,14 +31,23 @@ const SILENT: Verdict = { notify: false, highlight: false, sound: false };
 const KINDS = ["override", "content", "room", "sender", "underride"] as const;
 export type RuleKind = (typeof KINDS)[number];
 
+/** Rules that look for a mention in the words. They are for the messages of clients that don't say whom they mention. */
+const BY_WORDS: readonly unknown[] = [
+  ".m.rule.contains_display_name",
+  ".m.rule.contains_user_name",
+  ".m.rule.roomnotif",
+];
+
 /**
  * What the reader's rules say of an event. The homeserver does the same for events that it can read; for encrypted ones
  * only we can.
  */
 export function judge(rules: PushRules, subject: AlertSubject): Verdict {
+  const tellsMentions = subject.content["m.mentions"] !== undefined;
   for (const kind of KINDS) {
     for (const rule of rulesOf(rules, kind)) {
-      if (rule.enabled !== false && matches(kind, rule, subject)) return verdictOf(rule.actions);
+      if (rule.enabled === false || (tellsMentions && BY_WORDS.includes(rule.rule_id))) continue;
+      if (matches(kind, rule, subject)) return verdictOf(rule.actions);
     }
   }
   return SILENT;

@@ -1,4 +1,4 @@
-import { type Content, number, relationOf, text } from "../matrix-event.ts";
+import { type Content, number, relationOf, text, withRelation } from "../matrix-event.ts";
 import { localPartOf } from "../people/face.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
 import { levelOf, powersOf } from "../rooms/power-levels.ts";
@@ -102,7 +102,8 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
     }
     for (const change of step.rooms.values()) {
       for (const { event, clear, live } of change.events) {
-        take(change, event, clear?.type ?? event.type, clear?.content ?? event.content, live);
+        const content = clear ? withRelation(clear.content, event.content) : event.content;
+        take(change, event, clear?.type ?? event.type, content, live);
       }
       for (const eventId of change.changedEvents) {
         const stored = events.byId(eventId);

@@ -1,4 +1,12 @@
-import { type Content, type MatrixEvent, type Relation, record, relationOf, text } from "../matrix-event.ts";
+import {
+  type Content,
+  type MatrixEvent,
+  type Relation,
+  record,
+  relationOf,
+  text,
+  withRelation,
+} from "../matrix-event.ts";
 import type { Vault } from "../secrets/vault.ts";
 import type { Lock } from "../session/session-context.ts";
 import type { Database, Value } from "./database.ts";
@@ -508,10 +516,4 @@ const isBeginning = (incoming: IncomingEvent | undefined): boolean =>
 
 function repliedTo(content: Content): string | undefined {
   return text(record(record(content["m.relates_to"])?.["m.in_reply_to"])?.event_id);
-}
-
-/** The relation of an encrypted event stands outside of what is encrypted. */
-function withRelation(clear: Content, wire: Content): Content {
-  const relation = wire["m.relates_to"];
-  return relation === undefined || clear["m.relates_to"] !== undefined ? clear : { ...clear, "m.relates_to": relation };
 }
