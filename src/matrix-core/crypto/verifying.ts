@@ -3,7 +3,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { IncomingRequest } from "../../shared/core-port/encryption.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { CoreVerification, Follower } from "../interface.ts";
-import { text } from "../matrix-event.ts";
+import { givenName } from "../people/face.ts";
 import { pause } from "../pause.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { told } from "../told.ts";
@@ -46,7 +46,7 @@ export function startVerifying(
 
   const nameOf = (person: string): string | undefined => {
     for (const room of rooms.roomsOf(person)) {
-      const name = text(rooms.member(room, person)?.event.content.displayname);
+      const name = givenName(rooms.member(room, person)?.event.content.displayname);
       if (name) return name;
     }
     return undefined;

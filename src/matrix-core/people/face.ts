@@ -1,9 +1,21 @@
 import type { Face, PersonFace } from "../../shared/core-port/people.ts";
+import { text } from "../matrix-event.ts";
 
 const PALETTE_SIZE = 8;
 const MARKS = /^[\s#@!*+_.~-]+/;
 const VISIBLE = /[^\s\p{Default_Ignorable_Code_Point}]/u;
+/** Marks that turn the text after them round, as far as the end of the sentence that a name stands in. */
+const TURNS = /[\u202A-\u202E\u2066-\u2069]/g;
 const graphemes = new Intl.Segmenter(undefined, { granularity: "grapheme" });
+
+/**
+ * The name that somebody gave to a person, a room or a file, fit to stand in a sentence; none when nothing of it can be
+ * seen. Every name that leaves the core goes through here. Letters that run from right to left stay as they are.
+ */
+export function givenName(name: unknown): string | undefined {
+  const shown = text(name)?.replace(TURNS, "").trim() ?? "";
+  return VISIBLE.test(shown) ? shown : undefined;
+}
 
 /** How a person, room or space is drawn everywhere: the colour follows the id, so a new name keeps it. */
 export function faceOf(id: string, name: string, avatarUrl?: string): Face {
@@ -12,8 +24,8 @@ export function faceOf(id: string, name: string, avatarUrl?: string): Face {
 }
 
 /** A person who has no name of their own, or one of which nothing can be seen, goes by the first part of their id. */
-export function personFace(userId: string, name = "", avatarUrl?: string): PersonFace {
-  const displayName = VISIBLE.test(name) ? name.trim() : localPartOf(userId);
+export function personFace(userId: string, name?: string, avatarUrl?: string): PersonFace {
+  const displayName = givenName(name) ?? localPartOf(userId);
   return { userId, displayName, ...faceOf(userId, displayName, avatarUrl) };
 }
 

@@ -14,7 +14,7 @@ import { entryOf, refreshed, type Surroundings } from "./summary.ts";
 const log = new Logger("matrix-core/rooms/room-book");
 
 /** Raise it when entries hold other things than before: they are built anew at the next start then. */
-const VERSION = 1;
+const VERSION = 2;
 const VERSION_NAME = "rooms/summaries";
 const OTHER_SPACES = "rooms/other-spaces";
 

@@ -2,6 +2,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { JoinableRoom, SpaceCategory, SpaceTree } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Follower } from "../interface.ts";
+import { givenName } from "../people/face.ts";
 import type { HierarchyRoom } from "../session/answers.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { followValue, listedRooms, spaceSummaryOf } from "./rail.ts";
@@ -48,7 +49,7 @@ export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext,
       }
       const spaces: SpaceNode[] = [];
       for (const room of rooms) {
-        const name = room.name ?? room.canonical_alias ?? room.room_id;
+        const name = givenName(room.name) ?? givenName(room.canonical_alias) ?? room.room_id;
         if (room.room_type === "m.space") {
           const children = spaceChildrenOf(room.children_state);
           if (room.room_id !== spaceId) spaces.push({ spaceId: room.room_id, displayName: name, children });

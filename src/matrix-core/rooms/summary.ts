@@ -3,7 +3,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import type { Unread } from "../inbox/unread.ts";
 import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
-import { faceOf, personFace } from "../people/face.ts";
+import { faceOf, givenName, personFace } from "../people/face.ts";
 import type { Database } from "../storage/database.ts";
 import type { Member, RoomStore, StoredRoom } from "../storage/room-store.ts";
 import { CLOSED_CONVERSATION, SPACE_ORDER } from "./own-data.ts";
@@ -47,14 +47,14 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
   const own = rooms.member(room.number, userId);
   const isSpace = text(content("m.room.create").type) === "m.space";
   const people = peopleOf(room, surroundings, own, content);
-  const name = text(content("m.room.name").name)?.trim() || undefined;
+  const name = givenName(content("m.room.name").name);
   const topic = text(content("m.room.topic").topic)?.trim() ?? "";
   const picture = text(content("m.room.avatar").url);
   const { partner, others, isDirect, isGroup } = people;
   const displayName =
     name ??
     (partner && isDirect && !isGroup ? partner.displayName : undefined) ??
-    text(content("m.room.canonical_alias").alias) ??
+    givenName(content("m.room.canonical_alias").alias) ??
     (others.length > 0 ? others.map((person) => person.displayName).join(", ") : EMPTY_ROOM);
   const face = isDirect && !isGroup && partner ? personFace(partner.userId, displayName, partner.avatarUrl) : undefined;
   const tags = record(rooms.accountData(room.number, "m.tag")?.tags) ?? {};

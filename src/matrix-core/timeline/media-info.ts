@@ -1,6 +1,7 @@
 import type { MediaInfo } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
+import { givenName } from "../people/face.ts";
 
 const KINDS: ReadonlyMap<unknown, MediaInfo["kind"]> = new Map([
   ["m.image", "Image"],
@@ -18,7 +19,7 @@ export function mediaOf(type: string, content: Content): MediaInfo | undefined {
   const waveform = record(content["org.matrix.msc1767.audio"])?.waveform;
   return present({
     kind,
-    filename: text(content.filename) ?? text(content.body) ?? "",
+    filename: givenName(content.filename) ?? givenName(content.body) ?? "",
     mimetype: text(info.mimetype),
     size: positive(info.size),
     width: positive(info.w),

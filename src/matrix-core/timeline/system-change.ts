@@ -1,7 +1,7 @@
 import type { SystemChange } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, type MatrixEvent, text, texts } from "../matrix-event.ts";
-import { personFace } from "../people/face.ts";
+import { givenName, personFace } from "../people/face.ts";
 import type { RoomView } from "./room-view.ts";
 
 /** Within this time of a room's making, its first settings are part of that, and no news. */
@@ -26,9 +26,7 @@ export function systemChangeOf(
       if (key === undefined || (isMaking && key === sender)) return undefined;
       return memberChange(key, sender, content, before, view);
     case "m.room.name":
-      return isMaking
-        ? undefined
-        : present({ kind: "Renamed" as const, name: text(content.name)?.trim() || undefined });
+      return isMaking ? undefined : present({ kind: "Renamed" as const, name: givenName(content.name) });
     case "m.room.topic":
       return isMaking
         ? undefined
