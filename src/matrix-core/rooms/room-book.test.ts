@@ -169,3 +169,21 @@ test("a step that is taken back leaves the rooms as they were, and comes through
   const again = openRoomBook(context, watchAttention(context));
   expect([...again.entries]).toEqual([...book.entries]);
 });
+
+test("a closed conversation is back with the next message, whatever the clocks of its people say", async () => {
+  const { book, sync } = account();
+  const isClosed = () => book.entries.get(ROOM)?.isClosed;
+  const tell = (time: number) => sync({ timeline: { events: [event("m.room.message", { body: "hi" }, { time })] } });
+  const close = () => {
+    const content = { until: book.entries.get(ROOM)?.lastActivity };
+    return sync({ account_data: { events: [{ type: "io.talvero.closed_conversation", content }] } });
+  };
+  await sync({ state: { events: [member(KIM), member(ADA, "Ada")] } }, direct(ADA));
+  const nextYear = Date.now() + 365 * 86_400_000;
+  for (const time of [nextYear, Date.now(), Date.now() - 60_000]) {
+    await tell(time);
+    expect([isClosed(), (book.entries.get(ROOM)?.lastActivity ?? nextYear) <= Date.now() + 10]).toEqual([false, true]);
+    await close();
+    expect(isClosed()).toBe(true);
+  }
+});

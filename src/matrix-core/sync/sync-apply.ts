@@ -183,12 +183,11 @@ function writeRoom(
   const membership: Membership = kind === "joined" ? "join" : leftMembership(rooms, room, userId);
   const { summary = {}, unread_notifications: unread = {} } = sync;
   database.run(
-    `UPDATE room SET membership = ?, last_activity = max(last_activity, ?),
-     notification_count = ?, highlight_count = ?,
+    `UPDATE room SET membership = ?, last_activity = ?, notification_count = ?, highlight_count = ?,
      joined_count = coalesce(?, joined_count), invited_count = coalesce(?, invited_count), heroes = coalesce(?, heroes),
      whole_members = CASE WHEN ? THEN 0 ELSE whole_members END WHERE number = ?`,
     membership,
-    activityOf(timeline, before?.lastActivity ?? 0),
+    activityAfter(before?.lastActivity ?? 0, timeline),
     unread.notification_count ?? before?.notificationCount ?? 0,
     unread.highlight_count ?? before?.highlightCount ?? 0,
     summary["m.joined_member_count"] ?? null,
@@ -295,11 +294,15 @@ function leftMembership(rooms: RoomStore, room: number, userId: string): Members
   return rooms.member(room, userId)?.membership === "ban" ? "ban" : "leave";
 }
 
-/** The time of the newest event that people would call activity; of any event for a room without one so far. */
-function activityOf(timeline: readonly MatrixEvent[], known: number): number {
-  const newest = timeline.findLast((event) => ACTIVITY.has(event.type));
-  if (newest) return newest.origin_server_ts;
-  return known === 0 ? (timeline.at(-1)?.origin_server_ts ?? 0) : 0;
+/**
+ * The time of the newest event that people would call activity; of any event for a room without one so far. The clocks of
+ * other servers don't agree: what comes later counts as later, and nothing has happened in the future.
+ */
+function activityAfter(known: number, timeline: readonly MatrixEvent[]): number {
+  const now = Date.now();
+  const active = timeline.filter((event) => ACTIVITY.has(event.type));
+  if (known === 0 && active.length === 0) return Math.min(timeline.at(-1)?.origin_server_ts ?? 0, now);
+  return active.reduce((last, event) => Math.max(last + 1, Math.min(event.origin_server_ts, now)), known);
 }
 
 const isText = (value: unknown): value is string => typeof value === "string";
