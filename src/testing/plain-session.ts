@@ -18,6 +18,7 @@ import { SESSION_TABLES } from "../matrix-core/storage/session-tables.ts";
 import { ChangeFeed } from "../matrix-core/sync/changes.ts";
 import { applySync, syncPosition } from "../matrix-core/sync/sync-apply.ts";
 import { startSyncLoop } from "../matrix-core/sync/sync-loop.ts";
+import { Turns } from "../matrix-core/sync/turns.ts";
 import type { TestAccount } from "./homeserver.ts";
 
 interface PlainSession {
@@ -96,6 +97,7 @@ export function plainSession(
     network,
     encryption: PLAIN,
     changes,
+    turns: new Turns(),
     loadMembers: openMemberLists({ database, rooms, homeserver, changes }),
     synced,
     setSyncPresence: (presence, isAway) => void loop.then((running) => running.setPresence(presence, isAway)),

@@ -1,7 +1,6 @@
 import type { Alert } from "../../shared/core-host-messages.ts";
 import type { RoomMode, UnreadRoom } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
-import { WriteChain } from "../../shared/write-chain.ts";
 import type { Follower } from "../interface.ts";
 import { patiently } from "../rooms/membership.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
@@ -51,10 +50,8 @@ export function startInbox(
     return count;
   };
 
-  // Rules are written one after another: each write is made of what the one before left.
-  const writes = new WriteChain();
   const writeRules = (write: (rules: PushRules) => Promise<PushRules>): Promise<void> =>
-    writes.run(async () => takeOwnAccountData(context, RULES, await write(attention.rules())));
+    context.turns.run(RULES, async () => takeOwnAccountData(context, RULES, await write(attention.rules())));
   const setMuteEnd = async (roomId: string, endMs: number | undefined): Promise<void> => {
     if (attention.muteEndOf(roomId) === endMs) return;
     const content = endMs === undefined ? {} : { until: endMs };

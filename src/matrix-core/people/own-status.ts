@@ -5,7 +5,7 @@ import { Logger } from "../../shared/log.ts";
 import { type Content, number, text } from "../matrix-event.ts";
 import { whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { takeOwnAccountData } from "../sync/own-step.ts";
+import { changeAccountData } from "../sync/own-step.ts";
 import type { Presence } from "../sync/sync-loop.ts";
 import { type Told, told } from "../told.ts";
 import { isWithinLimits, STATUS_FIELD, statusLine, statusOfField } from "./custom-status.ts";
@@ -83,11 +83,8 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
   };
 
   /** Keeps the status for the reader's other devices. */
-  const keep = async (change: Content): Promise<void> => {
-    const content = present({ ...kept(), ...change });
-    await homeserver.setAccountData(TYPE, content);
-    takeOwnAccountData(context, TYPE, content);
-  };
+  const keep = (change: Content): Promise<void> =>
+    changeAccountData(context, TYPE, (before) => present({ ...before, ...change }));
 
   const setCustomStatus = async (given?: CustomStatus, clearAtMs?: number): Promise<void> => {
     const custom = given && statusOfField({ emoji: given.emoji.trim(), text: given.text.trim() });

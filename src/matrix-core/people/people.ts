@@ -7,7 +7,6 @@ import type {
   StatusChoice,
 } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
-import { WriteChain } from "../../shared/write-chain.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import type { Follower } from "../interface.ts";
 import { record } from "../matrix-event.ts";
@@ -15,7 +14,7 @@ import { followValue } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { compareNames, compareTexts } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { takeOwnAccountData } from "../sync/own-step.ts";
+import { changeAccountData } from "../sync/own-step.ts";
 import { told } from "../told.ts";
 import { STATUS_LIMITS } from "./custom-status.ts";
 import { personFace } from "./face.ts";
@@ -32,7 +31,7 @@ const IGNORED = "m.ignored_user_list";
 
 /** The reader's own profile and status, and the people around them. */
 export function startPeople(context: SessionContext, book: RoomBook, trust: PersonTrust) {
-  const { rooms, homeserver, changes, synced } = context;
+  const { rooms, changes, synced } = context;
   let features = knownFeatures(context);
   const presence = watchPresence(context, book, () => features);
   const status = keepOwnStatus(context, () => features);
@@ -52,13 +51,10 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
   const unfollow = changes.follow(({ accountData }) => {
     if (accountData.includes(IGNORED)) ignored.tell(ignoredIds());
   });
-  const writes = new WriteChain();
   const setIgnored = (userId: string, on: boolean): Promise<void> =>
-    writes.run(async () => {
-      const { [userId]: _, ...others } = record(rooms.accountData(0, IGNORED)?.ignored_users) ?? {};
-      const content = { ignored_users: on ? { ...others, [userId]: {} } : others };
-      await homeserver.setAccountData(IGNORED, content);
-      takeOwnAccountData(context, IGNORED, content);
+    changeAccountData(context, IGNORED, (before) => {
+      const { [userId]: _, ...others } = record(before.ignored_users) ?? {};
+      return { ...before, ignored_users: on ? { ...others, [userId]: {} } : others };
     });
 
   /** Everybody whom the reader has a conversation of two with, each with the latest one. */

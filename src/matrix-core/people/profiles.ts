@@ -6,7 +6,7 @@ import type { Follower } from "../interface.ts";
 import { type Content, text } from "../matrix-event.ts";
 import { linkTo } from "../rooms/links.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { writeState } from "../sync/own-step.ts";
+import { changeState } from "../sync/own-step.ts";
 import { type Told, told } from "../told.ts";
 import { personFace } from "./face.ts";
 import type { ServerFeatures } from "./server-features.ts";
@@ -160,14 +160,12 @@ export function profileOperations(
 }
 
 /** Writes how one room shows the reader; what is not given stays as it is. */
-export async function setMemberProfile(context: SessionContext, roomId: string, change: Content): Promise<void> {
-  const { rooms, userId } = context;
-  const room = rooms.numberOf(roomId);
-  const member = room === undefined ? undefined : rooms.member(room, userId);
-  if (member?.membership !== "join") throw new CoreError({ kind: "NotFound", message: "the room is not known here" });
-  const content = { ...member.event.content, ...change, membership: "join" };
-  if (JSON.stringify(content) === JSON.stringify(member.event.content)) return;
-  await writeState(context, roomId, MEMBER, userId, content);
+export function setMemberProfile(context: SessionContext, roomId: string, change: Content): Promise<void> {
+  return changeState(context, roomId, MEMBER, context.userId, (member) => {
+    if (member.membership !== "join") throw new CoreError({ kind: "NotFound", message: "the room is not known here" });
+    const content = { ...member, ...change };
+    return JSON.stringify(content) === JSON.stringify(member) ? undefined : content;
+  });
 }
 
 /** Not yet verified, for all that is known, while the encryption can't be asked. */

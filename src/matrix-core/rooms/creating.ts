@@ -2,15 +2,16 @@ import { present } from "../../shared/core-port/present.ts";
 import type { DirectoryPage, JoinedRoom, RoomPreview } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { record } from "../matrix-event.ts";
-import { faceOf } from "../people/face.ts";
+import { faceOf, givenName } from "../people/face.ts";
 import type { PublicRoom } from "../session/answers.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { writeState } from "../sync/own-step.ts";
+import { changeState, writeState } from "../sync/own-step.ts";
 import { type RoomAddress, roomAddressOf } from "./address.ts";
 import { ENCRYPTED } from "./direct-messages.ts";
 import { serverOf } from "./links.ts";
 import { type Arrivals, failed, patiently } from "./membership.ts";
+import { ownLevels, powersOf } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 
 const log = new Logger("matrix-core/rooms/creating");
@@ -23,7 +24,7 @@ type RoomDescription = Pick<PublicRoom, "room_id"> & Partial<PublicRoom>;
 
 /** Making rooms and spaces, and finding those of others by their address or in the directory. */
 export function creatingOperations(context: SessionContext, book: RoomBook, arrivals: Arrivals) {
-  const { homeserver, rooms, serverName } = context;
+  const { homeserver, rooms, serverName, userId } = context;
   const via = [serverName];
 
   const create = async (name: string, options: object): Promise<string> => {
@@ -38,12 +39,15 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
   };
 
   /** Whoever leads a space leads what is made in it. */
-  const shareRoles = async (spaceId: string, roomId: string): Promise<void> => {
-    const space = rooms.numberOf(spaceId);
-    const leaders = space === undefined ? {} : record(rooms.stateContent(space, POWER_LEVELS).users);
-    if (Object.keys(leaders ?? {}).length < 2) return;
-    const levels = await homeserver.stateContent(roomId, POWER_LEVELS);
-    await homeserver.putState(roomId, POWER_LEVELS, "", { ...levels, users: { ...leaders, ...record(levels.users) } });
+  const shareRoles = async (space: number, roomId: string): Promise<void> => {
+    const powers = powersOf(rooms.stateContent(space, POWER_LEVELS), rooms.state(space, "m.room.create"));
+    // The reader's own place in what they made is for the homeserver to say.
+    const { [userId]: _, ...others } = ownLevels(powers);
+    if (Object.keys(others).length === 0) return;
+    await changeState(context, roomId, POWER_LEVELS, "", (levels) => ({
+      ...levels,
+      users: { ...others, ...record(levels.users) },
+    }));
   };
 
   /** Makes something that a space lists. Its members may join it, or only those who are invited. */
@@ -54,7 +58,8 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
     isForMembers: boolean,
     options: { readonly initial_state?: readonly object[]; readonly creation_content?: object },
   ): Promise<string> => {
-    if (book.entries.get(spaceId)?.membership !== "join") throw failed("NotFound", "the space is not known here");
+    const space = book.entries.get(spaceId);
+    if (space?.membership !== "join") throw failed("NotFound", "the space is not known here");
     const mapped = book.spaces.spaces.find((space) => space.entry.summary.roomId === spaceId);
     if (listId !== spaceId && !mapped?.categories.some((category) => category.spaceId === listId)) {
       throw failed("InvalidSetting", "the category is not in the space");
@@ -80,7 +85,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
       }
       return made;
     });
-    await shareRoles(spaceId, roomId).catch((error: unknown) => {
+    await shareRoles(space.number, roomId).catch((error: unknown) => {
       log.warn("the roles of a space could not be taken over", { spaceId, roomId, error });
     });
     return named(roomId, name);
@@ -131,7 +136,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
     async previewRoom(address: string): Promise<RoomPreview> {
       const room = await about(roomAddressOf(address));
       const { room_id: roomId, name, canonical_alias: alias, topic = "", avatar_url: picture } = room;
-      const displayName = name ?? alias ?? roomId;
+      const displayName = givenName(name) ?? givenName(alias) ?? roomId;
       return present({
         roomId,
         displayName,
@@ -154,19 +159,19 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
         present({ limit: DIRECTORY_PAGE, since, filter: words === "" ? undefined : { generic_search_term: words } }),
       );
       return present({
-        rooms: page.chunk.map(
-          ({ room_id: roomId, name, canonical_alias: alias, topic, avatar_url: picture, ...room }) =>
-            present({
-              roomId,
-              name,
-              alias,
-              topic,
-              ...faceOf(roomId, name ?? alias ?? roomId, picture),
-              isSpace: room.room_type === "m.space",
-              isJoined: book.entries.get(roomId)?.membership === "join",
-              joinedCount: room.num_joined_members,
-            }),
-        ),
+        rooms: page.chunk.map(({ room_id: roomId, topic, avatar_url: picture, ...room }) => {
+          const [name, alias] = [givenName(room.name), givenName(room.canonical_alias)];
+          return present({
+            roomId,
+            name,
+            alias,
+            topic,
+            ...faceOf(roomId, name ?? alias ?? roomId, picture),
+            isSpace: room.room_type === "m.space",
+            isJoined: book.entries.get(roomId)?.membership === "join",
+            joinedCount: room.num_joined_members,
+          });
+        }),
         next: page.next_batch,
       });
     },

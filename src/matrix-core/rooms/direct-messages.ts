@@ -126,12 +126,13 @@ export function directMessageOperations(
     },
 
     async setRoomPinned(roomId: string, pinned: boolean): Promise<void> {
-      const room = rooms.numberOf(roomId);
-      const { [FAVOURITE]: favourite, ...others } = record(rooms.accountData(room ?? -1, "m.tag")?.tags) ?? {};
-      if (pinned) await homeserver.setTag(roomId, FAVOURITE, record(favourite) ?? {});
+      const room = rooms.numberOf(roomId) ?? -1;
+      const tags = () => record(rooms.accountData(room, "m.tag")?.tags) ?? {};
+      const favourite = record(tags()[FAVOURITE]) ?? {};
+      if (pinned) await homeserver.setTag(roomId, FAVOURITE, favourite);
       else await homeserver.deleteTag(roomId, FAVOURITE);
-      const tags = pinned ? { ...others, [FAVOURITE]: favourite ?? {} } : others;
-      takeOwnAccountData(context, "m.tag", { tags }, roomId);
+      const { [FAVOURITE]: _, ...others } = tags();
+      takeOwnAccountData(context, "m.tag", { tags: pinned ? { ...others, [FAVOURITE]: favourite } : others }, roomId);
     },
   };
 }

@@ -13,7 +13,7 @@ import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts
 import { personFace } from "../people/face.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
-import { takeOwnState, writeState } from "../sync/own-step.ts";
+import { changeState, takeOwnState } from "../sync/own-step.ts";
 import { knowMembers } from "./inviting.ts";
 import { failed } from "./membership.ts";
 import {
@@ -69,9 +69,13 @@ export function moderationOperations(context: SessionContext) {
       });
   };
 
-  const writeLevels = async (roomId: string, change: (powers: Powers) => Content): Promise<void> => {
-    const powers = powersIn(roomOf(roomId));
-    await writeState(context, roomId, POWER_LEVELS, "", change(powers));
+  const changeLevels = async (roomId: string, change: (levels: Content) => Content): Promise<void> => {
+    const { makers, makersStandAbove } = powersIn(roomOf(roomId));
+    // A room without levels gives its maker all rights; the first levels must keep them.
+    const first = makersStandAbove ? {} : { users: { [makers[0] ?? ownId]: ROLE_LEVELS.Admin } };
+    await changeState(context, roomId, POWER_LEVELS, "", (levels) =>
+      change(Object.keys(levels).length === 0 ? first : levels),
+    );
   };
   const mayWriteLevels = (powers: Powers): boolean =>
     levelOf(powers, ownId) >= eventLevel(powers.levels, POWER_LEVELS, true);
@@ -162,13 +166,11 @@ export function moderationOperations(context: SessionContext) {
       };
     },
     setActionRole: (roomId: string, action: RoomAction, role: Role): Promise<void> =>
-      writeLevels(roomId, ({ levels }) => withActionLevel(levels, action, ROLE_LEVELS[role])),
+      changeLevels(roomId, (levels) => withActionLevel(levels, action, ROLE_LEVELS[role])),
     setPersonRole: (roomId: string, userId: string, role: Role): Promise<void> =>
-      writeLevels(roomId, ({ levels, makers, makersStandAbove }) => {
-        // A room without levels gives its maker all rights; the first levels must keep them.
-        const first =
-          Object.keys(levels).length === 0 && !makersStandAbove ? { [makers[0] ?? ownId]: ROLE_LEVELS.Admin } : {};
-        return { ...levels, users: { ...first, ...record(levels.users), [userId]: ROLE_LEVELS[role] } };
-      }),
+      changeLevels(roomId, (levels) => ({
+        ...levels,
+        users: { ...record(levels.users), [userId]: ROLE_LEVELS[role] },
+      })),
   };
 }

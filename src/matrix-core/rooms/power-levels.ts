@@ -56,6 +56,12 @@ export function levelOf({ levels, makers, makersStandAbove }: Powers, userId: st
   return number(record(levels.users)?.[userId]) ?? number(levels.users_default) ?? 0;
 }
 
+/** The levels of those who have one of their own. Makers who stand above the others are admins elsewhere. */
+export function ownLevels({ levels, makers, makersStandAbove }: Powers): Content {
+  const above = makersStandAbove || isWithoutLevels(levels) ? makers : [];
+  return { ...record(levels.users), ...Object.fromEntries(above.map((maker) => [maker, ROLE_LEVELS.Admin])) };
+}
+
 const isWithoutLevels = (levels: Content): boolean => Object.keys(levels).length === 0;
 
 export function eventLevel(levels: Content, type: string, isState: boolean): number {

@@ -13,6 +13,7 @@ import { RoomStore } from "../storage/room-store.ts";
 import { ChangeFeed } from "../sync/changes.ts";
 import { applySync, syncPosition } from "../sync/sync-apply.ts";
 import { startSyncLoop } from "../sync/sync-loop.ts";
+import { Turns } from "../sync/turns.ts";
 import { told } from "../told.ts";
 import type { AccountFiles } from "./account-files.ts";
 import { connect } from "./connection.ts";
@@ -117,6 +118,7 @@ export function openSession(
     network,
     encryption,
     changes,
+    turns: new Turns(),
     loadMembers,
     synced: loop.synced,
     setSyncPresence: loop.setPresence,

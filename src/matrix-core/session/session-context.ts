@@ -5,6 +5,7 @@ import type { EventStore } from "../storage/event-store.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed } from "../sync/changes.ts";
 import type { Presence } from "../sync/sync-loop.ts";
+import type { Turns } from "../sync/turns.ts";
 import type { Homeserver } from "./homeserver.ts";
 import type { Network } from "./network.ts";
 
@@ -43,6 +44,8 @@ export interface SessionContext {
   readonly network: Network;
   readonly encryption: Encryption;
   readonly changes: ChangeFeed;
+  /** What is read, changed and written back as a whole waits for its turn here; `sync/own-step.ts` sees to it. */
+  readonly turns: Turns;
   /** Loads a room's whole member list into the store, once; later calls answer at once. */
   readonly loadMembers: (roomId: string) => Promise<void>;
   /** Completes once the first sync of this run is through; what a restart left behind may be sent from then on. */

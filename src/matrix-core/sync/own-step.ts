@@ -1,9 +1,10 @@
 import type { Content } from "../matrix-event.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Changes, changesOf, roomChange } from "./changes.ts";
 
 type Stores = Pick<SessionContext, "database" | "rooms" | "changes">;
-type StateWriter = Stores & Pick<SessionContext, "homeserver" | "userId">;
+type Writer = Stores & Pick<SessionContext, "homeserver" | "userId" | "turns">;
 
 /**
  * Takes in at once what the reader has just changed on the homeserver, whose next sync answer tells the same. So a view
@@ -28,21 +29,68 @@ export function takeOwnAccountData(stores: Stores, type: string, content: Conten
   });
 }
 
-/** Writes a state event and takes it in at once. */
-export async function writeState(
-  context: StateWriter,
+/** Writes a whole state event and takes it in at once. */
+export function writeState(
+  context: Writer,
   roomId: string,
   type: string,
   key: string,
   content: Content,
 ): Promise<void> {
+  return context.turns.run(turnOf(roomId, type, key), () => putState(context, roomId, type, key, content));
+}
+
+/**
+ * Changes a part of a state event: `change` makes the new content of the one that the homeserver has, or nothing where that
+ * will do. Changes of one event wait for one another, so that each keeps what the one before wrote.
+ */
+export function changeState(
+  context: Writer,
+  roomId: string,
+  type: string,
+  key: string,
+  change: (before: Content) => Content | undefined,
+): Promise<void> {
+  return context.turns.run(turnOf(roomId, type, key), async () => {
+    const content = change(await orEmpty(context.homeserver.stateContent(roomId, type, key)));
+    if (content) await putState(context, roomId, type, key, content);
+  });
+}
+
+/** The same for a piece of the account's own data, which the reader's other devices write too. */
+export function changeAccountData(
+  context: Writer,
+  type: string,
+  change: (before: Content) => Content | undefined,
+): Promise<void> {
+  return context.turns.run(type, async () => {
+    const content = change(await orEmpty(context.homeserver.accountData(type)));
+    if (!content) return;
+    await context.homeserver.setAccountData(type, content);
+    takeOwnAccountData(context, type, content);
+  });
+}
+
+const turnOf = (...event: readonly string[]): string => event.join(" ");
+
+async function putState(context: Writer, roomId: string, type: string, key: string, content: Content): Promise<void> {
   const { event_id } = await context.homeserver.putState(roomId, type, key, content);
   takeOwnState(context, roomId, type, key, content, event_id);
 }
 
+/** What was never written is empty. Any other refusal must not pass for that: everything would be written over. */
+async function orEmpty(reading: Promise<Content>): Promise<Content> {
+  try {
+    return await reading;
+  } catch (error) {
+    if (error instanceof HomeserverError && error.code === "M_NOT_FOUND") return {};
+    throw error;
+  }
+}
+
 /** Takes in a state event that the homeserver made of a request of the reader's. */
 export function takeOwnState(
-  context: StateWriter,
+  context: Stores & Pick<SessionContext, "userId">,
   roomId: string,
   type: string,
   key: string,

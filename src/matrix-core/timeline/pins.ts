@@ -1,12 +1,10 @@
-import { CoreError } from "../../shared/core-error.ts";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
 import type { Follower } from "../interface.ts";
-import { type Content, texts } from "../matrix-event.ts";
+import { texts } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomChange } from "../sync/changes.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
-import { takeOwnStep } from "../sync/own-step.ts";
+import { changeState } from "../sync/own-step.ts";
 import { openPinnedList } from "./pinned-list.ts";
 
 const PINNED = "m.room.pinned_events";
@@ -21,7 +19,7 @@ interface PinnedRows {
 
 /** Rooms' pinned messages. */
 export function pinsOf(context: SessionContext, rows: PinnedRows) {
-  const { rooms, homeserver, changes } = context;
+  const { rooms, changes } = context;
 
   const pinned = (roomId: string): readonly string[] => {
     const room = rooms.numberOf(roomId);
@@ -33,21 +31,8 @@ export function pinsOf(context: SessionContext, rows: PinnedRows) {
     return { pinned: ids, unseen: ids[0] !== undefined && ids[0] !== seen()[roomId] };
   };
 
-  /** Writes the list as it stands on the homeserver with one change, so that nobody else's pin is lost. */
-  const write = async (roomId: string, change: (ids: readonly string[]) => readonly string[]): Promise<void> => {
-    const before = await homeserver.stateContent(roomId, PINNED).catch((error: unknown): Content => {
-      if (error instanceof CoreError && error.kind === "NotFound") return {};
-      throw error;
-    });
-    const content = { pinned: change(texts(before.pinned)) };
-    const { event_id } = await homeserver.putState(roomId, PINNED, "", content);
-    takeOwnStep(context, () => {
-      const room = rooms.ensure(roomId);
-      const event = { event_id, type: PINNED, state_key: "", sender: context.userId, origin_server_ts: Date.now() };
-      rooms.setState(room, { ...event, content });
-      return changesOf(roomChange({ room, roomId, state: [{ type: PINNED, state_key: "" }] }));
-    });
-  };
+  const write = (roomId: string, change: (ids: readonly string[]) => readonly string[]): Promise<void> =>
+    changeState(context, roomId, PINNED, "", (before) => ({ pinned: change(texts(before.pinned)) }));
 
   const followers = new Map<string, Set<(change: RoomChange | undefined) => void>>();
   const unfollow = changes.follow((step) => {
