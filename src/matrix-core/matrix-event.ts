@@ -56,6 +56,14 @@ export function relationOf(content: Content): Relation | undefined {
   return { type: text(relation?.rel_type) ?? "", target };
 }
 
+/** A message that asks somebody to verify its sender. Its words are for clients that can't; to us it is no message. */
+export const VERIFICATION_REQUEST = "m.key.verification.request";
+
+/** What an event is, by its clear type and content. */
+export function typeOf({ type, content }: Pick<MatrixEvent, "type" | "content">): string {
+  return type === "m.room.message" && content.msgtype === VERIFICATION_REQUEST ? VERIFICATION_REQUEST : type;
+}
+
 /** The clear content of an encrypted event, with the relation that stands outside of what was encrypted. */
 export function withRelation(clear: Content, wire: Content): Content {
   const relation = wire["m.relates_to"];

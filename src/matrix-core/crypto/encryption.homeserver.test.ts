@@ -165,6 +165,7 @@ test("verifies a person in their conversation, and keeps back what they write un
   const [reader, writer] = [await followRoom(one.session, invited), await followRoom(other.session, invited)];
   await writer.timeline.composer().send("it is me");
   await reader.reach(() => reader.texts().includes("it is me"));
+  expect(reader.outline().filter((row) => row !== "System")).toEqual(["TimelineStart", "DateDivider", "it is me"]);
   const newKey = await (await other.session.resetIdentity()).finish(ben.password);
   while ((await one.session.personCard(ben.userId)).verification !== "Changed") await sleep(100);
   // Whoever resets their own identity has nobody verified any more, and still reads everybody.

@@ -1,4 +1,4 @@
-import { type Content, number, relationOf, text, withRelation } from "../matrix-event.ts";
+import { type Content, number, relationOf, text, typeOf, VERIFICATION_REQUEST, withRelation } from "../matrix-event.ts";
 import { localPartOf } from "../people/face.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
 import { levelOf, powersOf } from "../rooms/power-levels.ts";
@@ -76,6 +76,7 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
 
   const take = (change: RoomChange, event: NewEvent["event"], type: string, content: Content, live: boolean): void => {
     if (event.sender === userId || event.unsigned?.redacted_because) return;
+    if (typeOf({ type, content }) === VERIFICATION_REQUEST) return;
     const relation = relationOf(event.content);
     const edited = relation?.type === "m.replace" ? events.byId(relation.target) : undefined;
     // Nobody edits what others wrote.

@@ -21,7 +21,7 @@ interface ReadPosition {
   readonly position: number;
   /** The same as a time, for what lies in no live history. */
   readonly time: number;
-  /** Whether the event read last is in the live history; else messages may lie in a gap that nobody counted. */
+  /** Whether the live history reaches back to what was read last; else messages may lie in a gap that nobody counted. */
   readonly isExact: boolean;
 }
 
@@ -46,7 +46,7 @@ export function readPositionOf(database: Database, userId: string, room: number)
   const inLive = receipts.filter((receipt) => receipt.segment === segment).map((receipt) => receipt.position);
   const time =
     receipts.length > 0 ? Math.max(...receipts.map((receipt) => receipt.time)) : joinedAt(database, userId, room);
-  const read =
+  const known =
     inLive.length > 0
       ? Math.max(...inLive)
       : (database.get<{ position: number | null }>(
@@ -54,7 +54,8 @@ export function readPositionOf(database: Database, userId: string, room: number)
           room,
           segment,
           time,
-        )?.position ?? Number.MIN_SAFE_INTEGER);
+        )?.position ?? undefined);
+  const read = known ?? Number.MIN_SAFE_INTEGER;
   const written = database.get<{ position: number }>(
     `SELECT position FROM event WHERE room = ? AND segment = ? AND position > ? AND sender = ? AND ${IS_MESSAGE}
      ORDER BY position DESC LIMIT 1`,
@@ -63,7 +64,7 @@ export function readPositionOf(database: Database, userId: string, room: number)
     read,
     userId,
   );
-  const isExact = inLive.length > 0 || written !== undefined;
+  const isExact = known !== undefined || written !== undefined;
   return { segment, position: written?.position ?? read, time, isExact };
 }
 

@@ -154,6 +154,25 @@ test("what is unread follows receipts, the reader's own words, edits, deletions 
   expect(unread()).toEqual([false, 0]);
 });
 
+test("votes, the end of a poll and a request to verify somebody are no messages that wait", async () => {
+  const { sync, summary } = account();
+  const joined = member(KIM);
+  const poll = event("m.poll.start", {});
+  const about = { "m.relates_to": { rel_type: "m.reference", event_id: poll.event_id } };
+  const request = { msgtype: "m.key.verification.request", body: "Your client can't do this" };
+  const events = [
+    joined,
+    poll,
+    event("m.poll.response", about),
+    event("m.room.encrypted", about),
+    event("m.poll.end", about),
+    event("m.room.message", request),
+  ];
+  // The homeserver can't tell one encrypted event from another, and counts them all.
+  await sync({ timeline: { events }, unread_notifications: { notification_count: 3 } });
+  expect(summary()).toMatchObject({ isUnread: true, unreadMessages: 1 });
+});
+
 test("a step that is taken back leaves the rooms as they were, and comes through whole the next time", async () => {
   const { book, sync, context, summary } = account();
   await sync({ summary: counts(2, ADA), state: { events: [member(KIM), member(ADA, "Ada")] } });

@@ -5,6 +5,7 @@ import {
   record,
   relationOf,
   text,
+  typeOf,
   withRelation,
 } from "../matrix-event.ts";
 import type { Vault } from "../secrets/vault.ts";
@@ -346,7 +347,7 @@ export class EventStore {
     return (
       this.#database.run(
         "UPDATE event SET type = ?, clear = ?, undecrypted = NULL WHERE event_id = ? AND undecrypted IS NOT NULL",
-        clear.type,
+        typeOf(clear),
         this.#vault.sealJson(PURPOSE, clear),
         eventId,
       ) > 0
@@ -401,7 +402,7 @@ export class EventStore {
       event.event_id,
       event.sender,
       event.origin_server_ts,
-      open?.type ?? event.type,
+      typeOf(open ?? event),
       event.state_key ?? null,
       relation?.target ?? reply ?? null,
       relation?.type ?? (reply === undefined ? null : "m.in_reply_to"),
@@ -497,11 +498,12 @@ export class EventStore {
   #stored(row: EventRow): StoredEvent {
     const event = JSON.parse(row.event) as MatrixEvent;
     const clear = row.clear && this.#vault.openJson<{ type: string; content: Content }>(PURPOSE, row.clear);
+    const content = clear ? withRelation(clear.content, event.content) : event.content;
     return {
       room: row.room,
       segment: row.segment,
       position: row.position,
-      event: clear ? { ...event, type: clear.type, content: withRelation(clear.content, event.content) } : event,
+      event: { ...event, type: typeOf(clear ?? event), content },
       encrypted: event.type === "m.room.encrypted",
       locked: row.undecrypted ?? undefined,
       transactionId: row.transaction_id ?? undefined,
