@@ -18,16 +18,16 @@ import { changeAccountData } from "../sync/own-step.ts";
 import { told } from "../told.ts";
 import { STATUS_LIMITS } from "./custom-status.ts";
 import { personFace } from "./face.ts";
+import { IGNORED, ignoredPeople } from "./ignored.ts";
 import { followMembers } from "./members.ts";
 import { keepOwnStatus } from "./own-status.ts";
 import { watchPresence } from "./presence.ts";
 import { openProfiles, profileOperations } from "./profiles.ts";
+import { keepRoomProfiles } from "./room-profiles.ts";
 import { knownFeatures, readFeatures } from "./server-features.ts";
 import { spaceProfileOperations } from "./space-profiles.ts";
 
 const log = new Logger("matrix-core/people/people");
-
-const IGNORED = "m.ignored_user_list";
 
 /** The reader's own profile and status, and the people around them. */
 export function startPeople(context: SessionContext, book: RoomBook, trust: PersonTrust) {
@@ -36,7 +36,8 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
   const presence = watchPresence(context, book, () => features);
   const status = keepOwnStatus(context, () => features);
   const profiles = openProfiles(context);
-  const profile = profileOperations(context, profiles, trust, () => features);
+  const roomProfiles = keepRoomProfiles(context);
+  const profile = profileOperations(context, profiles, roomProfiles, trust, () => features);
 
   void synced
     .then(() => readFeatures(context, status.status.value?.effective !== "Invisible"))
@@ -46,10 +47,9 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     })
     .catch((error: unknown) => log.debug("the homeserver's features could not be read", { error }));
 
-  const ignoredIds = (): string[] => Object.keys(record(rooms.accountData(0, IGNORED)?.ignored_users) ?? {});
-  const ignored = told<readonly string[]>(ignoredIds());
+  const ignored = told<readonly string[]>([...ignoredPeople(rooms)]);
   const unfollow = changes.follow(({ accountData }) => {
-    if (accountData.includes(IGNORED)) ignored.tell(ignoredIds());
+    if (accountData.includes(IGNORED)) ignored.tell([...ignoredPeople(rooms)]);
   });
   const setIgnored = (userId: string, on: boolean): Promise<void> =>
     changeAccountData(context, IGNORED, (before) => {
@@ -76,7 +76,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
 
   const operations = {
     ...profile.operations,
-    ...spaceProfileOperations(context, book, profile.own),
+    ...spaceProfileOperations(context, book, roomProfiles, profile.own),
     followOwnStatus: (onStatus: (status: OwnStatus) => void): Follower => status.status.follow(onStatus),
     setStatus: (choice: StatusChoice): Promise<void> => status.setStatus(choice),
     setIdle: (idle: boolean): void => status.setIdle(idle),
@@ -104,6 +104,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
       presence.close();
       status.close();
       profile.close();
+      roomProfiles.close();
     },
   };
 }

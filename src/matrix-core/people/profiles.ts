@@ -6,9 +6,9 @@ import type { Follower } from "../interface.ts";
 import { type Content, text } from "../matrix-event.ts";
 import { linkTo } from "../rooms/links.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { changeState } from "../sync/own-step.ts";
 import { type Told, told } from "../told.ts";
 import { personFace } from "./face.ts";
+import type { RoomProfiles } from "./room-profiles.ts";
 import type { ServerFeatures } from "./server-features.ts";
 
 const log = new Logger("matrix-core/people/profiles");
@@ -75,6 +75,7 @@ export type Profiles = ReturnType<typeof openProfiles>;
 export function profileOperations(
   context: SessionContext,
   profiles: Profiles,
+  roomProfiles: RoomProfiles,
   trust: PersonTrust,
   features: () => ServerFeatures,
 ) {
@@ -110,6 +111,7 @@ export function profileOperations(
   });
 
   const write = async (change: Content): Promise<void> => {
+    await roomProfiles.profileChanges(change);
     for (const [field, value] of Object.entries(change)) await homeserver.setProfileField(field, value);
     const content = { ...profiles.known(userId), ...change };
     profiles.keep(userId, content);
@@ -148,7 +150,7 @@ export function profileOperations(
       },
       /** Without a name the room shows the global one again. */
       async setRoomNickname(roomId: string, name?: string): Promise<void> {
-        await setMemberProfile(context, roomId, { displayname: name?.trim() || own.value?.displayName });
+        await roomProfiles.set(roomId, { displayname: name?.trim() || own.value?.displayName });
       },
     },
     own,
@@ -157,15 +159,6 @@ export function profileOperations(
       unfollow();
     },
   };
-}
-
-/** Writes how one room shows the reader; what is not given stays as it is. */
-export function setMemberProfile(context: SessionContext, roomId: string, change: Content): Promise<void> {
-  return changeState(context, roomId, MEMBER, context.userId, (member) => {
-    if (member.membership !== "join") throw new CoreError({ kind: "NotFound", message: "the room is not known here" });
-    const content = { ...member, ...change };
-    return JSON.stringify(content) === JSON.stringify(member) ? undefined : content;
-  });
 }
 
 /** Not yet verified, for all that is known, while the encryption can't be asked. */

@@ -9,12 +9,17 @@ import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Told } from "../told.ts";
 import { personFace } from "./face.ts";
-import { setMemberProfile } from "./profiles.ts";
+import type { RoomProfiles } from "./room-profiles.ts";
 
 const log = new Logger("matrix-core/people/space-profiles");
 
 /** The reader's name and picture in the rooms of one space, which may be others than everywhere else. */
-export function spaceProfileOperations(context: SessionContext, book: RoomBook, own: Told<OwnProfile>) {
+export function spaceProfileOperations(
+  context: SessionContext,
+  book: RoomBook,
+  roomProfiles: RoomProfiles,
+  own: Told<OwnProfile>,
+) {
   const { rooms, userId, homeserver } = context;
   const spaceOf = (spaceId: string) => {
     const mapped = book.spaces.spaces.find((space) => space.entry.summary.roomId === spaceId);
@@ -57,7 +62,7 @@ export function spaceProfileOperations(context: SessionContext, book: RoomBook, 
       const refused: string[] = [];
       for (const roomId of [spaceId, ...joined, ...roomsOfSpace(book, mapped).map((room) => room.summary.roomId)]) {
         try {
-          await patiently(() => setMemberProfile(context, roomId, change));
+          await patiently(() => roomProfiles.set(roomId, change));
         } catch (error) {
           log.warn("a room did not take the reader's profile", { roomId, error });
           refused.push(roomId);

@@ -14,6 +14,15 @@ const AROUND = 40;
 const PAGES_SINCE = 10;
 const PAGE_SINCE = 100;
 
+/** Events of a kind out of a room's history. */
+interface MatchingPage {
+  readonly eventIds: readonly string[];
+  /** The time of the oldest of them. */
+  readonly since: number;
+  /** Where the next page begins. */
+  readonly next: string | undefined;
+}
+
 /**
  * Brings older events from the homeserver into the store: pages of a room's history, threads, and single events. Whoever
  * asks reads them out of the store afterwards.
@@ -104,17 +113,30 @@ export class EventSource {
   }
 
   /** Loads a page of a plain room's messages that carry files, the newest first; gives them and where the next begins. */
-  async files(
-    roomId: string,
-    from: string | undefined,
-    limit: number,
-  ): Promise<{ readonly eventIds: readonly string[]; readonly next: string | undefined }> {
-    const { homeserver } = this.#context;
-    const types = ["m.room.message", "m.sticker"];
-    const filter = JSON.stringify({ lazy_load_members: true, types, contains_url: true });
-    const page = await homeserver.messages(roomId, { dir: "b", limit, filter, ...(from ? { from } : {}) });
+  files(roomId: string, from: string | undefined, limit: number): Promise<MatchingPage> {
+    return this.#matching(roomId, { types: ["m.room.message", "m.sticker"], contains_url: true }, from, limit);
+  }
+
+  /** Loads a page of what somebody wrote in a room, the newest first; `since` is the time of the oldest of it. */
+  writtenBy(roomId: string, sender: string, from: string | undefined, limit: number): Promise<MatchingPage> {
+    return this.#matching(roomId, { senders: [sender] }, from, limit);
+  }
+
+  async #matching(roomId: string, filter: object, from: string | undefined, limit: number): Promise<MatchingPage> {
+    const { homeserver, rooms, database } = this.#context;
+    const page = await homeserver.messages(roomId, {
+      dir: "b",
+      limit,
+      filter: JSON.stringify({ lazy_load_members: true, ...filter }),
+      ...(from ? { from } : {}),
+    });
     await this.take(roomId, page.chunk);
-    return { eventIds: page.chunk.map((event) => event.event_id), next: page.end };
+    database.transaction(() => this.#learnMembers(rooms.ensure(roomId), page.state));
+    return {
+      eventIds: page.chunk.map((event) => event.event_id),
+      since: Math.min(...page.chunk.map((event) => event.origin_server_ts)),
+      next: page.end,
+    };
   }
 
   /** Keeps events that an answer brought outside of a room's history. */

@@ -26,6 +26,7 @@ import { EventSource } from "./event-source.ts";
 import { ItemIds } from "./item-ids.ts";
 import { messageLineOf } from "./message-content.ts";
 import { openTimelines } from "./open-timelines.ts";
+import { bringBackUnignored } from "./held-back.ts";
 import { keepOwnPolls } from "./own-polls.ts";
 import { pinsOf } from "./pins.ts";
 import { loadedUnreadStart, markRead } from "./reading.ts";
@@ -55,6 +56,7 @@ export function startMessages(options: MessagesOptions) {
   const endRehearsal = rehearseRows(context);
   const ids = new ItemIds();
   const source = new EventSource(context);
+  const endBringingBack = bringBackUnignored(context, source);
   const outbox = new Outbox(context, ids);
   const library = new MediaLibrary(context);
   const uploadLimit = new UploadLimit(homeserver);
@@ -170,6 +172,7 @@ export function startMessages(options: MessagesOptions) {
     source,
     close(): void {
       endRehearsal();
+      endBringingBack();
       timelines.close();
       ownPolls.close();
       pins.close();

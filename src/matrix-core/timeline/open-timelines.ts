@@ -5,8 +5,8 @@ import { Logger } from "../../shared/log.ts";
 import type { Outbox } from "../composer/outbox.ts";
 import type { GifService } from "../gifs/gif-service.ts";
 import type { CoreComposer, CoreTimeline, Follower } from "../interface.ts";
-import { record } from "../matrix-event.ts";
 import type { MediaLibrary } from "../media/media-library.ts";
+import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { Acting } from "./acting.ts";
@@ -28,7 +28,6 @@ const log = new Logger("matrix-core/timeline/open-timelines");
 const SMALL_ROOM = 500;
 /** In this time the page tells whether its reader stands at the end. They go on there, and need nothing of the gap. */
 const GAP_PAUSE_MS = 500;
-const IGNORED = "m.ignored_user_list";
 const SIGNED_IN_AT = "timeline/signed-in-at";
 
 interface OpenEntry {
@@ -66,7 +65,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
   /** Rooms whose locked messages were tried again. Once is enough: keys that come later open theirs by themselves. */
   const retried = new Set<string>();
 
-  let ignored = ignoredPeople(context);
+  let ignored = ignoredPeople(rooms);
   let hasBackup = false;
   const signedInAt = keptValue<number>(own, SIGNED_IN_AT) ?? Date.now();
   keepValue(own, SIGNED_IN_AT, signedInAt);
@@ -204,7 +203,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
   const unfollowChanges = changes.follow((step) => {
     if (step.accountData.includes(IGNORED)) {
       const before = ignored;
-      ignored = ignoredPeople(context);
+      ignored = ignoredPeople(rooms);
       const changed = before.symmetricDifference(ignored);
       for (const { rows } of [...open])
         rows.touchAll(({ senderId }) => senderId !== undefined && changed.has(senderId));
@@ -240,8 +239,4 @@ export function openTimelines(options: OpenTimelinesOptions) {
       unfollowOutbox();
     },
   };
-}
-
-function ignoredPeople({ rooms }: SessionContext): ReadonlySet<string> {
-  return new Set(Object.keys(record(rooms.accountData(0, IGNORED)?.ignored_users) ?? {}));
 }

@@ -1,0 +1,43 @@
+import { expect, inject, onTestFinished, test } from "vitest";
+import { newAccount } from "../../testing/homeserver.ts";
+import { openMessages } from "../../testing/open-messages.ts";
+
+test("what somebody wrote while they were ignored stands in its place once they are heard again", async () => {
+  const [kim, ada, ben] = await Promise.all(
+    ["kim", "ada", "ben"].map((name) => newAccount(inject("homeserver"), name)),
+  );
+  if (!kim || !ada || !ben) throw new Error("no accounts");
+  const room = await ada.createRoom({ open: true });
+  await Promise.all([kim.join(room), ben.join(room)]);
+  await ada.say(room, "hello");
+  const reader = openMessages(kim);
+  onTestFinished(reader.close);
+  await reader.sync();
+  const chat = await reader.follow(room);
+  const ignore = (...people: string[]) =>
+    reader.context.homeserver.setAccountData("m.ignored_user_list", {
+      ignored_users: Object.fromEntries(people.map((person) => [person, {}])),
+    });
+
+  await ignore(ada.userId);
+  await chat.reach(() => !chat.texts().includes("hello"));
+  await ben.say(room, "one");
+  await ada.say(room, "two");
+  const three = await ben.say(room, "three");
+  await ada.say(room, "four");
+  await ada.say(room, "* three!", {
+    "m.new_content": { msgtype: "m.text", body: "not mine" },
+    "m.relates_to": { rel_type: "m.replace", event_id: three },
+  });
+  await ben.say(room, "five");
+  await ada.say(room, "six");
+  await chat.reach(() => chat.texts().includes("five"));
+  expect(chat.texts()).toEqual(["one", "three", "five"]);
+
+  await ignore();
+  await chat.reach(() => chat.texts().includes("two"));
+  expect(chat.texts()).toEqual(["hello", "one", "two", "three", "four", "five", "six"]);
+  await ada.say(room, "seven");
+  await chat.reach(() => chat.texts().includes("seven"));
+  expect(chat.texts().at(-1)).toBe("seven");
+});

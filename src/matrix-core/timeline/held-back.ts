@@ -1,0 +1,104 @@
+import { Logger } from "../../shared/log.ts";
+import { IGNORED, ignoredPeople } from "../people/ignored.ts";
+import { patiently } from "../rooms/membership.ts";
+import { sharedRoomIds } from "../rooms/shared-rooms.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { placeByTime } from "../storage/late-events.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
+import { takeOwnStep } from "../sync/own-step.ts";
+import type { EventSource } from "./event-source.ts";
+
+const log = new Logger("matrix-core/timeline/held-back");
+
+const KEPT = "timeline/held-back";
+const PAGE = 100;
+/** Whoever was ignored for years does not bring back every word. */
+const MOST_PAGES = 10;
+const RETRY_MS = 60_000;
+
+/** People by their ids, each with the time since which the homeserver keeps their messages from the reader. */
+type Silenced = Readonly<Record<string, number>>;
+
+interface HeldBack {
+  readonly ignored: Silenced;
+  /** Those who are ignored no more, but whose messages have not all been fetched. */
+  readonly due: Silenced;
+}
+
+/**
+ * Brings back what people wrote while the reader ignored them. The homeserver kept it out of the sync and out of every
+ * page, so it is missing between the messages that this device has.
+ */
+export function bringBackUnignored(context: SessionContext, source: EventSource): () => void {
+  const { rooms, events, database, changes, synced, turns, closing } = context;
+  let heldBack: HeldBack = rooms.kept(KEPT) ?? { ignored: {}, due: {} };
+  let timer: NodeJS.Timeout | undefined;
+  const keep = (next: HeldBack): void => {
+    heldBack = next;
+    rooms.keep(KEPT, next);
+  };
+
+  /** `since` is the time for those who were not ignored at the last look. */
+  const look = (since: number): void => {
+    const { ignored, due } = heldBack;
+    const now = ignoredPeople(rooms);
+    const heard = Object.entries(ignored).filter(([person]) => !now.has(person));
+    const next = [...now].map((person) => [person, ignored[person] ?? due[person] ?? since] as const);
+    keep({
+      ignored: Object.fromEntries(next),
+      due: Object.fromEntries([...Object.entries(due).filter(([person]) => !now.has(person)), ...heard]),
+    });
+  };
+
+  const fetchFrom = async (roomId: string, person: string, since: number): Promise<void> => {
+    const room = rooms.room(roomId);
+    if (room?.membership !== "join") return;
+    const found: string[] = [];
+    let from: string | undefined;
+    for (let page = 0; page < MOST_PAGES; page += 1) {
+      const written = await patiently(() => source.writtenBy(roomId, person, from, PAGE));
+      found.push(...written.eventIds);
+      from = written.next;
+      if (from === undefined || written.since < since) break;
+    }
+    takeOwnStep(context, () => {
+      const placed = placeByTime(database, room.number, found).flatMap((id) => events.byId(id) ?? []);
+      const news = placed.map(({ event }) => ({ event, live: false }));
+      return changesOf(roomChange({ room: room.number, roomId, events: news }));
+    });
+  };
+
+  const fetchAll = (): Promise<void> =>
+    turns.run(KEPT, async () => {
+      clearTimeout(timer);
+      for (const [person, since] of Object.entries(heldBack.due)) {
+        for (const roomId of await sharedRoomIds(context, person)) {
+          if (closing.aborted) return;
+          try {
+            await fetchFrom(roomId, person, since);
+          } catch (error) {
+            log.debug("what somebody wrote while they were ignored could not be fetched", { roomId, error });
+            if (!(error instanceof HomeserverError && error.mayPass)) continue;
+            timer = setTimeout(fetchAll, RETRY_MS).unref();
+            return;
+          }
+        }
+        const { [person]: _, ...others } = heldBack.due;
+        keep({ ...heldBack, due: others });
+      }
+    });
+
+  // Whoever was ignored before this device heard of it is missing from all that it has.
+  if (rooms.kept(KEPT) === undefined) look(0);
+  const unfollow = changes.follow(({ accountData, initial }) => {
+    if (!accountData.includes(IGNORED)) return;
+    look(initial ? 0 : Date.now());
+    void fetchAll();
+  });
+  void synced.then(fetchAll);
+  return () => {
+    clearTimeout(timer);
+    unfollow();
+  };
+}
