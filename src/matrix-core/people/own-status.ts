@@ -50,6 +50,12 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
   let choice = choiceOf(kept());
 
   const effective = (): StatusChoice => (choice === "Online" && isIdle ? "Idle" : choice);
+  /** Homeservers take whoever doesn't sync as online any more for online still, for half a minute, unless they are told. */
+  const disappear = (custom: CustomStatus | undefined): void => {
+    homeserver.setPresence("offline", custom ? statusLine(custom) : "").catch((error: unknown) => {
+      log.debug("the homeserver was not told that the reader is invisible now", { error });
+    });
+  };
   const look = (): void => {
     const { presence, profileFields } = features();
     const clearsAtMs = number(kept().clears_at);
@@ -70,8 +76,10 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
       customStatus: custom,
       clearsAtMs: custom && clearsAtMs,
     });
+    const before = status.value?.effective ?? "Invisible";
     if (JSON.stringify(next) !== JSON.stringify(status.value)) status.tell(next);
     setSyncPresence(PRESENCE[effective()], isIdle);
+    if (presence && before !== "Invisible" && effective() === "Invisible") disappear(custom);
     clearTimeout(timer);
     if (clearsAtMs === undefined) return;
     const left = clearsAtMs - Date.now();

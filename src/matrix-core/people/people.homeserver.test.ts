@@ -43,6 +43,7 @@ test("two people see each other's names, statuses and presence", async () => {
   second.setIdle(false);
   await second.setStatus("Invisible");
   expect(status()).toMatchObject({ choice: "Invisible", panelDot: "Invisible" });
+  await until(ofAda, (presence) => presence?.state === "Offline", 10_000);
 
   const profile = latest<OwnProfile>((take) => second.followOwnProfile(take));
   await second.setDisplayName("Ada Lovelace");

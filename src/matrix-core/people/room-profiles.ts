@@ -2,7 +2,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { type Content, text } from "../matrix-event.ts";
 import { patiently } from "../rooms/membership.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState } from "../sync/own-step.ts";
 
@@ -111,7 +111,8 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
       }),
 
     async profileChanges(change) {
-      const now = shownOf(await profileOf(homeserver.profile(userId)));
+      // Whoever has neither a name nor a picture has no profile.
+      const now = shownOf(await homeserver.profile(userId).catch(whereRefused(["NotFound"], () => ({}))));
       const earlier = overwriting && overwriting.until > Date.now() ? overwriting : undefined;
       const profiles = [...(earlier?.profiles ?? []), now, shownOf({ ...now, ...change })];
       const own: Record<string, Partial<Shown>> = {};
@@ -142,14 +143,4 @@ const isSame = (one: Shown, other: Shown): boolean => FIELDS.every((field) => on
 function differing(shown: Shown, profiles: readonly Shown[]): Partial<Shown> | undefined {
   const fields = FIELDS.filter((field) => shown[field] && profiles.every((one) => one[field] !== shown[field]));
   return fields.length === 0 ? undefined : Object.fromEntries(fields.map((field) => [field, shown[field]]));
-}
-
-/** Whoever has neither a name nor a picture has no profile. */
-async function profileOf(reading: Promise<Content>): Promise<Content> {
-  try {
-    return await reading;
-  } catch (error) {
-    if (error instanceof HomeserverError && error.kind === "NotFound") return {};
-    throw error;
-  }
 }

@@ -1,5 +1,5 @@
 import type { Content } from "../matrix-event.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Changes, changesOf, roomChange } from "./changes.ts";
 
@@ -52,7 +52,7 @@ export function changeState(
   change: (before: Content) => Content | undefined,
 ): Promise<void> {
   return context.turns.run(turnOf(roomId, type, key), async () => {
-    const content = change(await orEmpty(context.homeserver.stateContent(roomId, type, key)));
+    const content = change(await context.homeserver.stateContent(roomId, type, key).catch(orEmpty));
     if (content) await putState(context, roomId, type, key, content);
   });
 }
@@ -64,7 +64,7 @@ export function changeAccountData(
   change: (before: Content) => Content | undefined,
 ): Promise<void> {
   return context.turns.run(type, async () => {
-    const content = change(await orEmpty(context.homeserver.accountData(type)));
+    const content = change(await context.homeserver.accountData(type).catch(orEmpty));
     if (!content) return;
     await context.homeserver.setAccountData(type, content);
     takeOwnAccountData(context, type, content);
@@ -79,14 +79,7 @@ async function putState(context: Writer, roomId: string, type: string, key: stri
 }
 
 /** What was never written is empty. Any other refusal must not pass for that: everything would be written over. */
-async function orEmpty(reading: Promise<Content>): Promise<Content> {
-  try {
-    return await reading;
-  } catch (error) {
-    if (error instanceof HomeserverError && error.code === "M_NOT_FOUND") return {};
-    throw error;
-  }
-}
+const orEmpty = whereRefused(["NotFound"], (): Content => ({}));
 
 /** Takes in a state event that the homeserver made of a request of the reader's. */
 export function takeOwnState(
