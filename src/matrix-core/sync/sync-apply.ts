@@ -195,7 +195,7 @@ function writeRoom(
      joined_count = coalesce(?, joined_count), invited_count = coalesce(?, invited_count), heroes = coalesce(?, heroes),
      whole_members = CASE WHEN ? THEN 0 ELSE whole_members END WHERE number = ?`,
     membership,
-    activityAfter(before?.lastActivity ?? 0, incoming),
+    activityAfter(before?.lastActivity ?? 0, incoming, since !== undefined),
     unread.notification_count ?? before?.notificationCount ?? 0,
     unread.highlight_count ?? before?.highlightCount ?? 0,
     summary["m.joined_member_count"] ?? null,
@@ -304,15 +304,16 @@ function leftMembership(rooms: RoomStore, room: number, userId: string): Members
 
 /**
  * The time of the newest event that people would call activity; of any event for a room without one so far. The clocks of
- * other servers don't agree: what comes later counts as later, and nothing has happened in the future.
+ * other servers don't agree: whatever is new counts as later, and nothing has happened in the future.
  */
-function activityAfter(known: number, timeline: readonly IncomingEvent[]): number {
+function activityAfter(known: number, timeline: readonly IncomingEvent[], isNew: boolean): number {
   const now = Date.now();
   const active = timeline.filter(({ event, clear }) =>
     ACTIVITY.has(typeOf(clear && "content" in clear ? clear : event)),
   );
   if (known === 0 && active.length === 0) return Math.min(timeline.at(-1)?.event.origin_server_ts ?? 0, now);
-  return active.reduce((last, { event }) => Math.max(last + 1, Math.min(event.origin_server_ts, now)), known);
+  const step = isNew ? 1 : 0;
+  return active.reduce((last, { event }) => Math.max(last + step, Math.min(event.origin_server_ts, now)), known);
 }
 
 const isText = (value: unknown): value is string => typeof value === "string";
