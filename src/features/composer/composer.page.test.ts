@@ -102,6 +102,33 @@ test("what is typed in a room that has not opened yet waits there for whoever co
   expect(await text()).toBe("half a sentence");
 });
 
+test("the people to mention can be seen whatever the box holds, and are offered again in the next message", async () => {
+  const members = Object.values(people).map((one) => ({ kind: "Member" as const, ...one }));
+  const core = livelyAccount().answers("completions", members).answers("sendMarkdown", { kind: "Sent" });
+  const { page, type, press, field } = await openBox(core, { width: 940, height: 500 });
+  const card = page.getByRole("region", { name: "Completions" });
+  /** Whether the lit row lies whole in the window, under nothing else. */
+  const isLitSeen = () =>
+    field.evaluate((element) => {
+      const row = document.getElementById(element.getAttribute("aria-activedescendant") ?? "");
+      const { left = 0, top = 0, bottom = 0 } = row?.getBoundingClientRect() ?? {};
+      return [top + 1, bottom - 1].every((y) => row?.contains(document.elementFromPoint(left + 20, y)));
+    });
+  for (let line = 0; line < 12; line += 1) await press("Shift+Enter");
+  await type("@");
+  await card.waitFor();
+  expect(await isLitSeen()).toBe(true);
+  await press("ArrowUp");
+  await expect.poll(isLitSeen).toBe(true);
+
+  await press("Escape");
+  await press("Enter");
+  await core.asked("sendMarkdown");
+  for (let line = 0; line < 12; line += 1) await press("Shift+Enter");
+  await type("@");
+  await card.waitFor();
+});
+
 test("takes nothing while its timeline could not be opened", async () => {
   const { core, page, field } = await openBox();
   core.ends("timeline", { kind: "Failed", message: "gone" }, KEY);

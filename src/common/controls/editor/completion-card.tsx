@@ -1,13 +1,18 @@
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { createPortal } from "react-dom";
 import type { CompletionRow } from "../../../shared/core-port/composing.ts";
 import { FOCUS_AWAY } from "../buttons/focus-away.ts";
 import { RowButton } from "../buttons/row-button.tsx";
+import face from "../cards/card-face.module.css";
+import { clientSize } from "../cards/placing.ts";
+import { classNames } from "../class-names.ts";
 import { ScrollArea } from "../focus/scroll-area.tsx";
 import { Glyph } from "../glyphs/glyph.tsx";
 import { Avatar } from "../people/avatar.tsx";
 import { type AvatarPictures, type FaceSource, useAvatarContent } from "../people/avatar-content.ts";
 import { AVATAR_SIZES } from "../people/face-geometry.ts";
 import styles from "./completion-card.module.css";
+import { completionPlace, type Edges } from "./completion-place.ts";
 import type { CompletionKind } from "./completion-trigger.ts";
 import {
   type CommandSection,
@@ -33,21 +38,56 @@ interface RowsProps {
 interface CompletionCardProps extends RowsProps {
   readonly kind: CompletionKind;
   readonly query: string;
+  /** What the card stands over in the window: the field's host and the caret's line. */
+  readonly standing: () => { readonly host: DOMRect; readonly caret: Edges };
 }
 
 /** The element id of a card's row, by which the field names the lit one. */
 export const completionRowId = (cardId: string, index: number): string => `${cardId}-${index}`;
 
 /** The rows that complete what is being typed, over the field's host. The focus stays in the field. */
-export function CompletionCard({ kind, query, ...rows }: CompletionCardProps) {
-  return (
-    <section id={rows.id} aria-label="Completions" className={styles.card} onMouseDown={FOCUS_AWAY.onMouseDown}>
+export function CompletionCard({ kind, query, standing, ...rows }: CompletionCardProps) {
+  const card = useRef<HTMLElement>(null);
+  const place = useEffectEvent(() => {
+    const element = card.current;
+    if (!element) return;
+    const { host, caret } = standing();
+    element.style.left = `${host.left}px`;
+    element.style.width = `${host.width}px`;
+    // As high as its rows would have it.
+    element.style.maxHeight = "";
+    const { top, height } = completionPlace(host, caret, element.offsetHeight, clientSize().height);
+    element.style.top = `${top}px`;
+    element.style.maxHeight = `${height}px`;
+  });
+  // Other rows make another card to place.
+  useLayoutEffect(() => place(), [rows.rows]);
+  useEffect(() => {
+    const moved = ({ target }: Event): void => {
+      if (!(target instanceof Node && card.current?.contains(target))) place();
+    };
+    const listening = new AbortController();
+    for (const type of ["scroll", "resize"]) {
+      window.addEventListener(type, moved, { capture: true, signal: listening.signal });
+    }
+    return () => listening.abort();
+  }, []);
+
+  return createPortal(
+    <section
+      ref={card}
+      id={rows.id}
+      aria-label="Completions"
+      className={classNames(face.face, styles.card)}
+      onMouseDown={FOCUS_AWAY.onMouseDown}
+    >
       {kind === "Commands" ? (
         <CommandList {...rows} hasRail={query === ""} />
       ) : (
         <CompletionList {...rows} heading={completionHeading(kind, query)} />
       )}
-    </section>
+    </section>,
+    document.body,
   );
 }
 

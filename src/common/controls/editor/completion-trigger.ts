@@ -10,6 +10,8 @@ export interface CompletionTrigger {
   readonly query: string;
   /** Where the stretch begins in the caret's block, a pill counting as one character. */
   readonly start: number;
+  /** Where the caret's block begins in the text. */
+  readonly block?: number;
 }
 
 const COMMAND = /^\/(\S*)$/;
@@ -47,12 +49,14 @@ export function caretTrigger({ state }: Editor): CompletionTrigger | undefined {
   if (!empty || !parent.isTextblock || parent.type.spec.code) return undefined;
   if ((state.storedMarks ?? $from.marks()).some(({ type }) => type.spec.code)) return undefined;
   const before = parent.textBetween(0, parentOffset, undefined, PILL_CHARACTER);
-  return completionTrigger(before, depth === 1 && $from.index(0) === 0 ? "FirstLine" : "LaterLine");
+  const trigger = completionTrigger(before, depth === 1 && $from.index(0) === 0 ? "FirstLine" : "LaterLine");
+  return trigger && { ...trigger, block: $from.start() };
 }
 
 /** The stretch of text that a trigger is about: it stays the same while the reader types on. */
-export const stretchOf = ({ kind, start }: CompletionTrigger): string => `${kind} ${start}`;
+export const stretchOf = ({ kind, start, block = 0 }: CompletionTrigger): string => `${kind} ${block} ${start}`;
 
 export function sameTrigger(one: CompletionTrigger | undefined, other: CompletionTrigger | undefined): boolean {
-  return one?.kind === other?.kind && one?.query === other?.query && one?.start === other?.start;
+  if (!one || !other) return one === other;
+  return one.query === other.query && stretchOf(one) === stretchOf(other);
 }

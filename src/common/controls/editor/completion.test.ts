@@ -91,6 +91,13 @@ describe("the card's rows", () => {
     card.follow(typed("g", 4));
     await asked[3]?.answer("general");
     expect(shown()).toEqual(["general"]);
+    card.follow({ ...typed("g"), block: 9 });
+    await asked[4]?.answer("general");
+    expect(shown(), "in another line").toEqual(["general"]);
+    card.startAfresh();
+    card.follow(typed("g"));
+    await asked[5]?.answer("general");
+    expect(shown(), "in the next text").toEqual(["general"]);
   });
 
   test("are lit in a circle, and each answer begins at its first", async () => {

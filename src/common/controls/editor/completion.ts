@@ -84,6 +84,11 @@ export class Completion implements ReadableStore<OpenCompletion | undefined> {
     this.#show();
   }
 
+  /** For a field that begins with another text: what was shut in the last one may open again. */
+  startAfresh(): void {
+    this.#dismissed = undefined;
+  }
+
   /** Picks the lit row, or the first one of the present query's rows as soon as they come. */
   choose(pick: PickRow): void {
     if (!this.#open) return;

@@ -28,9 +28,9 @@ interface FormattingBarProps {
   readonly onFormat: (format: FormatKind) => void;
 }
 
-/** Formats the selected text. It stands over the text and leaves the focus and the selection alone. */
+/** Formats the selected text. It stands by the text and leaves the focus and the selection alone. */
 export function FormattingBar({ selection, hostWidth, onFormat }: FormattingBarProps) {
-  const { left, tip, pointer } = formattingBarPlace(selection, FORMATTING_BAR_WIDTH, hostWidth);
+  const { left, side, tip, pointer } = formattingBarPlace(selection, FORMATTING_BAR_WIDTH, hostWidth);
   const buttons = (formats: readonly Format[]) =>
     formats.map((format) => <FormatButton key={format.kind} {...format} onFormat={onFormat} />);
   return (
@@ -38,6 +38,7 @@ export function FormattingBar({ selection, hostWidth, onFormat }: FormattingBarP
       role="toolbar"
       aria-label="Formatting"
       className={styles.bar}
+      data-side={side}
       style={{ left, top: tip, width: FORMATTING_BAR_WIDTH }}
       onMouseDown={FOCUS_AWAY.onMouseDown}
     >

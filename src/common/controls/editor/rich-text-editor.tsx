@@ -44,7 +44,7 @@ interface RichTextEditorProps extends FieldEvents {
 
 /**
  * The field in which messages are written. Its text goes in and out as markdown. The completion card and the
- * formatting bar lie over its host, the nearest positioned element round it.
+ * formatting bar stand over its host, the nearest positioned element round it.
  */
 export function RichTextEditor({
   label,
@@ -92,7 +92,10 @@ export function RichTextEditor({
       view.focus();
     };
     return {
-      putMarkdown: (markdown) => putMarkdown(editor, markdown),
+      putMarkdown: (markdown) => {
+        completion.startAfresh();
+        putMarkdown(editor, markdown);
+      },
       focus: () => {
         focusAtEnd();
         editor.commands.scrollIntoView();
@@ -108,7 +111,7 @@ export function RichTextEditor({
       appendPill: (pill) => appendPill(editor, pill),
       submit: () => events.current.onSubmit(editorMarkdown(editor)),
     };
-  }, [editor]);
+  }, [editor, completion]);
 
   return (
     <div ref={root} className={styles.root}>
@@ -128,6 +131,10 @@ export function RichTextEditor({
           rows={card.rows}
           selected={card.selected}
           avatars={avatars}
+          standing={() => ({
+            host: (root.current?.offsetParent ?? editor.view.dom).getBoundingClientRect(),
+            caret: editor.view.coordsAtPos(editor.state.selection.head),
+          })}
           onLight={(index) => completion.light(index)}
           onPick={(index) => pickRow(editor, completion, index)}
         />
