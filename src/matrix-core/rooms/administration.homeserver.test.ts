@@ -67,6 +67,30 @@ test("a space grows channels and categories, which its members join and a modera
   expect(staff).not.toBe(general);
 });
 
+test("whoever leads a space leads the channels in it, its maker too, who stands above all levels", async () => {
+  const [kim, ada, ben] = await Promise.all([person("kim"), person("ada"), person("ben")]);
+  const { room_id: space } = await kim.call<{ room_id: string }>("POST", "/createRoom", {
+    name: "Club",
+    room_version: "12",
+    preset: "public_chat",
+    creation_content: { type: "m.space" },
+    power_level_content_override: { users: { [ada.userId]: 100, [ben.userId]: 50 } },
+  });
+  await Promise.all([ada.join(space), ben.join(space)]);
+  for (const [maker, ...others] of [
+    [kim, ada],
+    [ada, kim],
+  ] as const) {
+    const reader = await syncedReader(maker);
+    const channel = await reader.createChannel(space, "general", false);
+    const { users } = await maker.call<{ users: Record<string, number> }>(
+      "GET",
+      `/rooms/${encodeURIComponent(channel)}/state/m.room.power_levels/`,
+    );
+    expect(users).toMatchObject({ [others[0].userId]: 100, [ben.userId]: 50 });
+  }
+});
+
 test("a room is found by its address and in the directory, and joined; the switcher finds what the reader has", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   await ada.setDisplayName("Ada Lovelace");

@@ -183,4 +183,21 @@ test("a poll ends by itself when its time is over", async () => {
   await sleep(1500);
   await theirs.reach((rows) => rows.some((row) => row.poll?.hasEnded === true));
   await theirs.reach((rows) => rows.some((row) => row.pollEndLines.length === 1));
+
+  await theirs.timeline.startPoll("Later?", ["yes", "no"], true, 60_000);
+  await mine.reach((rows) => rows.some((row) => row.body === "Later?"));
+  await expect(mine.timeline.endPoll(mine.find("Later?").itemId)).rejects.toMatchObject({ kind: "Forbidden" });
+});
+
+test("a room's files are its pictures, sounds and stickers, and no words", async () => {
+  const [kim, ada, room] = await pair();
+  await ada.send(room, "m.sticker", { body: "cat", url: "mxc://x/cat", info: {} });
+  await ada.say(room, "https://example.org/");
+  await ada.say(room, "sea.png", { msgtype: "m.image", url: "mxc://x/sea" });
+  const files = (await reader(kim)).openRoomFiles(room);
+  const page = await files.loadMore();
+  expect(page.files.map(({ media }) => [media.kind, media.filename])).toEqual([
+    ["Image", "sea.png"],
+    ["Sticker", "cat"],
+  ]);
 });
