@@ -36,8 +36,13 @@ export async function run(): Promise<Figure[]> {
   const link = openCryptoLink({
     userId: KIM,
     deviceId: "DEVICE",
-    file: join(folder, "crypto.db"),
-    storageKey: new Uint8Array(32),
+    keys: {
+      file: join(folder, "crypto.db"),
+      storageKey: new Uint8Array(32),
+      publicKey: undefined,
+      onMade: () => undefined,
+      onLost: () => undefined,
+    },
     connection: connect({ baseUrl, userId: KIM, deviceId: "DEVICE", tokens: { accessToken: "none" } }),
     database,
     rooms,

@@ -130,14 +130,17 @@ export interface ListChange<Row> {
 export type ListChanges<Row> = readonly ListChange<Row>[];
 
 export interface CoreApp extends Answering<"app"> {
-  /** The stored session, or nothing. Kind "SessionLost" when it is there but can't be used. */
+  /**
+   * The stored session, or nothing. Kind "SessionLost" when it is there but never of use again; any other kind when it
+   * could not be opened this time.
+   */
   restore(): Promise<CoreSession | undefined>;
   signInWay(homeserver: string): Promise<SignInWay>;
   loginWithPassword(homeserver: string, user: string, password: string): Promise<CoreSession>;
-  /** Resumes the soft-logged-out session. Kind "SessionLost" when it is gone. */
+  /** Resumes the session that waits for a new sign-in. Kind "SessionLost" when it is gone. */
   resumeWithPassword(password: string): Promise<CoreSession>;
   startLogin(homeserver: string): Promise<BrowserLogin>;
-  /** Resumes the soft-logged-out session in the browser. */
+  /** The same in the browser. */
   startOAuthResume(): Promise<BrowserLogin>;
   /** Signs the session out on the server and here; gives whether the server confirmed it. */
   signOut(session: CoreSession): Promise<boolean>;
@@ -159,10 +162,15 @@ export interface BrowserLogin {
   cancel(): Promise<void>;
 }
 
-/** What the homeserver did to the session. */
+/** Why a session can't go on as it is. */
 export type SessionState =
+  /** The homeserver wants the reader to sign in again. */
   | { readonly kind: "SoftLoggedOut" }
-  /** The reason is "SignedOut" when the reader signed this session out. */
+  /** The device's keys are gone or damaged: once the reader has signed in again, the session goes on as a new device. */
+  | { readonly kind: "KeysLost" }
+  /** What the core keeps of the homeserver's is damaged. It begins that anew when the session is restored. */
+  | { readonly kind: "StoreDamaged" }
+  /** The homeserver ended it. The reason is "SignedOut" when the reader signed this session out. */
   | { readonly kind: "Ended"; readonly reason: string };
 
 /** The room lists by the names under which the core follows them. */

@@ -4,7 +4,8 @@ import { classNames } from "../../common/controls/class-names.ts";
 import styles from "./card.module.css";
 
 interface CardFootProps {
-  readonly canSignIn: boolean;
+  readonly label: string;
+  readonly canSubmit: boolean;
   readonly stage: string | undefined;
   readonly problem: string | undefined;
   readonly notice?: { readonly id: string; readonly text: string } | undefined;
@@ -13,8 +14,8 @@ interface CardFootProps {
   readonly actions?: readonly { readonly label: string; readonly onPress: () => void }[];
 }
 
-/** The end of a sign-in card: the button that submits it, how the sign-in stands, and what else the reader can do. */
-export function CardFoot({ canSignIn, stage, problem, notice, onCancel, actions = [] }: CardFootProps) {
+/** The end of a sign-in card: the button that submits it, how that goes, and what else the reader can do. */
+export function CardFoot({ label, canSubmit, stage, problem, notice, onCancel, actions = [] }: CardFootProps) {
   const foot = useRef<HTMLDivElement>(null);
   // In a low window the lines come below its edge, and so does the button when the password is asked for.
   useEffect(() => {
@@ -22,8 +23,8 @@ export function CardFoot({ canSignIn, stage, problem, notice, onCancel, actions 
   }, [stage, problem]);
   return (
     <div ref={foot} className={styles.foot}>
-      <Button kind="Primary" size="Large" type="submit" disabled={!canSignIn}>
-        Sign in
+      <Button kind="Primary" size="Large" type="submit" disabled={!canSubmit}>
+        {label}
       </Button>
       {/* Always there: words that come together with their region may not be read out. */}
       <div role="status">{stage && <p className={styles.line}>{stage}</p>}</div>
@@ -47,9 +48,9 @@ export function CardFoot({ canSignIn, stage, problem, notice, onCancel, actions 
           Cancel
         </Button>
       )}
-      {actions.map(({ label, onPress }) => (
-        <Button key={label} kind="Row" type="button" className={styles.action} onClick={() => onPress()}>
-          {label}
+      {actions.map(({ label: action, onPress }) => (
+        <Button key={action} kind="Row" type="button" className={styles.action} onClick={() => onPress()}>
+          {action}
         </Button>
       ))}
     </div>

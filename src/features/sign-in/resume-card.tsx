@@ -14,6 +14,8 @@ import { useSignInAttempt } from "./use-sign-in-attempt.ts";
 export interface ResumeSubject {
   readonly userId: UserId;
   readonly way: ResumeWay;
+  /** The device has lost its keys, and goes on as a new one. */
+  readonly isKeyless: boolean;
 }
 
 interface ResumeCardProps {
@@ -22,8 +24,8 @@ interface ResumeCardProps {
   readonly resume: ResumeSubject;
 }
 
-/** Signs the same reader in again, on a device that still has their keys and messages. */
-export function ResumeCard({ core, account, resume: { userId, way } }: ResumeCardProps) {
+/** Signs the same reader in again, on a device that still has their messages. */
+export function ResumeCard({ core, account, resume: { userId, way, isKeyless } }: ResumeCardProps) {
   const { state, resume, cancel } = useSignInAttempt(core);
   const { problem: signOutProblem, signOut, clearProblem } = useSignOut(core);
   const [password, setPassword] = useState("");
@@ -41,7 +43,11 @@ export function ResumeCard({ core, account, resume: { userId, way } }: ResumeCar
   return (
     <PageCard
       title="Sign in again"
-      lead={`The homeserver asks ${userId} to sign in again. This device keeps its keys and messages.`}
+      lead={
+        isKeyless
+          ? `The encryption keys of this device are damaged. Sign in as ${userId} again to get new ones. This device keeps its messages, and sends those that wait.`
+          : `The homeserver asks ${userId} to sign in again. This device keeps its keys and messages.`
+      }
       onSubmit={() => {
         if (signingIn) return;
         clearProblem();
@@ -59,7 +65,8 @@ export function ResumeCard({ core, account, resume: { userId, way } }: ResumeCar
         />
       )}
       <CardFoot
-        canSignIn={!signingIn}
+        label="Sign in"
+        canSubmit={!signingIn}
         stage={stageOf(account, state)}
         problem={signOutProblem ?? problem}
         onCancel={canCancel(account, state) ? cancel : undefined}

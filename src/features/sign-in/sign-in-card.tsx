@@ -94,7 +94,8 @@ export function SignInCard({ core, account }: SignInCardProps) {
         </>
       )}
       <CardFoot
-        canSignIn={canSignIn}
+        label="Sign in"
+        canSubmit={canSignIn}
         stage={stageOf(account, state)}
         problem={problem}
         notice={notice === undefined ? undefined : { id: noticeId, text: notice }}

@@ -142,3 +142,17 @@ it("has its first field ready also when the session ends under an open dialogue"
   await button(page, "Sign in").waitFor();
   expect(await focused(page)).toBe("Homeserver");
 });
+
+it("says why a stored account can't be opened, tries again, and leaves it only once the reader agrees", async () => {
+  core.starts("account", { kind: "Unavailable", trouble: "DiskFull" });
+  const page = await openPage(core, { bridge, width: 940, height: 500 });
+  await page.getByText("The disk is full. Make some room, then try again.").waitFor();
+  core.refuses("reopenAccount", "Failed").answers("leaveAccount", undefined);
+  await button(page, "Try again").click();
+  await tells(page, "", "It can still not be opened.");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Try again");
+  await button(page, "Sign in anew").click();
+  expect(core.sent("leaveAccount")).toEqual([]);
+  await page.getByRole("dialog").getByRole("button", { name: "Sign in anew" }).click();
+  await core.asked("leaveAccount");
+});

@@ -11,11 +11,11 @@ import { sdk } from "../session/sdk.ts";
 import type { Encryption, Lock } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore } from "../storage/event-store.ts";
-import { IDBFactory, installIndexedDb } from "../storage/indexed-db/factory.ts";
 import { MEGOLM, type RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed, Changes } from "../sync/changes.ts";
 import type { SyncEncryption } from "../sync/sync-apply.ts";
 import { atOnce } from "../at-once.ts";
+import { type DeviceKeysOptions, openDeviceKeys } from "./device-keys.ts";
 import { takeDeviceMessages, VERIFICATION_REQUEST } from "./device-messages.ts";
 import { openLateKeys } from "./late-keys.ts";
 import { hasNewIdentity } from "./person-trust.ts";
@@ -39,8 +39,8 @@ const ASKED_AGAIN_AFTER_MS = [6000, 10_000, 60_000];
 
 const TRUST_SETTLES_MS = 100;
 
-/** How long closing waits for the library's own look at the backup. */
-const BACKUP_CHECK_MS = 1000;
+/** How long closing waits for what the library does by itself. */
+const LIBRARY_ENDS_MS = 1000;
 
 /** The library tells the sender's reason in these words only. */
 const WITHHELD_FROM_UNVERIFIED = "The sender has disabled encrypting to unverified devices.";
@@ -48,27 +48,13 @@ const WITHHELD_FROM_UNVERIFIED = "The sender has disabled encrypting to unverifi
 interface CryptoLinkOptions {
   readonly userId: string;
   readonly deviceId: string;
-  /** Where the keys lie, and the key that they are sealed with. */
-  readonly file: string;
-  readonly storageKey: Uint8Array;
+  readonly keys: DeviceKeysOptions;
   readonly connection: Connection;
   readonly database: Database;
   readonly rooms: RoomStore;
   readonly events: EventStore;
   readonly changes: ChangeFeed;
   readonly loadMembers: (roomId: string) => Promise<void>;
-}
-
-let lastOpening: Promise<unknown> = Promise.resolve();
-
-/** The library looks for its IndexedDB in one global place while it opens, so two sessions must not open at once. */
-function openKeys(factory: IDBFactory, client: MatrixClient, storageKey: Uint8Array): Promise<void> {
-  const opening = lastOpening.then(() => {
-    installIndexedDb(factory);
-    return client.initRustCrypto({ cryptoDatabasePrefix: "talvero", storageKey });
-  });
-  lastOpening = opening.catch(() => {});
-  return opening;
 }
 
 /** Follows what the encryption layer tells; called before anything of a sync reaches it. */
@@ -99,13 +85,12 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const followers: CryptoFollower[] = [];
   const askedFor = new Set<string>();
   const closing = new AbortController();
-  let factory: IDBFactory | undefined;
+  let closeKeys: (() => Promise<void>) | undefined;
   let opening: Promise<SdkCrypto> | undefined;
 
   const open = async (): Promise<SdkCrypto> => {
     const client = await connection.client();
-    factory = new IDBFactory(options.file);
-    await openKeys(factory, client, options.storageKey);
+    closeKeys = await openDeviceKeys(client, options.keys);
     const [crypto, { CryptoEvent }] = [sdkCrypto(client), await import("matrix-js-sdk/lib/crypto-api/index.js")];
     for (const follow of followers) follow(crypto, CryptoEvent);
     const keysCame = async (keys: readonly Pick<RoomKeyInfo, "roomId" | "sessionId">[]): Promise<void> => {
@@ -326,15 +311,18 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       closing.abort();
       await lateKeys.close();
       const opened = await opening?.catch(() => undefined);
-      // The library looks for a backup by itself and must not find its machine gone.
-      const checking = opened?.backupManager.keyBackupCheckInProgress?.catch(() => undefined);
-      if (checking) {
+      if (opened) {
+        // The library looks for a backup and sends what it has by itself, and must not find its machine gone.
+        const working = [
+          opened.backupManager.keyBackupCheckInProgress,
+          opened.outgoingRequestsManager.doProcessOutgoingRequests(),
+        ];
         const limit = new AbortController();
-        await Promise.race([checking, pause(BACKUP_CHECK_MS, limit.signal)]);
+        await Promise.race([Promise.allSettled(working), pause(LIBRARY_ENDS_MS, limit.signal)]);
         limit.abort();
       }
       opened?.stop();
-      await factory?.close();
+      await closeKeys?.();
     },
   };
 }

@@ -25,6 +25,7 @@ export interface RoomMember {
 export interface SdkCrypto extends CryptoApi {
   readonly olmMachine: OlmMachine;
   readonly outgoingRequestProcessor: { makeOutgoingRequest(request: KeysQueryRequest | object): Promise<void> };
+  readonly outgoingRequestsManager: { doProcessOutgoingRequests(): Promise<void> };
   readonly backupManager: { readonly keyBackupCheckInProgress: Promise<unknown> | null };
   readonly perSessionBackupDownloader: { onDecryptionKeyMissingError(roomId: string, sessionId: string): void };
   onIncomingKeyVerificationRequest(sender: string, transactionId: string): void;

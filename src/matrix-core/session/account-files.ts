@@ -26,11 +26,17 @@ export interface SessionRecord {
   readonly way: ResumeWay;
   /** Of a browser sign-in: as whom this app is known to the homeserver's sign-in service. */
   readonly oauthClientId?: string | undefined;
+  /** The device's public key, once it has its keys. */
+  readonly publicKey?: string | undefined;
+  /** The device's keys are gone for good: the next sign-in makes it another device. */
+  readonly isKeyless?: boolean | undefined;
 }
 
 /** An account's files, open. */
 export interface AccountFiles {
   readonly folder: string;
+  /** Where the encryption layer keeps the device's keys. */
+  readonly keyFile: string;
   readonly record: SessionRecord;
   /** The store: what the homeserver has too. */
   readonly database: Database;
@@ -42,14 +48,16 @@ export interface AccountFiles {
   tokens(): Tokens;
   /** The new tokens are on the disk when it returns. */
   keepTokens(tokens: Tokens): void;
-  /** The same files, with another record in them. */
-  withRecord(record: SessionRecord): AccountFiles;
+  keepRecord(record: SessionRecord): void;
+  /** The same files for the session that was signed in again. */
+  signedInAgain(record: SessionRecord, tokens: Tokens): AccountFiles;
   close(): void;
 }
 
 const FOLDER = "account";
 const OWN = "own.db";
 const STORE = "store.db";
+const KEYS = "crypto.db";
 const RECORD = "session/record";
 const TOKENS = "session/tokens";
 /** Kept from the moment that the store is found damaged until it is made anew. */
@@ -84,7 +92,7 @@ export class AccountStore {
       return openFiles(this.#folder, record, own, this.#openStore(own), new Vault(key));
     } catch (error) {
       own.close();
-      throw this.#trouble(error);
+      throw this.failure(error);
     }
   }
 
@@ -123,6 +131,17 @@ export class AccountStore {
     return files;
   }
 
+  /** Goes on as a new device, whose keys are still to be made. Everything else in the files stays. */
+  async renew(files: AccountFiles, record: SessionRecord, tokens: Tokens): Promise<AccountFiles> {
+    const key = await this.#secrets.read(secretName(files.record));
+    if (!key) throw new CoreError({ kind: "SessionLost", message: "the stored session's key is gone" });
+    await this.#secrets.write(secretName(record), key);
+    removeDatabase(files.keyFile);
+    const renewed = files.signedInAgain({ ...record, publicKey: undefined, isKeyless: undefined }, tokens);
+    if (secretName(record) !== secretName(files.record)) await this.#secrets.remove(secretName(files.record));
+    return renewed;
+  }
+
   /** Deletes the account's files and its key. Its databases must be closed. */
   async remove(record: SessionRecord): Promise<void> {
     const gone = `${this.#folder}.gone`;
@@ -142,7 +161,7 @@ export class AccountStore {
       if (keptValue(own, RECORD) === undefined) takeFromStore(own, join(this.#folder, STORE));
       return own;
     } catch (error) {
-      throw this.#trouble(error);
+      throw this.failure(error);
     }
   }
 
@@ -162,8 +181,8 @@ export class AccountStore {
     return new Database(file, SESSION_TABLES);
   }
 
-  /** Why the files could not be opened, by what the reader can do about it. */
-  #trouble(error: unknown): unknown {
+  /** Why the account could not be opened, by what the reader can do about it. */
+  failure(error: unknown): unknown {
     if (error instanceof CoreError) return error;
     const kind = isDiskFull(this.#folder) ? "DiskFull" : isDamage(error) ? "Damaged" : "Store";
     return new CoreError({ kind, message: reasonOf(error) });
@@ -215,6 +234,7 @@ function openFiles(
 ): AccountFiles {
   return {
     folder,
+    keyFile: join(folder, KEYS),
     record,
     database,
     own,
@@ -224,10 +244,20 @@ function openFiles(
       if (!row) throw new CoreError({ kind: "SessionLost", message: "the stored session has no tokens" });
       return vault.openJson("tokens", row.value);
     },
-    giveUpStore: () => keepValue(own, STORE_DAMAGED, true),
+    giveUpStore() {
+      try {
+        keepValue(own, STORE_DAMAGED, true);
+      } catch (error) {
+        log.warn("the store's damage could not be kept in mind", { error });
+      }
+    },
     keepTokens: (tokens) => own.durably(() => writeTokens(own, vault, tokens)),
-    withRecord(changed) {
-      keepValue(own, RECORD, changed);
+    keepRecord: (changed) => keepValue(own, RECORD, changed),
+    signedInAgain(changed, tokens) {
+      own.durably(() => {
+        keepValue(own, RECORD, changed);
+        writeTokens(own, vault, tokens);
+      });
       return openFiles(folder, changed, own, database, vault);
     },
     close() {

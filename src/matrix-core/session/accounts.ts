@@ -4,6 +4,7 @@ import type { AppServices } from "../app/app-services.ts";
 import { inward } from "../binding/outward.ts";
 import type { BrowserLogin, CoreApp, CoreSession } from "../interface.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
+import { isDamage } from "../storage/database.ts";
 import { type AccountFiles, AccountStore, type SessionRecord } from "./account-files.ts";
 import { startBrowserLogin } from "./browser-login.ts";
 import { connect, type Tokens } from "./connection.ts";
@@ -41,7 +42,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
       sessions.delete(open.session);
       if (open.isOver) await store.remove(files.record);
     };
-    const open = openSession(files, app, onClosed, password);
+    const open = orClose(files, () => openSession(files, app, onClosed, password));
     sessions.set(open.session, open);
     return open.session;
   };
@@ -60,15 +61,23 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
   const resumeStored = async (answer: SessionRecord, tokens: Tokens, password?: string): Promise<CoreSession> => {
     const files = await store.open();
     if (!files) throw sessionLost();
-    const { userId, deviceId } = files.record;
+    const { userId, deviceId, isKeyless } = files.record;
     // The stored keys are those of one device. Under another name they would be of no use, and harm both.
-    if (answer.userId !== userId || answer.deviceId !== deviceId) {
+    if (answer.userId !== userId || (answer.deviceId !== deviceId && !isKeyless)) {
       files.close();
       await takeBack(answer, tokens);
       throw new CoreError({ kind: "LoginFailed", message: "somebody else signed in, or another device" });
     }
-    files.keepTokens(tokens);
-    return begin(files.withRecord(answer), password);
+    if (!isKeyless) return begin(files.signedInAgain(answer, tokens), password);
+    const before = files.tokens();
+    const renewed = await store.renew(files, answer, tokens).catch(async (error: unknown) => {
+      files.close();
+      await takeBack(answer, tokens);
+      throw error;
+    });
+    void takeBack(files.record, before);
+    log.info("the session goes on as a new device", { before: deviceId, now: answer.deviceId });
+    return begin(renewed, password);
   };
 
   const ending = Promise.withResolvers<never>();
@@ -82,11 +91,24 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
     return record;
   };
 
+  const restoreStored = async (): Promise<CoreSession | undefined> => {
+    const files = await store.open();
+    return files && begin(files);
+  };
+
   return {
     operations: {
       async restore() {
-        const files = await store.open();
-        return files && begin(files);
+        const anew = (error: unknown): Promise<CoreSession | undefined> => {
+          if (!isDamage(error)) throw error;
+          // The opening found damage in the store, which is begun anew this time.
+          return restoreStored();
+        };
+        return restoreStored()
+          .catch(anew)
+          .catch((error: unknown) => {
+            throw store.failure(error);
+          });
       },
 
       async signInWay(homeserver) {
@@ -108,7 +130,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
 
       async resumeWithPassword(password) {
         const record = stored();
-        const answer = await untilEnd(logIn(record.baseUrl, record.userId, password, record.deviceId));
+        const answer = await untilEnd(logIn(record.baseUrl, record.userId, password, deviceToResume(record)));
         return resumeStored(
           { ...record, userId: answer.user_id, deviceId: answer.device_id },
           { accessToken: answer.access_token, refreshToken: answer.refresh_token },
@@ -127,7 +149,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
 
       async startOAuthResume() {
         const record = stored();
-        const attempt = await untilEnd(startBrowserLogin(record.baseUrl, record.oauthClientId, record.deviceId));
+        const attempt = await untilEnd(startBrowserLogin(record.baseUrl, record.oauthClientId, deviceToResume(record)));
         return browserLogin(attempt, ({ userId, deviceId, tokens, oauthClientId }) =>
           resumeStored({ ...record, userId, deviceId, oauthClientId }, tokens),
         );
@@ -148,6 +170,20 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
       await Promise.all([...sessions.keys()].map((session) => session.close()));
     },
   };
+}
+
+/** Without its keys a device is nobody, and a new one takes its place. */
+const deviceToResume = ({ deviceId, isKeyless }: SessionRecord): string | undefined =>
+  isKeyless ? undefined : deviceId;
+
+/** Files that no session took over must not stay open. */
+function orClose<Result>(files: AccountFiles, work: () => Result): Result {
+  try {
+    return work();
+  } catch (error) {
+    files.close();
+    throw error;
+  }
 }
 
 function browserLogin(

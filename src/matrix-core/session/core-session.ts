@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
 import { isDiskFull } from "../../shared/node/disk-space.ts";
@@ -9,6 +8,7 @@ import type { CoreSession, SessionState } from "../interface.ts";
 import { pause } from "../pause.ts";
 import { serverOf } from "../rooms/links.ts";
 import { EventStore } from "../storage/event-store.ts";
+import { isDamage } from "../storage/database.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { ChangeFeed } from "../sync/changes.ts";
 import { applySync, syncPosition } from "../sync/sync-apply.ts";
@@ -60,6 +60,20 @@ export function openSession(
   const recoveryKey = recoveryKeyHolder();
   let isOver = false;
 
+  /** The first reason why the session can't go on is the one that is told. */
+  const stopWith = (reason: SessionState): void => {
+    if (isOver || state.value || closing.signal.aborted) return;
+    isOver = reason.kind === "Ended";
+    state.tell(reason);
+    // It may still be on its way up.
+    queueMicrotask(() => void loop.stop());
+  };
+  database.whenFailing((error) => {
+    if (!isDamage(error)) return;
+    files.giveUpStore();
+    stopWith({ kind: "StoreDamaged" });
+  });
+
   const network = new Network();
   const endNetworkWatch = watchNetwork(network);
   const connection = connect({
@@ -68,12 +82,7 @@ export function openSession(
     cryptoCallbacks: recoveryKey.callbacks,
     tokens: files.tokens(),
     onTokens: async (tokens) => files.keepTokens(tokens),
-    onLoggedOut(soft) {
-      if (isOver || state.value || closing.signal.aborted) return;
-      isOver = !soft;
-      void loop.stop();
-      state.tell(soft ? { kind: "SoftLoggedOut" } : { kind: "Ended", reason: "UnknownToken" });
-    },
+    onLoggedOut: (soft) => stopWith(soft ? { kind: "SoftLoggedOut" } : { kind: "Ended", reason: "UnknownToken" }),
   });
   const homeserver = homeserverOver(connection, record.userId);
   const rooms = new RoomStore(database);
@@ -83,8 +92,16 @@ export function openSession(
   const encryption = openCryptoLink({
     userId: record.userId,
     deviceId: record.deviceId,
-    file: join(folder, "crypto.db"),
-    storageKey: vault.key("crypto store"),
+    keys: {
+      file: files.keyFile,
+      storageKey: vault.key("crypto store"),
+      publicKey: record.publicKey,
+      onMade: (publicKey) => files.keepRecord({ ...record, publicKey }),
+      onLost() {
+        files.keepRecord({ ...record, isKeyless: true });
+        stopWith({ kind: "KeysLost" });
+      },
+    },
     connection,
     database,
     rooms,
@@ -100,9 +117,6 @@ export function openSession(
     onState: (next) => sync.tell(next === "Error" && isDiskFull(folder) ? "DiskFull" : next),
     network,
   });
-
-  // The first answer needs it, and it opens while that is on its way. A failure is told by whoever needs it.
-  encryption.crypto().catch(() => undefined);
 
   const context: SessionContext = {
     userId: record.userId,
@@ -124,13 +138,23 @@ export function openSession(
     setSyncPresence: loop.setPresence,
     closing: closing.signal,
   };
-  const families = startFamilies(context, {
-    app,
-    link: encryption,
-    recoveryKey,
-    way: record.way,
-    typedPassword: keptShortly(password),
-  });
+  const startOrStop = (): ReturnType<typeof startFamilies> => {
+    try {
+      const typedPassword = keptShortly(password);
+      return startFamilies(context, { app, link: encryption, recoveryKey, way: record.way, typedPassword });
+    } catch (error) {
+      closing.abort();
+      endNetworkWatch();
+      void loop.stop();
+      connection.close();
+      throw error;
+    }
+  };
+  const families = startOrStop();
+
+  if (record.isKeyless) stopWith({ kind: "KeysLost" });
+  // The first answer needs it, and it opens while that is on its way. A failure is told by whoever needs it.
+  else encryption.crypto().catch(() => undefined);
 
   const end = async (): Promise<void> => {
     closing.abort();

@@ -22,7 +22,7 @@ export class Database {
   readonly #connection: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
   #inTransaction = false;
-  #onDamage: () => void = () => undefined;
+  #onFailure: (error: unknown) => void = () => undefined;
 
   constructor(file: string, migrations: Migrations, options: DatabaseOptions = {}) {
     if (file !== ":memory:") keepPrivate(file);
@@ -92,8 +92,9 @@ export class Database {
     }
   }
 
-  /** Such a transaction of its own whose writes survive a power loss, from the moment that it returns. */
+  /** The same, and from the moment that it returns the writes survive a power loss. */
   durably<Result>(work: () => Result): Result {
+    if (this.#inTransaction) return work();
     this.#connection.exec("PRAGMA synchronous = FULL");
     try {
       return this.transaction(work);
@@ -102,9 +103,9 @@ export class Database {
     }
   }
 
-  /** Calls the listener when a statement finds that the file is damaged. */
-  whenDamaged(listener: () => void): void {
-    this.#onDamage = listener;
+  /** The listener hears why a statement failed, before whoever ran it does. */
+  whenFailing(listener: (error: unknown) => void): void {
+    this.#onFailure = listener;
   }
 
   get isOpen(): boolean {
@@ -121,7 +122,7 @@ export class Database {
     try {
       return work();
     } catch (error) {
-      if (isDamage(error)) this.#onDamage();
+      this.#onFailure(error);
       throw error;
     }
   }

@@ -12,18 +12,33 @@ export type ResumeWay = "Browser" | "Password";
 /** Why nobody is signed in, where there is something to tell. */
 export type SignedOutNotice = "SessionEnded" | "SessionLost" | "ServerNotReached";
 
+/**
+ * Why the stored account can't be opened: the disk is full, the system's secret service doesn't hand out the key, the file
+ * that says who is signed in is damaged, or something else, which the log tells.
+ */
+export type AccountTrouble = "DiskFull" | "KeyLocked" | "Damaged" | "Failed";
+
 /** The reader's one account, from the app's start on. */
 export type Account =
   | { readonly kind: "Restoring" }
+  /** Somebody is signed in, and nothing of theirs is lost. */
+  | { readonly kind: "Unavailable"; readonly trouble: AccountTrouble }
   | { readonly kind: "SignedOut"; readonly notice?: SignedOutNotice }
   | {
       readonly kind: "SigningIn";
       readonly step: "AskingServer" | "Password" | "Browser";
-      /** Only while a soft-logged-out session is resumed. */
+      /** Only while a session that waits for a new sign-in is resumed. */
       readonly userId?: UserId;
+      readonly isKeyless?: boolean;
     }
   | { readonly kind: "SignedIn"; readonly userId: UserId; readonly sync: SyncState }
-  | { readonly kind: "SoftLoggedOut"; readonly userId: UserId; readonly way: ResumeWay };
+  | {
+      readonly kind: "SoftLoggedOut";
+      readonly userId: UserId;
+      readonly way: ResumeWay;
+      /** Not the homeserver wants the sign-in: this device's keys are gone, and it goes on as a new one. */
+      readonly isKeyless?: boolean;
+    };
 
 /** What the app still waits for while it closes. */
 export type ClosingKind = "BackingUpKeys";

@@ -26,6 +26,10 @@ export interface AccountRequests {
   resumeWithPassword(password: string): void;
   resumeWithBrowser(): void;
   signOut(): void;
+  /** Tries again to open the stored account. Fails when that is still not possible. */
+  reopenAccount(): void;
+  /** Leads to the sign-in although an account is stored, whose files are set aside by the next one. */
+  leaveAccount(): void;
 }
 
 export const ACCOUNT = {
@@ -36,6 +40,8 @@ export const ACCOUNT = {
   resumeWithPassword: "core host",
   resumeWithBrowser: "core host",
   signOut: "core host",
+  reopenAccount: "core host",
+  leaveAccount: "core host",
 } as const satisfies Routes<AccountRequests>;
 
 /** What the app keeps outside any session. */

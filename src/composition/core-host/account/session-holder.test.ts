@@ -33,10 +33,27 @@ describe("the account at the start", () => {
 
   it.each([
     ["SessionLost", { kind: "SignedOut", notice: "SessionLost" }],
-    ["Store", { kind: "SignedOut" }],
-  ])("is signed out when the stored session fails with %s", async (kind, expected) => {
+    ["DiskFull", { kind: "Unavailable", trouble: "DiskFull" }],
+    ["NoSecretService", { kind: "Unavailable", trouble: "KeyLocked" }],
+    ["Store", { kind: "Unavailable", trouble: "Failed" }],
+  ])("tells a stored session that fails with %s from none", async (kind, expected) => {
     const { page } = await runCoreHost(new ScriptedCoreModule().refuses("app", "restore", kind));
     expect(page.follow("account").items).toEqual([expected]);
+  });
+
+  it("is opened at last, or left by the reader, who alone decides that", async () => {
+    const core = new ScriptedCoreModule().refuses("app", "restore", "DiskFull");
+    const { page } = await runCoreHost(core);
+    const account = page.follow("account");
+    await expect(page.request("signInWay", SERVER)).rejects.toThrow("a session is signed in or under way");
+    await expect(page.request("reopenAccount")).rejects.toThrow("can still not be opened");
+    core.gives("app", "restore", core.object("session"));
+    await page.request("reopenAccount");
+    expect(account.items.at(-1)).toEqual(IDLE);
+
+    const other = await runCoreHost(new ScriptedCoreModule().refuses("app", "restore", "Damaged"));
+    await other.page.request("leaveAccount");
+    expect(other.page.follow("account").items).toEqual([{ kind: "SignedOut" }]);
   });
 });
 
@@ -149,6 +166,28 @@ describe("a session that the homeserver ends", () => {
     core.refuses("app", "resumeWithPassword", "SessionLost");
     await expect(page.request("resumeWithPassword", "x")).rejects.toMatchObject({ kind: "SessionLost" });
     expect(account.items.at(-1)).toEqual({ kind: "SignedOut", notice: "SessionLost" });
+  });
+
+  it("or whose store is damaged is closed and opened anew", async () => {
+    const { core, page } = await runSignedIn();
+    const account = page.follow("account");
+    core.tells("session", "followState", { kind: "StoreDamaged" });
+    await turns();
+    expect(account.items.slice(1)).toEqual([{ kind: "Restoring" }, IDLE]);
+    expect(core.calls.indexOf("app.restore")).toBeGreaterThan(core.calls.indexOf("session.close"));
+  });
+
+  it("or that has lost its keys waits for a new sign-in, and says why all the while", async () => {
+    const { core, page } = await runSignedIn();
+    core.gives("session", "resumeWay", "Password").refuses("app", "resumeWithPassword", "WrongPassword");
+    const account = page.follow("account");
+    core.tells("session", "followState", { kind: "KeysLost" });
+    await turns();
+    const lost = { ...SOFT, isKeyless: true };
+    expect(account.items.at(-1)).toEqual(lost);
+    await expect(page.request("resumeWithPassword", "x")).rejects.toMatchObject({ kind: "WrongPassword" });
+    const signingIn = { kind: "SigningIn", step: "Password", userId: SCRIPTED_READER, isKeyless: true };
+    expect(account.items.slice(-2)).toEqual([signingIn, lost]);
   });
 
   it("softly is only closed when the browser resumes it after a cancel", async () => {

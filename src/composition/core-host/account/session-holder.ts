@@ -1,7 +1,13 @@
 import type { BrowserLogin, CoreApp, CoreSession, Follower, SessionState } from "../../../matrix-core/interface.ts";
 import type { CoreError } from "../../../shared/core-error.ts";
 import type { FromCoreHost } from "../../../shared/core-host-messages.ts";
-import type { Account, ResumeWay, SignedOutNotice, SignInWay } from "../../../shared/core-port/account.ts";
+import type {
+  Account,
+  AccountTrouble,
+  ResumeWay,
+  SignedOutNotice,
+  SignInWay,
+} from "../../../shared/core-port/account.ts";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { present } from "../../../shared/core-port/present.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -17,10 +23,12 @@ interface SignedInRecord {
   readonly followers: Follower[];
 }
 
-/** A session to which the homeserver wants the reader to sign in again. */
+/** A session to which the reader has to sign in again. */
 interface SoftLogout {
   readonly userId: UserId;
   readonly way: ResumeWay;
+  /** This device has lost its keys. */
+  readonly isKeyless: true | undefined;
   /** The old session's close, which never fails. Two sessions may not have the stores open at once. */
   readonly closed: Promise<void>;
 }
@@ -28,6 +36,12 @@ interface SoftLogout {
 const signedOut = (notice?: SignedOutNotice): Account => present({ kind: "SignedOut" as const, notice });
 const cancelled = (): CoreError => refusal("the sign-in was cancelled", "LoginCancelled");
 const isLost = (failure: unknown): boolean => decodeRejection(failure).kind === "SessionLost";
+
+const TROUBLES: Readonly<Partial<Record<string, AccountTrouble>>> = {
+  DiskFull: "DiskFull",
+  NoSecretService: "KeyLocked",
+  Damaged: "Damaged",
+};
 
 /**
  * Keeps the one session and the account's state: restoring, signing in by password or browser, soft log-outs and
@@ -87,8 +101,20 @@ export class SessionHolder {
       else await this.#begin(session);
     } catch (error) {
       logger.warn("the stored session could not be restored", { error });
-      this.#setAccount(signedOut(isLost(error) ? "SessionLost" : undefined));
+      if (isLost(error)) this.#setAccount(signedOut("SessionLost"));
+      else this.#setAccount({ kind: "Unavailable", trouble: TROUBLES[decodeRejection(error).kind] ?? "Failed" });
     }
+  }
+
+  async reopen(): Promise<void> {
+    this.#demandUnavailable();
+    await this.restore();
+    if (this.#account.kind === "Unavailable") throw refusal("the account can still not be opened");
+  }
+
+  leave(): void {
+    this.#demandUnavailable();
+    this.#setAccount(signedOut());
   }
 
   async signInWay(homeserver: string): Promise<SignInWay> {
@@ -110,8 +136,8 @@ export class SessionHolder {
   }
 
   async resumeWithPassword(password: string): Promise<void> {
-    const { userId, closed } = this.#demandSoftLogout();
-    this.#setAccount({ kind: "SigningIn", step: "Password", userId });
+    const { userId, isKeyless, closed } = this.#demandSoftLogout();
+    this.#setAccount(present({ kind: "SigningIn" as const, step: "Password" as const, userId, isKeyless }));
     const session = await this.#orGoBack(async () => {
       await closed;
       return this.#app.resumeWithPassword(password);
@@ -161,6 +187,10 @@ export class SessionHolder {
     if (this.#account.kind !== "SignedOut") throw refusal("a session is signed in or under way");
   }
 
+  #demandUnavailable(): void {
+    if (this.#account.kind !== "Unavailable") throw refusal("no account waits to be opened");
+  }
+
   #demandSoftLogout(): SoftLogout {
     if (this.#account.kind === "SoftLoggedOut" && this.#softLogout) return this.#softLogout;
     throw refusal("no session is soft-logged-out");
@@ -169,8 +199,8 @@ export class SessionHolder {
   /** Where the account stood before an attempt to sign in or resume. */
   #beforeAttempt(): Account {
     if (this.#softLogout === undefined) return signedOut();
-    const { userId, way } = this.#softLogout;
-    return { kind: "SoftLoggedOut", userId, way };
+    const { userId, way, isKeyless } = this.#softLogout;
+    return present({ kind: "SoftLoggedOut" as const, userId, way, isKeyless });
   }
 
   /** Sets the account to where a failed attempt leads. */
@@ -194,7 +224,8 @@ export class SessionHolder {
 
   async #runBrowserLogin(start: () => Promise<BrowserLogin>, resumed?: SoftLogout): Promise<void> {
     const attempt = this.#attempts.start();
-    this.#setAccount(present({ kind: "SigningIn" as const, step: "Browser" as const, userId: resumed?.userId }));
+    const { userId, isKeyless } = resumed ?? {};
+    this.#setAccount(present({ kind: "SigningIn" as const, step: "Browser" as const, userId, isKeyless }));
     let session: CoreSession;
     try {
       const login = await start();
@@ -266,8 +297,16 @@ export class SessionHolder {
 
   #takeState(record: SignedInRecord, state: SessionState): void {
     if (this.#signedIn !== record) return;
-    if (state.kind === "SoftLoggedOut") {
-      this.#takeSoftLogout(record);
+    if (state.kind === "SoftLoggedOut" || state.kind === "KeysLost") {
+      this.#takeSoftLogout(record, state.kind === "KeysLost" || undefined);
+    } else if (state.kind === "StoreDamaged") {
+      logger.warn("the session's store is damaged, and the session is opened anew");
+      this.#end();
+      this.#setAccount({ kind: "Restoring" });
+      this.#work.start("opening the session anew", async () => {
+        await record.session.close();
+        await this.restore();
+      });
     } else if (state.kind === "Ended") {
       const { reason } = state;
       logger.warn("the homeserver ended the session", { reason });
@@ -277,7 +316,7 @@ export class SessionHolder {
     }
   }
 
-  #takeSoftLogout({ session, userId }: SignedInRecord): void {
+  #takeSoftLogout({ session, userId }: SignedInRecord, isKeyless: true | undefined): void {
     let way: ResumeWay;
     try {
       way = session.resumeWay() === "Browser" ? "Browser" : "Password";
@@ -288,7 +327,8 @@ export class SessionHolder {
       this.#work.start("closing the ended session", () => session.close());
       return;
     }
-    logger.warn("the homeserver soft-logged the session out");
+    if (isKeyless) logger.warn("this device has lost its keys");
+    else logger.warn("the homeserver soft-logged the session out");
     this.#end();
     const closed = (async () => {
       try {
@@ -298,7 +338,7 @@ export class SessionHolder {
       }
     })();
     this.#work.start("closing the soft-logged-out session", () => closed);
-    this.#softLogout = { userId, way, closed };
+    this.#softLogout = { userId, way, isKeyless, closed };
     this.#setAccount(this.#beforeAttempt());
   }
 

@@ -54,7 +54,7 @@ describe("the requests of the core port", () => {
       const [receiver = ""] = REQUESTS[name].split(", ");
       if (receiver !== "core host") expect(core.calls).toContain(`${receiver}.${name}`);
     }
-    expect(page.received.filter(({ type }) => type === "answer")).toHaveLength(names.length - 7 + 1);
+    expect(page.received.filter(({ type }) => type === "answer")).toHaveLength(asked.length + last.length + 1);
   });
 
   it("are refused while nobody is signed in, where they need a session, before the core hears of them", async () => {

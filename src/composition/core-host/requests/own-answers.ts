@@ -47,6 +47,8 @@ export function ownAnswers(account: SessionHolder, app: CoreApp, module: CoreMod
     resumeWithPassword: (password) => account.resumeWithPassword(password),
     resumeWithBrowser: () => account.resumeWithBrowser(),
     signOut: () => account.signOut(),
+    reopenAccount: () => account.reopen(),
+    leaveAccount: () => account.leave(),
 
     rememberedPlaces: async () => {
       const places = await app.rememberedPlaces();

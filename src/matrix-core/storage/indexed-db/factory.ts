@@ -180,9 +180,13 @@ export class IDBFactory {
   readonly #database: Database;
   readonly #line: TransactionLine;
 
-  /** Fails while another process has the file open: two that encrypt with the same keys would give them away. */
-  constructor(file: string) {
+  /**
+   * Fails while another process has the file open: two that encrypt with the same keys would give them away. `onFailure`
+   * hears of everything that the file refuses later.
+   */
+  constructor(file: string, onFailure: (error: unknown) => void = () => undefined) {
     this.#database = new Database(file, TABLES, { synchronous: "FULL", exclusive: true });
+    this.#database.whenFailing(onFailure);
     this.#line = new TransactionLine(this.#database);
   }
 

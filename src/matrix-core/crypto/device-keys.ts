@@ -1,0 +1,61 @@
+import type { MatrixClient } from "matrix-js-sdk";
+import { isDamage } from "../storage/database.ts";
+import { IDBFactory, installIndexedDb } from "../storage/indexed-db/factory.ts";
+import { sdkCrypto } from "./sdk-crypto.ts";
+
+export interface DeviceKeysOptions {
+  readonly file: string;
+  /** What the file is sealed with. */
+  readonly storageKey: Uint8Array;
+  /** The device's public key, once there was one: everybody knows the device by it. */
+  readonly publicKey: string | undefined;
+  readonly onMade: (publicKey: string) => void;
+  /** The keys are gone or damaged for good. Heard at the opening, or when damage is found in use. */
+  readonly onLost: () => void;
+}
+
+let lastOpening: Promise<unknown> = Promise.resolve();
+
+/** The library looks for its IndexedDB in one global place while it opens, so two sessions must not open at once. */
+function inTurn(open: () => Promise<void>): Promise<void> {
+  const opening = lastOpening.then(open);
+  lastOpening = opening.catch(() => {});
+  return opening;
+}
+
+/**
+ * Opens the encryption layer on the file in which the device's keys lie, and gives what closes the file. Where the keys are
+ * not those that they were, the layer must not be used: nobody would know the device again.
+ */
+export async function openDeviceKeys(client: MatrixClient, options: DeviceKeysOptions): Promise<() => Promise<void>> {
+  const { file, storageKey, publicKey, onMade, onLost } = options;
+  const { initAsync } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+  await initAsync();
+  let isDiskAtFault = false;
+  const failing = (error: unknown): void => {
+    isDiskAtFault = true;
+    if (isDamage(error)) onLost();
+  };
+  let factory: IDBFactory;
+  try {
+    factory = new IDBFactory(file, failing);
+  } catch (error) {
+    failing(error);
+    throw error;
+  }
+  try {
+    await inTurn(() => {
+      installIndexedDb(factory);
+      return client.initRustCrypto({ cryptoDatabasePrefix: "talvero", storageKey });
+    });
+    const found = sdkCrypto(client).olmMachine.identityKeys.ed25519.toBase64();
+    if (publicKey === undefined) onMade(found);
+    else if (found !== publicKey) throw new Error("the device's keys are not those that it had");
+    return () => factory.close();
+  } catch (error) {
+    await factory.close();
+    // What the disk gives back without complaint and the layer can't read is gone, too.
+    if (!isDiskAtFault) onLost();
+    throw error;
+  }
+}
