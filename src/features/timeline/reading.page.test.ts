@@ -409,3 +409,13 @@ test("Page Up turns the messages also from the box, and the arrow keys go on fro
   await page.keyboard.press("Shift+Tab");
   expect(Math.abs((await fromEnd(page)) - left)).toBeLessThan(height / 2);
 });
+
+test("an upgraded room leads to what was said before", async () => {
+  const system = { kind: "Upgraded", earlierRoomId: rooms.choir.roomId } as const;
+  const core = roomOf([row("TimelineStart"), row("System", { senderName: "Mara", system }), ...messages(3)]);
+  core.answers("roomPlace", { isDirect: false });
+  const page = await open(core);
+  await page.getByText("moved the conversation here").waitFor();
+  await page.getByRole("button", { name: "Show earlier messages" }).click();
+  expect(await core.asked("roomPlace")).toEqual([rooms.choir.roomId]);
+});

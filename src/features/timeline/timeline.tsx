@@ -8,6 +8,7 @@ import type { Core } from "../../common/core/core.ts";
 import type { RoomSummary } from "../../common/core/page-records.ts";
 import type { PageStores } from "../../common/core/page-stores.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
+import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import type { System } from "../../common/core/system.ts";
 import { shownTimeline, type TimelineState, timelineKeyOfState } from "../../common/core/timeline/timeline-state.ts";
 import { useStore } from "../../common/core/use-store.ts";
@@ -48,6 +49,7 @@ interface TimelineProps {
   readonly system: System;
   readonly senders: SenderActions;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
+  readonly opener: Pick<RoomOpener, "open">;
   /** Puts the keyboard focus into the message box. */
   readonly toComposer: () => void;
   /** Something hides the messages: those that come meanwhile are not seen. */
@@ -119,6 +121,7 @@ export function Timeline(props: TimelineProps) {
       complete={complete}
       verifyDevice={() => reading.verification.start({ kind: "Request" })}
       openThread={(rootEventId) => openThread({ roomId, threadRootId: rootEventId })}
+      openRoom={(roomId) => void props.opener.open(roomId)}
       toComposer={props.toComposer}
     />
   );

@@ -10,6 +10,7 @@ import type { RoomEntry } from "./room-entry.ts";
 import type { EntryChange } from "./sorted-list.ts";
 import { mapSpaces, type SpaceMap, type SpaceNode } from "./space-map.ts";
 import { entryOf, refreshed, type Surroundings } from "./summary.ts";
+import { goesOnElsewhere } from "./upgrades.ts";
 
 const log = new Logger("matrix-core/rooms/room-book");
 
@@ -30,6 +31,8 @@ export interface RoomBook {
   learnSpaces(spaces: readonly SpaceNode[]): void;
   /** Hears of changed entries after each step that changed any, and whether the spaces are arranged otherwise. */
   follow(listener: (changes: readonly EntryChange<RoomEntry>[], spacesChanged: boolean) => void): () => void;
+  /** Lists a room again that went on in another one, until the next start: the reader looks at what was said there. */
+  revisit(roomId: string): void;
   /**
    * Runs the making of a room. The homeserver tells of it event by event; nobody hears of it before it is whole, so that
    * it does not stand nameless, or in a wrong list, for a moment.
@@ -61,6 +64,8 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
   };
 
   const entries = new Map<string, RoomEntry>();
+  /** Rooms that went on in another one, but that the reader opened in this run. */
+  const revisited = new Set<string>();
   let map: SpaceMap = { spaces: [], places: new Map() };
   let others = rooms.kept<readonly SpaceNode[]>(OTHER_SPACES) ?? [];
   /** What the running step will change once it is committed. */
@@ -98,7 +103,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
   };
 
   /** Applies entries, with what they owe to one another, and tells which changed. */
-  const commit = (step: ReadonlyMap<string, RoomEntry | undefined>, spacesLearnt = false): void => {
+  const commit = (step: ReadonlyMap<string, RoomEntry | undefined>, arrangesAnew = false): void => {
     const changed = making === 0 ? step : withoutUnfinished(step);
     const before = new Map<string, RoomEntry | undefined>();
     const set = (roomId: string, entry: RoomEntry | undefined): void => {
@@ -106,7 +111,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
       if (entry) entries.set(roomId, entry);
       else entries.delete(roomId);
     };
-    let spacesChanged = spacesLearnt;
+    let spacesChanged = arrangesAnew;
     let successorsChanged = false;
     for (const [roomId, entry] of changed) {
       const old = entries.get(roomId);
@@ -118,7 +123,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
     if (spacesChanged || successorsChanged) {
       for (const [roomId, entry] of entries) {
         const isInSpace = map.places.has(roomId);
-        const isReplaced = entry.successor !== undefined && entries.get(entry.successor)?.membership === "join";
+        const isReplaced = !revisited.has(roomId) && goesOnElsewhere(entries, roomId);
         if (entry.isInSpace !== isInSpace || entry.isReplaced !== isReplaced) {
           set(roomId, { ...entry, isInSpace, isReplaced });
         }
@@ -191,6 +196,11 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
       if (JSON.stringify(next) === JSON.stringify(others)) return;
       others = next;
       rooms.keep(OTHER_SPACES, others);
+      commit(new Map(), true);
+    },
+    revisit(roomId) {
+      if (!entries.get(roomId)?.isReplaced) return;
+      revisited.add(roomId);
       commit(new Map(), true);
     },
     directWith: surroundings.directWith,

@@ -145,4 +145,7 @@ test("a muted room, an upgraded one and one that was read elsewhere ask for noth
   );
   await kim.join(successor);
   await until(byName.rows, (rows) => rows.length === 1 && rows[0]?.roomId === successor);
+  // Whoever follows a link or a search there finds it in its list again.
+  expect(await reader.roomPlace(room)).toEqual({ isDirect: false });
+  expect(byName.rows()).toHaveLength(2);
 });

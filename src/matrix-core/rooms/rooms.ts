@@ -58,9 +58,10 @@ export function startRooms(
       followSpace(book, directory, spaceId, onTree),
     keepChannelsJoined: (): Follower => keepChannelsJoined(context, book, directory),
 
-    /** A room that was joined a moment ago is waited for. */
+    /** A room that was joined a moment ago is waited for. Whoever asks opens the room, so a list must hold it. */
     async roomPlace(roomId: string): Promise<RoomListing | undefined> {
       await arrivals.settled(roomId);
+      book.revisit(roomId);
       const entry = book.entries.get(roomId);
       if (entry?.membership !== "join" || entry.summary.isSpace) return undefined;
       const isDirect = entry.summary.isDm;

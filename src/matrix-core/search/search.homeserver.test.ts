@@ -43,6 +43,14 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
   await app.setSearchScope("Place");
   expect(await search(plain, "rose")).toHaveLength(3);
 
+  // What was said before an upgrade is found from the new room.
+  await app.setSearchScope("Room");
+  const upgrade = `/rooms/${encodeURIComponent(plain)}/upgrade`;
+  const { replacement_room } = await kim.call<{ replacement_room: string }>("POST", upgrade, { new_version: "11" });
+  const next = await followRoom(session, replacement_room);
+  await next.reach((rows) => rows.some((row) => row.system?.earlierRoomId === plain));
+  expect(await search(replacement_room, "rose")).toEqual(["plain: an old rose"]);
+
   const files = session.openRoomFiles(sealed);
   const page = await files.loadMore();
   expect(page).toMatchObject({ hasMore: false, files: [{ media: { filename: "rose.txt", kind: "File" } }] });

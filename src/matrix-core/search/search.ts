@@ -5,6 +5,7 @@ import { roomsOfSpace } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { RoomEntry } from "../rooms/room-entry.ts";
 import { isOnItsOwn } from "../rooms/room-lists.ts";
+import { withEarlierRooms } from "../rooms/upgrades.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { viewRoom } from "../timeline/room-view.ts";
@@ -41,7 +42,9 @@ export function searchOperations(
       const open = book.entries.get(roomId)?.summary;
       const around = settings.read("searchScope") === "Place" ? roomsOf(place) : [];
       const searched = around.length > 0 ? around : open ? [open] : [];
-      return searchMessages(context, source, { rooms: searched, words, filters, sort });
+      const ids = searched.map((room) => room.roomId as string);
+      const found = withEarlierRooms(book.entries, ids).map((room) => room.summary);
+      return searchMessages(context, source, { rooms: found, words, filters, sort });
     },
 
     async parseSearchWords(roomId: string, text: string): Promise<SearchQuery> {

@@ -22,6 +22,8 @@ export interface RoomView {
   may(action: RoomAction, userId?: string): boolean;
   /** Whether the reader stands above somebody. */
   outranks(userId: string): boolean;
+  /** Whether the reader is in another room. */
+  isIn(roomId: string): boolean;
   /** When the reader joined; 0 when that is not known. */
   readonly joinedAt: number;
   /** Takes a step's changes in; gives the people who look different now, "everybody" when the rights changed. */
@@ -66,6 +68,7 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
     },
     may: (action, person = userId) => levelOf(powersNow(), person) >= actionLevel(powersNow().levels, action),
     outranks: (person) => levelOf(powersNow(), userId) > levelOf(powersNow(), person),
+    isIn: (other) => rooms.room(other)?.membership === "join",
     get joinedAt() {
       return ownMember()?.event.origin_server_ts ?? 0;
     },

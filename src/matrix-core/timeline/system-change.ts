@@ -1,6 +1,6 @@
 import type { SystemChange } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
-import { type Content, type MatrixEvent, text, texts } from "../matrix-event.ts";
+import { type Content, type MatrixEvent, record, text, texts } from "../matrix-event.ts";
 import { givenName, personFace } from "../people/face.ts";
 import type { RoomView } from "./room-view.ts";
 
@@ -34,6 +34,10 @@ export function systemChangeOf(
     case "m.room.pinned_events": {
       const known = new Set(texts(before.pinned));
       return texts(content.pinned).some((id) => !known.has(id)) ? { kind: "Pinned" } : undefined;
+    }
+    case "m.room.create": {
+      const earlierRoomId = text(record(content.predecessor)?.room_id);
+      return earlierRoomId !== undefined && view.isIn(earlierRoomId) ? { kind: "Upgraded", earlierRoomId } : undefined;
     }
     default:
       return undefined;

@@ -1,4 +1,4 @@
-import type { EventId, ItemId, PollAnswerId, UserId } from "./identifiers.ts";
+import type { EventId, ItemId, PollAnswerId, RoomId, UserId } from "./identifiers.ts";
 import type { PersonFace } from "./people.ts";
 
 /** A piece of a line of text with its own styles and meaning. */
@@ -118,12 +118,23 @@ export interface PollEndInfo {
 
 /** A change to the room that stands among its messages. The sender made it. */
 export interface SystemChange {
-  readonly kind: "Joined" | "Left" | "Invited" | "Removed" | "Banned" | "Renamed" | "TopicChanged" | "Pinned";
+  readonly kind:
+    | "Joined"
+    | "Left"
+    | "Invited"
+    | "Removed"
+    | "Banned"
+    | "Renamed"
+    | "TopicChanged"
+    | "Pinned"
+    | "Upgraded";
   /** The name of the member whom it befell. */
   readonly member?: string;
   /** The room's new name; absent or empty when it was taken away. */
   readonly name?: string;
   readonly topic?: string;
+  /** The room that went on in this one. */
+  readonly earlierRoomId?: RoomId;
 }
 
 export interface Reaction {

@@ -129,7 +129,7 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
         <SteadyTimeline
           ref={timeline}
           {...{ core, timelineKey, room, spaceId, reading, clock, avatars, playback, system, senders }}
-          {...{ openThread, toComposer }}
+          {...{ openThread, opener, toComposer }}
         />
       </FileDrop>
       <SteadyComposer

@@ -107,7 +107,20 @@ export function ShownRoom(props: ShownRoomProps) {
       <FileDrop composer={composer} className={styles.timeline}>
         <SteadyTimeline
           ref={timeline}
-          {...{ core, timelineKey, room, spaceId, reading, clock, avatars, playback, system, senders, toComposer }}
+          {...{
+            core,
+            timelineKey,
+            room,
+            spaceId,
+            reading,
+            clock,
+            avatars,
+            playback,
+            system,
+            senders,
+            opener,
+            toComposer,
+          }}
           openThread={columns.operations.openThread}
           covered={threadFills}
         />

@@ -17,7 +17,7 @@ import type { AvatarImages } from "../../../common/core/pictures/avatar-images.t
 import type { System } from "../../../common/core/system.ts";
 import type { OpenTimeline } from "../../../common/core/timeline/timeline-state.ts";
 import type { TimelineStore } from "../../../common/core/timeline/timeline-store.ts";
-import type { EventId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { MessageDisplay } from "../../../shared/core-port/settings.ts";
 import { type TimelineKey, type TimelineKind, timelineKindOf } from "../../../shared/timeline-key.ts";
@@ -83,6 +83,7 @@ interface MessageListProps {
   readonly complete: CompletionSource;
   readonly verifyDevice: () => void;
   readonly openThread: (rootEventId: EventId) => void;
+  readonly openRoom: (roomId: RoomId) => void;
   readonly toComposer: () => void;
   readonly ref?: Ref<MessageListHandle> | undefined;
 }
@@ -164,6 +165,7 @@ export function MessageList(props: MessageListProps) {
   });
 
   const openThread = useLatest(props.openThread);
+  const openRoom = useLatest(props.openRoom);
   const verifyDevice = useLatest(props.verifyDevice);
   const acting = useMessageActing({
     actions,
@@ -213,6 +215,7 @@ export function MessageList(props: MessageListProps) {
       pointed,
       jump,
       openThread,
+      openRoom,
       verifyDevice,
     }),
     [
@@ -232,6 +235,7 @@ export function MessageList(props: MessageListProps) {
       pointed,
       jump,
       openThread,
+      openRoom,
       verifyDevice,
     ],
   );

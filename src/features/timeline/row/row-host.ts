@@ -5,7 +5,7 @@ import type { MessageParts } from "../../../common/controls/messages/message-par
 import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import type { NameColouring } from "../../../common/controls/room-drawing.ts";
-import type { EventId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { MessageDisplay } from "../../../shared/core-port/settings.ts";
 import type { TimelineKind } from "../../../shared/timeline-key.ts";
@@ -42,5 +42,6 @@ export interface RowHost {
   readonly pointed: PointedRow;
   readonly jump: (eventId: EventId) => void;
   readonly openThread: (rootEventId: EventId) => void;
+  readonly openRoom: (roomId: RoomId) => void;
   readonly verifyDevice: () => void;
 }

@@ -24,6 +24,7 @@ test.each<[SystemChange, string]>([
   [{ kind: "Renamed", name: "" }, "Ada removed the channel name."],
   [{ kind: "TopicChanged" }, "Ada removed the channel topic."],
   [{ kind: "Pinned" }, "Ada pinned a message."],
+  [{ kind: "Upgraded" }, "Ada moved the conversation here."],
 ])("%j", (change, line) => {
   const { name, sentence } = systemSentence(change, "Ada");
   expect(name + sentence).toBe(line);

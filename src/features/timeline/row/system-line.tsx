@@ -1,8 +1,10 @@
 import { classNames } from "../../../common/controls/class-names.ts";
+import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { PersonName } from "../../../common/controls/people/person-name.tsx";
 import type { NameColouring } from "../../../common/controls/room-drawing.ts";
 import { headerTime } from "../../../common/controls/time-texts.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem, SystemChange } from "../../../shared/core-port/messages.ts";
 import styles from "./system-line.module.css";
 import { systemSentence } from "./system-sentence.ts";
@@ -14,11 +16,13 @@ interface SystemLineProps {
   readonly change: SystemChange;
   readonly colouring: NameColouring;
   readonly today: number;
+  readonly openRoom: (roomId: RoomId) => void;
 }
 
 /** Tells of a change to the room. */
-export function SystemLine({ item, change, colouring, today }: SystemLineProps) {
+export function SystemLine({ item, change, colouring, today, openRoom }: SystemLineProps) {
   const { name, sentence, icon, tone } = systemSentence(change, item.senderName);
+  const { earlierRoomId } = change;
   const time = item.timestampMs === undefined ? "" : headerTime(item.timestampMs, today);
   const isArrow = icon === "ArrowLeft" || icon === "ArrowRight";
   return (
@@ -39,6 +43,15 @@ export function SystemLine({ item, change, colouring, today }: SystemLineProps) 
             {" "}
             <time className={styles.time}>{time}</time>
           </>
+        )}
+        {earlierRoomId !== undefined && (
+          <button
+            type="button"
+            className={classNames(styles.earlier, ring.ring)}
+            onClick={() => openRoom(earlierRoomId)}
+          >
+            Show earlier messages
+          </button>
         )}
       </p>
     </li>

@@ -31,6 +31,8 @@ export function systemSentence({ kind, member = "", name, topic }: SystemChange,
       return { name: actor, sentence: changeOf("name", name), ...CHANGED };
     case "TopicChanged":
       return { name: actor, sentence: changeOf("topic", topic), ...CHANGED };
+    case "Upgraded":
+      return { name: actor, sentence: " moved the conversation here.", icon: "Clock", tone: "Muted" };
     case "Pinned":
       return { name: actor, sentence: " pinned a message.", icon: "PushPin", tone: "Muted" };
   }

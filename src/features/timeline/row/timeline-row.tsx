@@ -22,7 +22,15 @@ export const TimelineRow = memo(function TimelineRow({ room, ...row }: TimelineR
       return <MessageRow {...row} />;
     case "System":
       if (!item.system) break;
-      return <SystemLine item={item} change={item.system} colouring={host.colouring} today={today} />;
+      return (
+        <SystemLine
+          item={item}
+          change={item.system}
+          colouring={host.colouring}
+          today={today}
+          openRoom={host.openRoom}
+        />
+      );
     case "TimelineStart":
       if (!room) break;
       return <WelcomeBlock room={room} avatars={host.avatars} />;

@@ -167,6 +167,7 @@ function List() {
       complete={complete}
       verifyDevice={() => {}}
       openThread={() => {}}
+      openRoom={() => {}}
       toComposer={() => {}}
     />
   );
