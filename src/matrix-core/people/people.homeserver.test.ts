@@ -1,6 +1,7 @@
-import { expect, inject, test } from "vitest";
+import { expect, inject, onTestFinished, test } from "vitest";
 import type { MemberGroups, OwnProfile, OwnStatus, PersonPresence } from "../../shared/core-port/people.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { latest, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 
@@ -103,5 +104,28 @@ test("members stand in the groups of their roles, and a moderator can do what th
   expect(await reader.bannedMembers(room)).toMatchObject([
     { person: { userId: ben.userId }, by: { userId: kim.userId }, reason: "too loud" },
   ]);
+  expect(await reader.personRights(room, ben.userId)).toMatchObject({ canKick: false, canBan: false });
   await reader.unban(room, ben.userId);
+  expect(await reader.personRights(room, ben.userId)).toMatchObject({ canKick: false, canBan: true });
+});
+
+test("who somebody is can be told while the homeserver keeps its answers to itself", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [kim, ada] = await Promise.all([newAccount(proxy.address, "kim"), person("ada")]);
+  await ada.setDisplayName("Ada Lovelace");
+  const [left, shared] = await Promise.all(["left", "shared"].map((name) => kim.createRoom({ name, open: true })));
+  for (const room of [left, shared]) await ada.join(room ?? "");
+  await ada.leave(left ?? "");
+  const reader = await syncedReader(kim);
+  proxy.intercept((_, path) => (/mutual_rooms|profile/.test(path) ? "Held" : undefined));
+  const start = performance.now();
+  const [thatRoom, noRoom, rooms] = await Promise.all([
+    reader.personCard(ada.userId, left),
+    reader.personCard(ada.userId),
+    reader.sharedRooms(ada.userId),
+  ]);
+  expect([thatRoom.displayName, noRoom.displayName]).toEqual(["Ada Lovelace", "Ada Lovelace"]);
+  expect(rooms.map(({ roomId }) => roomId)).toEqual([shared]);
+  expect(performance.now() - start).toBeLessThan(20_000);
 });

@@ -4,7 +4,9 @@ import { Logger } from "../../shared/log.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import type { Follower } from "../interface.ts";
 import { type Content, text } from "../matrix-event.ts";
+import { pause } from "../pause.ts";
 import { linkTo } from "../rooms/links.ts";
+import { personOf } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Told, told } from "../told.ts";
 import { personFace } from "./face.ts";
@@ -16,9 +18,11 @@ const log = new Logger("matrix-core/people/profiles");
 const MEMBER = "m.room.member";
 /** How long a person's public profile stands. */
 const FRESH_MS = 60 * 60_000;
+/** How long a newer profile is waited for where an older one is known: cards and menus wait for the answer. */
+const PATIENCE_MS = 1000;
 
 /** People's public profiles, kept as last heard. */
-export function openProfiles({ database, homeserver, rooms }: SessionContext) {
+export function openProfiles({ database, homeserver, rooms, closing }: SessionContext) {
   const keep = (userId: string, content: Content): void => {
     database.run(
       "INSERT OR REPLACE INTO profile (user_id, content, time) VALUES (?, ?, ?)",
@@ -52,19 +56,21 @@ export function openProfiles({ database, homeserver, rooms }: SessionContext) {
       keep(userId, content);
       return content;
     },
-    /** A person's face, as the room shows them where one is given and knows them. */
+    /** A person's face, as the room shows them or what they said there, where one is given and knows them. */
     async face(userId: string, roomId?: string): Promise<PersonFace> {
       const room = roomId === undefined ? undefined : rooms.numberOf(roomId);
       const member = room === undefined ? undefined : rooms.member(room, userId);
-      if (member && member.membership !== "leave") return faceOf(userId, member.event.content);
+      const isNamed = member && (member.membership !== "leave" || member.event.unsigned?.prev_content !== undefined);
+      if (room !== undefined && isNamed) return personOf(room, userId, rooms);
       const kept = known(userId);
       if (kept && Date.now() - kept.time < FRESH_MS) return faceOf(userId, kept.content);
-      try {
-        return faceOf(userId, await this.read(userId));
-      } catch (error) {
+      const older = kept?.content ?? memberContent(userId);
+      const newer = this.read(userId).catch((error: unknown) => {
         log.debug("a profile could not be read", { userId, error });
-        return faceOf(userId, kept?.content ?? memberContent(userId));
-      }
+        return older;
+      });
+      const enough = older && pause(PATIENCE_MS, closing).then(() => older);
+      return faceOf(userId, await (enough ? Promise.race([newer, enough]) : newer));
     },
   };
 }

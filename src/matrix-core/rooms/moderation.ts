@@ -93,12 +93,14 @@ export function moderationOperations(context: SessionContext) {
 
   return {
     async personRights(roomId: string, userId: string): Promise<PersonRights> {
-      const powers = powersIn(roomOf(roomId));
+      const room = roomOf(roomId);
+      const powers = powersIn(room);
+      const membership = rooms.member(room, userId)?.membership;
       const own = levelOf(powers, ownId);
       const may = (action: RoomAction): boolean => own >= actionLevel(powers.levels, action);
       return {
-        canKick: may("KickMembers"),
-        canBan: may("BanMembers"),
+        canKick: may("KickMembers") && membership !== "leave" && membership !== "ban",
+        canBan: may("BanMembers") && membership !== "ban",
         outranks: userId !== ownId && own > levelOf(powers, userId),
         moderates: may("KickMembers") && may("ManageMessages"),
       };

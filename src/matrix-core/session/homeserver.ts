@@ -195,8 +195,8 @@ export function homeserverOver(transport: Transport, userId: string) {
     presence: (person: string) => get<Content>(path`/presence/${person}/status`),
     setPresence: (presence: "online" | "unavailable" | "offline", statusText?: string) =>
       put(path`/presence/${userId}/status`, { presence, status_msg: statusText }),
-    mutualRooms: (person: string) =>
-      get<{ joined?: readonly string[] }>("/mutual_rooms", { user_id: person }, { prefix: CLIENT_V1 }),
+    mutualRooms: (person: string, options: RequestOptions = {}) =>
+      get<{ joined?: readonly string[] }>("/mutual_rooms", { user_id: person }, { ...options, prefix: CLIENT_V1 }),
     searchPeople: async (searchTerm: string, limit: number) =>
       readPeople(await post("/user_directory/search", { search_term: searchTerm, limit })),
 
