@@ -76,8 +76,9 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
 
   const take = (change: RoomChange, event: NewEvent["event"], type: string, content: Content, live: boolean): void => {
     if (event.sender === userId || event.unsigned?.redacted_because) return;
-    if (typeOf({ type, content }) === VERIFICATION_REQUEST) return;
     const relation = relationOf(event.content);
+    // A vote belongs to its poll, also while nobody can read it.
+    if (relation?.type === "m.reference" || typeOf({ type, content }) === VERIFICATION_REQUEST) return;
     const edited = relation?.type === "m.replace" ? events.byId(relation.target) : undefined;
     // Nobody edits what others wrote.
     if (edited && edited.event.sender !== event.sender) return;

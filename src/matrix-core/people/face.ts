@@ -25,7 +25,7 @@ export function faceOf(id: string, name: string, avatarUrl?: string): Face {
 
 /** A person who has no name of their own, or one of which nothing can be seen, goes by the first part of their id. */
 export function personFace(userId: string, name?: string, avatarUrl?: string): PersonFace {
-  const displayName = givenName(name) ?? localPartOf(userId);
+  const displayName = givenName(name) ?? givenName(localPartOf(userId)) ?? userId;
   return { userId, displayName, ...faceOf(userId, displayName, avatarUrl) };
 }
 

@@ -1,4 +1,5 @@
 import { Logger } from "../../shared/log.ts";
+import { backgroundWork } from "../background-work.ts";
 import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import { patiently } from "../rooms/membership.ts";
 import { sharedRoomIds } from "../rooms/shared-rooms.ts";
@@ -15,7 +16,6 @@ const KEPT = "timeline/held-back";
 const PAGE = 100;
 /** Whoever was ignored for years does not bring back every word. */
 const MOST_PAGES = 10;
-const RETRY_MS = 60_000;
 
 /** People by their ids, each with the time since which the homeserver keeps their messages from the reader. */
 type Silenced = Readonly<Record<string, number>>;
@@ -31,9 +31,8 @@ interface HeldBack {
  * page, so it is missing between the messages that this device has.
  */
 export function bringBackUnignored(context: SessionContext, source: EventSource): () => void {
-  const { rooms, events, database, changes, synced, turns, closing } = context;
+  const { rooms, events, database, changes, synced, closing } = context;
   let heldBack: HeldBack = rooms.kept(KEPT) ?? { ignored: {}, due: {} };
-  let timer: NodeJS.Timeout | undefined;
   const keep = (next: HeldBack): void => {
     heldBack = next;
     rooms.keep(KEPT, next);
@@ -69,36 +68,28 @@ export function bringBackUnignored(context: SessionContext, source: EventSource)
     });
   };
 
-  const fetchAll = (): Promise<void> =>
-    turns.run(KEPT, async () => {
-      clearTimeout(timer);
-      for (const [person, since] of Object.entries(heldBack.due)) {
-        for (const roomId of await sharedRoomIds(context, person)) {
-          if (closing.aborted) return;
-          try {
-            await fetchFrom(roomId, person, since);
-          } catch (error) {
-            log.debug("what somebody wrote while they were ignored could not be fetched", { roomId, error });
-            if (!(error instanceof HomeserverError && error.mayPass)) continue;
-            timer = setTimeout(fetchAll, RETRY_MS).unref();
-            return;
-          }
-        }
-        const { [person]: _, ...others } = heldBack.due;
-        keep({ ...heldBack, due: others });
+  const fetchDue = backgroundWork("fetching what ignored people wrote", closing, async () => {
+    for (const [person, since] of Object.entries(heldBack.due)) {
+      for (const roomId of await sharedRoomIds(context, person)) {
+        if (closing.aborted) return;
+        await fetchFrom(roomId, person, since).catch((error: unknown) => {
+          const isRefused = error instanceof HomeserverError && !error.mayPass;
+          if (!isRefused) throw error;
+          log.debug("a room did not give what somebody wrote while they were ignored", { roomId, error });
+        });
       }
-    });
+      const { [person]: _, ...others } = heldBack.due;
+      keep({ ...heldBack, due: others });
+    }
+  });
 
   // Whoever was ignored before this device heard of it is missing from all that it has.
   if (rooms.kept(KEPT) === undefined) look(0);
   const unfollow = changes.follow(({ accountData, initial }) => {
     if (!accountData.includes(IGNORED)) return;
     look(initial ? 0 : Date.now());
-    void fetchAll();
+    fetchDue();
   });
-  void synced.then(fetchAll);
-  return () => {
-    clearTimeout(timer);
-    unfollow();
-  };
+  void synced.then(fetchDue);
+  return unfollow;
 }

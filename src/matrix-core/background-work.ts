@@ -1,0 +1,29 @@
+import { Logger } from "../shared/log.ts";
+import { WriteChain } from "../shared/write-chain.ts";
+
+const log = new Logger("matrix-core/background-work");
+
+const RETRY_MS = 60_000;
+
+/**
+ * Gives what starts a piece of work that nobody waits for: one run after another, and one that fails again a minute later.
+ * Nothing starts any more once `closing` is aborted.
+ */
+export function backgroundWork(what: string, closing: AbortSignal, work: () => Promise<void>): () => void {
+  const runs = new WriteChain();
+  let retry: NodeJS.Timeout | undefined;
+  const start = (): void => {
+    clearTimeout(retry);
+    runs
+      .run(async () => {
+        if (!closing.aborted) await work();
+      })
+      .catch((error: unknown) => {
+        if (closing.aborted) return;
+        log.debug("a piece of work has to be done again", { what, error });
+        clearTimeout(retry);
+        retry = setTimeout(start, RETRY_MS).unref();
+      });
+  };
+  return start;
+}
