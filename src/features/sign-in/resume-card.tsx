@@ -45,7 +45,7 @@ export function ResumeCard({ core, account, resume: { userId, way, isKeyless } }
       title="Sign in again"
       lead={
         isKeyless
-          ? `The encryption keys of this device are damaged. Sign in as ${userId} again to get new ones. This device keeps its messages, and sends those that wait.`
+          ? `The encryption keys of this device are damaged or out of date. Sign in as ${userId} again to get new ones. This device keeps its messages, and sends those that wait.`
           : `The homeserver asks ${userId} to sign in again. This device keeps its keys and messages.`
       }
       onSubmit={() => {

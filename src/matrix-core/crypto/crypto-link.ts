@@ -133,6 +133,10 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       return clear ? { type: clear.type, content: clear.content } : { locked: "broken" };
     } catch (error) {
       const locked = await lockOf(error);
+      if (await isMissingOwnKey(event, error)) {
+        log.warn("this device sent a message with a key that it doesn't have: its files are an old copy", { roomId });
+        options.keys.onLost();
+      }
       if (locked !== "broken") {
         askBackup(roomId, event).catch((error: unknown) => log.warn("a key could not be asked for", { error }));
       }
@@ -152,6 +156,13 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       if (closing.signal.aborted) return;
       perSessionBackupDownloader.onDecryptionKeyMissingError(roomId, session);
     }
+  };
+
+  /** Whether this device sent the event and lacks the key: it keeps each one that it makes before it uses it. */
+  const isMissingOwnKey = async ({ sender, unsigned }: MatrixEvent, error: unknown): Promise<boolean> => {
+    if (sender !== userId || unsigned?.transaction_id === undefined) return false;
+    const { DecryptionErrorCode, MegolmDecryptionError } = await wasm();
+    return error instanceof MegolmDecryptionError && error.code === DecryptionErrorCode.MissingRoomKey;
   };
 
   const lockOf = async (error: unknown): Promise<Lock> => {
@@ -218,9 +229,13 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     if (!encryption) return Promise.resolve();
     let registration = registered.get(roomId);
     if (!registration) {
-      registration = crypto().then((opened) =>
-        opened.onCryptoEvent(standInFor(roomId, rooms, loadMembers), { getContent: () => settingsOf(encryption) }),
-      );
+      registration = crypto().then(async (opened) => {
+        await opened.onCryptoEvent(standInFor(roomId, rooms, loadMembers), {
+          getContent: () => settingsOf(encryption),
+        });
+        // The files may be an old copy, put back, whose key was used further on already.
+        await opened.forceDiscardSession(roomId);
+      });
       registration.catch(() => registered.delete(roomId));
       registered.set(roomId, registration);
     }

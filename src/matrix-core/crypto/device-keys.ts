@@ -10,7 +10,7 @@ export interface DeviceKeysOptions {
   /** The device's public key, once there was one: everybody knows the device by it. */
   readonly publicKey: string | undefined;
   readonly onMade: (publicKey: string) => void;
-  /** The keys are gone or damaged for good. Heard at the opening, or when damage is found in use. */
+  /** The keys are gone, damaged or out of date for good. Heard at the opening, or when that is found in use. */
   readonly onLost: () => void;
 }
 

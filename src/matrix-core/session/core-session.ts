@@ -98,6 +98,7 @@ export function openSession(
       publicKey: record.publicKey,
       onMade: (publicKey) => files.keepRecord({ ...record, publicKey }),
       onLost() {
+        if (closing.signal.aborted) return;
         files.keepRecord({ ...record, isKeyless: true });
         stopWith({ kind: "KeysLost" });
       },
