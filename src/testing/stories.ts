@@ -255,6 +255,7 @@ function answerRooms(core: ScriptedCore): void {
         ? { place: { spaceId: spaces.garden.spaceId, spaceName: spaces.garden.displayName } }
         : {}),
     }))
+    .answers("spacePlace", (spaceId) => spaceId)
     .answers("rememberPlace", undefined)
     .answers("rememberRoom", undefined)
     .answers("forgetHomeRoom", undefined)

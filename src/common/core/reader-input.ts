@@ -32,3 +32,9 @@ export function stillNotWriting(): () => boolean {
   const before = writings;
   return () => writings === before;
 }
+
+/** Whether the box that has the keyboard holds words of a message that is being written. */
+export function hasWordsInHand(): boolean {
+  const field = document.activeElement;
+  return field instanceof HTMLElement && field.isContentEditable && field.textContent.trim() !== "";
+}

@@ -47,6 +47,11 @@ test("lists, the rail and a space's tree follow the account, and are there after
     isDirect: false,
     place: { spaceId: space, spaceName: "Club", categoryName: "Games" },
   });
+  expect([await reader.spacePlace(space), await reader.spacePlace(games), await reader.spacePlace(chess)]).toEqual([
+    space,
+    space,
+    undefined,
+  ]);
   await reader.joinSpaceRoom(open, ["talvero.test"]);
   await until(tree, (now) => now?.rooms.length === 2 && now.joinable.length === 0);
 

@@ -68,6 +68,16 @@ export function startRooms(
       return present({ isDirect, place: isDirect ? undefined : book.placeOf(roomId) });
     },
 
+    async spacePlace(spaceId: string): Promise<string | undefined> {
+      await arrivals.settled(spaceId);
+      if (book.entries.get(spaceId)?.membership !== "join") return undefined;
+      const shown = book.spaces.spaces.find(
+        ({ entry, categories }) =>
+          entry.summary.roomId === spaceId || categories.some((category) => category.spaceId === spaceId),
+      );
+      return shown?.entry.summary.roomId;
+    },
+
     async roomCapabilities(roomId: string): Promise<RoomRights> {
       await arrivals.settled(roomId);
       const room = rooms.room(roomId);

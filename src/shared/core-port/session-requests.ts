@@ -1,5 +1,5 @@
 import type { OwnDevice, ResetConfirmation, SignOutRoute } from "./encryption.ts";
-import type { DeviceId, EventId, FlowId, RoomId, UserId } from "./identifiers.ts";
+import type { DeviceId, EventId, FlowId, RoomId, SpaceId, UserId } from "./identifiers.ts";
 import type { MessageLine } from "./messages.ts";
 import type { CustomStatus, CustomStatusLimits, PresenceScope, StatusChoice } from "./people.ts";
 import type { MentionsPage, RoomFilePage, SearchFilters, SearchQuery, SearchResults, SearchSort } from "./reading.ts";
@@ -15,6 +15,8 @@ export interface WorkspaceRequests {
   markRead(roomId: RoomId): void;
   /** Nothing when no list shows the room. */
   roomPlace(roomId: RoomId): RoomListing | undefined;
+  /** The space on the rail that shows a joined space: itself, or the one whose category it is. */
+  spacePlace(spaceId: SpaceId): SpaceId | undefined;
   /** The people whose presence is followed for the scope, in place of those named before. */
   watchPresence(scope: PresenceScope, userIds: readonly UserId[]): void;
   /** Has everything that waits for the network try at once. */
@@ -26,6 +28,7 @@ export const WORKSPACE = {
   unreadStart: "session",
   markRead: "session, nothing",
   roomPlace: "session",
+  spacePlace: "session",
   watchPresence: "session, at once",
   reconnect: "session, at once",
 } as const satisfies Routes<WorkspaceRequests>;

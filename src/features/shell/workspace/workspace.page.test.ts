@@ -4,7 +4,7 @@ import { builtPages } from "../../../testing/built-page.ts";
 import { drawnSince, notesDrawings, subjectsOf } from "../../../testing/drawings.ts";
 import { startGallery } from "../../../testing/gallery-page.ts";
 import { message } from "../../../testing/records.ts";
-import { conversations, gardenTree, livelyAccount, people, rooms, spaces } from "../../../testing/stories.ts";
+import { conversations, gardenTree, livelyAccount, people, rail, rooms, spaces } from "../../../testing/stories.ts";
 import { StubBridge } from "../../../testing/stub-bridge.ts";
 
 const openPage = builtPages();
@@ -95,6 +95,38 @@ test("leaving a space's only channel leaves it without one, though the lists sti
   await page.getByRole("dialog").getByRole("button", { name: "Leave" }).click();
   await page.getByText("There are no channels here you can open yet.").waitFor();
   expect(core.sent("rememberRoom")).toEqual([]);
+});
+
+test("a room or space that the reader is put out of closes, and leads nobody's sentence to other people", async () => {
+  const without = (...gone: readonly RoomSummary[]) => {
+    const listed = ({ rooms: all }: { readonly rooms: readonly RoomSummary[] }) =>
+      all.filter((room) => !gone.includes(room));
+    const categories = gardenTree.categories.map((category) => ({ ...category, rooms: listed(category) }));
+    return { ...gardenTree, rooms: listed(gardenTree), categories };
+  };
+  const core = livelyAccount();
+  const page = await openPage(core);
+  const opened = (room: RoomSummary) => page.getByRole("heading", { level: 1, name: room.displayName }).waitFor();
+  await opened(rooms.seedlings);
+  core.answers("roomPlace", undefined).feeds("spaceTree", without(rooms.seedlings), spaces.garden.spaceId);
+  await opened(rooms.welcome);
+
+  await page.getByRole("textbox", { name: "Message #welcome" }).click();
+  await page.keyboard.type("You can all");
+  core.feeds("spaceTree", without(rooms.seedlings, rooms.welcome), spaces.garden.spaceId);
+  await page.getByRole("region", { name: "Friends" }).waitFor();
+
+  await page.getByRole("button", { name: "Night Radio" }).click();
+  await page.getByRole("heading", { level: 1 }).waitFor();
+  core.answers("spacePlace", undefined).feeds("rail", { ...rail, spaces: [spaces.garden] });
+  await page.getByRole("region", { name: "Friends" }).waitFor();
+});
+
+test("a space that has become a category of another one leads there, also at a start", async () => {
+  const core = livelyAccount({ shown: { kind: "Space", spaceId: "!growing:talvero.test" }, room: rooms.watering });
+  const page = await openPage(core.answers("spacePlace", spaces.garden.spaceId));
+  await page.getByRole("heading", { level: 1, name: rooms.watering.displayName }).waitFor();
+  await page.getByRole("navigation", { name: "Rooftop Garden" }).waitFor();
 });
 
 test("the header draws for another width only, not for every size notice", async () => {

@@ -22,6 +22,7 @@ import type { Surroundings } from "../shell.tsx";
 import { isStandIn } from "../stand-ins.ts";
 import { UserPanel } from "../user-panel/user-panel.tsx";
 import { ContentArea } from "./content-area.tsx";
+import { MovingOn } from "./moving-on.ts";
 import { NoticesHost, NoticesPlace } from "./notices.tsx";
 import { RailAndList } from "./rail-and-list.tsx";
 import { useReaderDialogs } from "./use-reader-dialogs.ts";
@@ -92,6 +93,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
           />
         </div>
       </WorkspaceGrid>
+      <MovingOn core={core} chosenPlace={chosenPlace} />
       {createPortal(
         <NoticeBar core={core} encryption={encryption} lead={<OutsideApplicationsNotice updates={updates} />} />,
         noticesHost.element,

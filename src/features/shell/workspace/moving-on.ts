@@ -1,0 +1,65 @@
+import { useEffect, useRef } from "react";
+import type { Core } from "../../../common/core/core.ts";
+import type { ChosenPlace, ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import { HOME, isSamePlace, placeRoomIds } from "../../../common/core/places/places.ts";
+import { placeOfListing } from "../../../common/core/places/room-opener.ts";
+import { hasWordsInHand } from "../../../common/core/reader-input.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { Place } from "../../../shared/core-port/rooms.ts";
+import { Logger } from "../../../shared/log.ts";
+import { useHomeLists } from "../../rooms/lists/home-lists.ts";
+import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
+import { listOf } from "./use-first-channel.ts";
+
+const logger = new Logger("features/shell/workspace/moving-on");
+
+interface MovingOnProps {
+  readonly core: Core;
+  readonly chosenPlace: ChosenPlaceStore;
+}
+
+/** Watches whether the lists hold what is open. It draws nothing, so that a change of a list draws nothing else. */
+export function MovingOn({ core, chosenPlace }: MovingOnProps) {
+  const chosen = useStore(chosenPlace);
+  const rail = useStore(core.rail);
+  const place = chosen?.place ?? HOME;
+  // Whichever list of these changes, the place's rooms are read anew.
+  useStore(listOf(core, place));
+  useHomeLists(core);
+  const isOnRail = place.kind !== "Space" || !rail || rail.spaces.some(({ spaceId }) => spaceId === place.spaceId);
+  const isListed = chosen?.roomId === undefined || placeRoomIds(core, place).includes(chosen.roomId);
+  const listed = useRef<ChosenPlace>(undefined);
+  useEffect(() => {
+    if (isListed) listed.current = chosen;
+    if (chosen && !(isOnRail && isListed)) void moveOn(core, chosenPlace, chosen, listed.current === chosen);
+  }, [core, chosenPlace, chosen, isOnRail, isListed]);
+  return null;
+}
+
+/**
+ * Leads on from a room or space that the reader is not in any more: after a kick, or a leave on another device. A room
+ * that was listed there and now is elsewhere is followed. Never fails.
+ */
+async function moveOn(core: Core, chosenPlace: ChosenPlaceStore, from: ChosenPlace, wasListed: boolean): Promise<void> {
+  const { place, roomId } = from;
+  try {
+    const listing = roomId === undefined ? undefined : await core.roomPlace(roomId);
+    const spaceId = place.kind === "Space" ? await core.spacePlace(place.spaceId) : undefined;
+    if (chosenPlace.snapshot() !== from) return;
+    const shownIn: Place = place.kind !== "Space" ? place : spaceId === undefined ? HOME : { kind: "Space", spaceId };
+    const isPlaceGone = !isSamePlace(shownIn, place);
+    if (listing && roomId !== undefined) {
+      const hasMoved = isPlaceGone || (wasListed && place.kind === "Space");
+      const now = placeOfListing(listing, core.roomsPlacement.snapshot());
+      if (hasMoved && !isSamePlace(now, place)) await chosenPlace.chooseRoomIn(now, roomId);
+    } else if (hasWordsInHand()) {
+      // The rest of the sentence would go to other people. The Friends page has no message box.
+      const kept = chosenPlace.choosePlace(HOME);
+      chosenPlace.dropRoom();
+      await kept;
+    } else if (isPlaceGone) await chosenPlace.choosePlace(shownIn);
+    else if (roomId !== undefined) await openAfterLeaving(core, chosenPlace, roomId);
+  } catch (error) {
+    logger.warn("the reader could not be led on from a room or space", { ...from, error });
+  }
+}
