@@ -1,7 +1,6 @@
 import { useMemo } from "react";
 import type { PeopleActions } from "../../common/controls/people/profile-host.ts";
 import { type ShowToast, useToast } from "../../common/controls/toasts/use-toast.ts";
-import type { Core } from "../../common/core/core.ts";
 import type { VerificationStore } from "../../common/core/encryption/verification-store.ts";
 import { reasonOf } from "../../shared/core-error.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
@@ -12,7 +11,7 @@ const logger = new Logger("features/encryption/use-person-verifying");
 export type PersonVerifying = Pick<PeopleActions, "verifyPerson" | "withdrawVerification">;
 
 /** What menus and cards of people offer about their identity. */
-export function usePersonVerifying(core: Core, verification: VerificationStore): PersonVerifying {
+export function usePersonVerifying(verification: VerificationStore): PersonVerifying {
   const toast = useToast();
   return useMemo(
     () => ({
@@ -20,15 +19,19 @@ export function usePersonVerifying(core: Core, verification: VerificationStore):
         verification.verifyPerson({ userId, displayName }, () =>
           toast({ kind: "Failure", text: "Another verification is running. Finish it first." }),
         ),
-      withdrawVerification: (person) => void withdraw(core, toast, person),
+      withdrawVerification: (person) => void withdraw(verification, toast, person),
     }),
-    [core, verification, toast],
+    [verification, toast],
   );
 }
 
-async function withdraw(core: Core, toast: ShowToast, { userId, displayName }: PersonFace): Promise<void> {
+async function withdraw(
+  verification: VerificationStore,
+  toast: ShowToast,
+  { userId, displayName }: PersonFace,
+): Promise<void> {
   try {
-    await core.withdrawVerification(userId);
+    await verification.withdraw(userId);
   } catch (error) {
     logger.warn("a person's verification could not be withdrawn", { userId, error });
     toast({

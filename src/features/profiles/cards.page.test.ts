@@ -124,3 +124,19 @@ test("the profile beside a conversation follows the person, and leads to all tha
   await page.getByRole("heading", { name: spaces.garden.displayName }).first().waitFor();
   expect(await profile.count()).toBe(0);
 });
+
+test("a profile that is open loses its warning once the reader has taken the person's new identity", async () => {
+  const changed = { ...jonas, verification: "Changed", isReader: false } as const;
+  const core = livelyAccount({ shown: { kind: "Home" }, room: conversations.jonas })
+    .answers("personCard", changed)
+    .answers("withdrawVerification", undefined);
+  const { page, choose } = await open(core);
+  const column = page.getByRole("complementary", { name: "User profile" });
+  const warning = column.getByRole("img", { name: "Their identity changed since you verified them" });
+  await warning.waitFor();
+  await sender(page, "Jonas Weber").click({ button: "right" });
+  core.answers("personCard", { ...changed, verification: "NotVerified" });
+  await choose("Withdraw verification");
+  await warning.waitFor({ state: "detached" });
+  expect(core.sent("withdrawVerification")).toEqual([[jonas.userId]]);
+});

@@ -59,21 +59,21 @@ export function SpaceMenu({ core, open, chosenPlace, showHome, requests, onClose
   const { space, anchor } = open;
   const { spaceId, displayName: name } = space;
   const rights = useSpaceRights(core, spaceId);
-  if (rights === "Reading") return null;
 
   const leave = async (): Promise<void> => {
     if (!(await askAndLeave(dialogs, toast, { kind: "Space", name }, () => core.leaveSpace(spaceId)))) return;
     const shown = chosenPlace.snapshot()?.place;
     if (shown && isSamePlace({ kind: "Space", spaceId }, shown)) showHome();
   };
+  const actions = {
+    invite: () => requests.inviteToSpace(spaceId),
+    openSettings: () => requests.openSettings(spaceId),
+    editProfile: () => requests.editSpaceProfile(space),
+    leave: () => void leave(),
+  };
   return (
     <Menu
-      entries={spaceMenuEntries(rights, {
-        invite: () => requests.inviteToSpace(spaceId),
-        openSettings: () => requests.openSettings(spaceId),
-        editProfile: () => requests.editSpaceProfile(space),
-        leave: () => void leave(),
-      })}
+      entries={rights === "Reading" ? undefined : spaceMenuEntries(rights, actions)}
       anchor={anchor}
       label={name}
       width="Menu"

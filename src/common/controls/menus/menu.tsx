@@ -6,11 +6,11 @@ import styles from "./menu.module.css";
 import { type MenuEntry, type MenuModifiers, type MenuSpot, spotsOf, type TrailingAction } from "./menu-entries.ts";
 import { MenuEntryView, type SpotProps } from "./menu-entry-view.tsx";
 import { answerKey, type MenuLevel, menuKeyAction } from "./menu-keys.ts";
+import { useCallingOff } from "./use-calling-off.ts";
 
 type MenuWidth = "Menu" | "Message" | "SpaceMenu" | "Card" | "Choices" | "Field";
 
-interface MenuProps {
-  readonly entries: readonly MenuEntry[];
+interface MenuLook {
   readonly anchor: CardAnchor;
   readonly label: string;
   /** Asks the owner to close the menu; it is asked before a chosen item runs. */
@@ -21,12 +21,20 @@ interface MenuProps {
   readonly head?: ReactNode;
 }
 
-/** A menu over the page. Arrow keys and the pointer move a highlight; the focus stays on the menu. */
-export function Menu(props: MenuProps) {
-  return <MenuCard {...props} level="Top" onBack={props.onClose} />;
+interface MenuProps extends MenuLook {
+  /** None while something that decides on them is still being read: the menu shows once they are there. */
+  readonly entries: readonly MenuEntry[] | undefined;
 }
 
-interface MenuCardProps extends MenuProps {
+/** A menu over the page. Arrow keys and the pointer move a highlight; the focus stays on the menu. */
+export function Menu({ entries, ...look }: MenuProps) {
+  const { opener, onClose } = look;
+  useCallingOff(!entries, onClose, opener);
+  return entries && <MenuCard {...look} entries={entries} level="Top" onBack={onClose} />;
+}
+
+interface MenuCardProps extends MenuLook {
+  readonly entries: readonly MenuEntry[];
   readonly level: MenuLevel;
   /** Closes this level only. */
   readonly onBack: () => void;

@@ -1,10 +1,14 @@
 import { type RefObject, useEffect, useEffectEvent } from "react";
 
 /**
- * For a menu that shows once it knows what it offers: whoever presses something else meanwhile no longer waits for it,
- * and it must not come up under their hands. Presses on what opened the menu are its own to answer.
+ * For a menu that is not there yet: whoever presses something else meanwhile no longer waits for it, and it must not
+ * come up under their hands. Presses on what opened the menu are its own to answer.
  */
-export function useCallingOff(isWaiting: boolean, onCallOff: () => void, opener?: RefObject<Element | null>): void {
+export function useCallingOff(
+  isWaiting: boolean,
+  onCallOff: () => void,
+  opener: RefObject<Element | null> | undefined,
+): void {
   const pressed = useEffectEvent((event: Event) => {
     const isOpeners = event.target instanceof Node && opener?.current?.contains(event.target);
     if (!isOpeners && !(event instanceof KeyboardEvent && event.repeat)) onCallOff();

@@ -6,6 +6,7 @@ import type { Cancel, Core, StageFollower } from "../core.ts";
 import type { ReadableStore } from "../readable-store.ts";
 import { followUser } from "../signed-in-user.ts";
 import { Subscribers } from "../subscribers.ts";
+import { ValueStore } from "../value-store.ts";
 
 const logger = new Logger("common/core/encryption/verification-store");
 
@@ -53,6 +54,8 @@ interface Following {
 export class VerificationStore implements ReadableStore<VerificationState> {
   readonly #core: Core;
   readonly #subscribers = new Subscribers();
+  /** How often it may have changed here whom the reader has verified. */
+  readonly trustChanges = new ValueStore(0);
   readonly #unfollow: () => void;
   #state = IDLE;
   /** The verification on show. */
@@ -82,6 +85,12 @@ export class VerificationStore implements ReadableStore<VerificationState> {
     const open: Opener = (follower) => this.#core.verifyPerson(person.userId, follower);
     if (this.#isUnderWay()) this.#askBeside(subject, open, busy);
     else this.#follow({ kind: "Request" }, subject, open, busy);
+  }
+
+  /** Takes a person's new identity for theirs, as one that is not verified. */
+  async withdraw(userId: UserId): Promise<void> {
+    await this.#core.withdrawVerification(userId);
+    this.#noteTrust();
   }
 
   /** Calls the verification under way off. */
@@ -203,7 +212,12 @@ export class VerificationStore implements ReadableStore<VerificationState> {
     following.cancel?.();
   }
 
+  #noteTrust(): void {
+    this.trustChanges.set(this.trustChanges.snapshot() + 1);
+  }
+
   #set(state: VerificationState): void {
+    if (state.kind === "Ended") this.#noteTrust();
     this.#state = state;
     this.#subscribers.notify();
   }

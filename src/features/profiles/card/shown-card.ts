@@ -1,6 +1,6 @@
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import { usePersonCard } from "../../../common/controls/people/use-person-card.ts";
-import { useStorePart } from "../../../common/core/use-store.ts";
+import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonCard, PersonFace, Verification } from "../../../shared/core-port/people.ts";
 
@@ -22,10 +22,10 @@ function shownCard(
   return { person, verification, isReader };
 }
 
-/** Follows a person as a room shows them, or as everybody sees them; a verification that ends may change the card. */
+/** A person as a room shows them, or else as everybody sees them. */
 export function useShownCard(host: ProfileHost, face: PersonFace, roomId: RoomId | undefined): ShownCard {
-  const hasVerified = useStorePart(host.stores.verification, ({ kind }) => kind === "Ended");
+  const trustChanges = useStore(host.stores.verification.trustChanges);
   const { displayName, avatarUrl } = face;
-  const showing = JSON.stringify([displayName, avatarUrl, hasVerified]);
+  const showing = JSON.stringify([displayName, avatarUrl, trustChanges]);
   return shownCard(usePersonCard(host.core, face.userId, roomId, showing), face, host);
 }

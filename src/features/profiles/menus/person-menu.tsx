@@ -2,7 +2,6 @@ import type { TargetBox } from "../../../common/controls/cards/placing.ts";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { copyUserId } from "../../../common/controls/menus/clipboard-copy.ts";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
-import { useCallingOff } from "../../../common/controls/menus/use-calling-off.ts";
 import type { ProfileHost, WindowPoint } from "../../../common/controls/people/profile-host.ts";
 import { ignoreAfterAsking, unignoreAfterAsking } from "../../../common/controls/person-menus/ignore-actions.ts";
 import { useInviteSpaces } from "../../../common/controls/person-menus/invite-spaces.ts";
@@ -43,19 +42,12 @@ export function PersonMenu({ host, person, roomId, point, target, onClose }: Per
   const verification = usePersonVerification(core, userId, roomId);
   const actions = usePersonMenuActions(host, person, roomId, target);
   const isReading = !ignored || inviteSpaces === "Reading" || moderation === "Reading" || verification === "Reading";
-  useCallingOff(isReading, onClose);
-  if (isReading) return null;
-  const facts = {
-    isReader,
-    displayName,
-    ignored: ignored.includes(userId),
-    verification,
-    inviteSpaces,
-    moderation,
-  };
+  const facts = isReading
+    ? undefined
+    : { isReader, displayName, ignored: ignored.includes(userId), verification, inviteSpaces, moderation };
   return (
     <Menu
-      entries={personMenuEntries(facts, actions)}
+      entries={facts && personMenuEntries(facts, actions)}
       anchor={{ kind: "Point", ...point }}
       label={displayName}
       width="Menu"

@@ -3,7 +3,6 @@ import type { CardAnchor } from "../../../common/controls/cards/placing.ts";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { copyUserId } from "../../../common/controls/menus/clipboard-copy.ts";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
-import { useCallingOff } from "../../../common/controls/menus/use-calling-off.ts";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import { ignoreAfterAsking, unignoreAfterAsking } from "../../../common/controls/person-menus/ignore-actions.ts";
 import { useInviteSpaces } from "../../../common/controls/person-menus/invite-spaces.ts";
@@ -37,22 +36,20 @@ export function ProfileMenu(props: ProfileMenuProps) {
   const ignored = useStore(core.ignored);
   const inviteSpaces = useInviteSpaces(core, userId, isReader);
   const isReading = !ignored || inviteSpaces === "Reading";
-  useCallingOff(isReading, onClose, opener);
-  if (isReading) return null;
+  const facts = isReading ? undefined : { isReader, ignored: ignored.includes(userId), fullProfileShown, inviteSpaces };
   const leaving = (run: () => void) => (): void => {
     onLeave();
     run();
   };
-  const entries = profileMenuEntries(
-    { isReader, ignored: ignored.includes(userId), fullProfileShown, inviteSpaces },
-    {
+  const entries =
+    facts &&
+    profileMenuEntries(facts, {
       viewFullProfile: leaving(() => actions.openFullProfile(person)),
       shareProfile: () => void shareProfile(host, toast, userId),
       inviteToSpace: (space) => void inviteToSpace(host, toast, person, space),
       ignore: leaving(() => void ignoreAfterAsking(core, dialogs, toast, person)),
       unignore: leaving(() => void unignoreAfterAsking(core, dialogs, toast, person)),
       copyUserId: () => void copyUserId(system, toast, userId),
-    },
-  );
+    });
   return <Menu {...{ entries, anchor, opener, onClose }} label={displayName} width="Menu" />;
 }

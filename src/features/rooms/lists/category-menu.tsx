@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import type { CardAnchor } from "../../../common/controls/cards/placing.ts";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
+import { menuItem } from "../../../common/controls/menus/menu-entries.ts";
 import { useSpaceRights } from "../../../common/controls/room-menus/room-rights.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { SpaceId } from "../../../shared/core-port/identifiers.ts";
@@ -26,19 +27,12 @@ export function CategoryMenu({ core, spaceId, open, onCreateChannel, onClose }: 
   useEffect(() => {
     if (isEmpty) onClose();
   }, [isEmpty]);
-  if (rights === "Reading" || isEmpty) return null;
+  if (isEmpty) return null;
   const { category, anchor } = open;
+  const create = menuItem("channel", "Create Channel", () => onCreateChannel(category.spaceId), { icon: "PlusCircle" });
   return (
     <Menu
-      entries={[
-        {
-          kind: "Item",
-          key: "channel",
-          label: "Create Channel",
-          icon: "PlusCircle",
-          action: { kind: "Run", run: () => onCreateChannel(category.spaceId) },
-        },
-      ]}
+      entries={rights === "Reading" ? undefined : [create]}
       anchor={anchor}
       label={category.displayName}
       width="Menu"

@@ -63,17 +63,17 @@ export function SpaceNameMenu({ core, space, titleRow, opener, system, requests,
   const toast = useToast();
   const { spaceId, displayName } = space;
   const rights = useSpaceRights(core, spaceId);
-  if (rights === "Reading") return null;
+  const actions = {
+    invite: () => requests.inviteToSpace(spaceId),
+    openSettings: () => requests.openSettings(spaceId),
+    createChannel: () => requests.createChannel(spaceId),
+    createCategory: () => requests.createCategory(spaceId),
+    editProfile: () => requests.editSpaceProfile(space),
+    copyId: () => void copyOrSay(system, toast, spaceId, "The space ID could not be copied."),
+  };
   return (
     <Menu
-      entries={spaceNameMenuEntries(rights, {
-        invite: () => requests.inviteToSpace(spaceId),
-        openSettings: () => requests.openSettings(spaceId),
-        createChannel: () => requests.createChannel(spaceId),
-        createCategory: () => requests.createCategory(spaceId),
-        editProfile: () => requests.editSpaceProfile(space),
-        copyId: () => void copyOrSay(system, toast, spaceId, "The space ID could not be copied."),
-      })}
+      entries={rights === "Reading" ? undefined : spaceNameMenuEntries(rights, actions)}
       anchor={{ kind: "UnderCentre", target: titleRow }}
       label={displayName}
       width="SpaceMenu"

@@ -46,7 +46,11 @@ interface ShownMenuProps {
   readonly onClose: () => void;
 }
 
-function EntriesMenu({ open, entries, onClose }: ShownMenuProps & { readonly entries: readonly MenuEntry[] }) {
+function EntriesMenu({
+  open,
+  entries,
+  onClose,
+}: ShownMenuProps & { readonly entries: readonly MenuEntry[] | undefined }) {
   return <Menu entries={entries} anchor={open.anchor} label={open.room.displayName} width="Menu" onClose={onClose} />;
 }
 
@@ -67,23 +71,24 @@ function RoomMenu(props: ShownMenuProps) {
   const mode = useRoomMode(core, room.roomId);
   const inNoSpace = useRead(core, [room.roomId], readInNoSpace);
   const rights = useRoomCapabilities(core, room.roomId);
-  if (inNoSpace === "Reading" || rights === "Reading") return null;
-  return <EntriesMenu {...props} entries={roomMenuEntries({ room, rights, inNoSpace, mode }, actions)} />;
+  const isReading = inNoSpace === "Reading" || rights === "Reading";
+  const entries = isReading ? undefined : roomMenuEntries({ room, rights, inNoSpace, mode }, actions);
+  return <EntriesMenu {...props} entries={entries} />;
 }
 
 function GroupMenu(props: ShownMenuProps) {
   const { core, open, actions } = props;
   const rights = useRoomCapabilities(core, open.room.roomId);
-  return rights === "Reading" ? null : (
-    <EntriesMenu {...props} entries={groupMenuEntries(open.room, rights, actions)} />
-  );
+  const entries = rights === "Reading" ? undefined : groupMenuEntries(open.room, rights, actions);
+  return <EntriesMenu {...props} entries={entries} />;
 }
 
 function PartnerMenu(props: ShownMenuProps & { readonly partnerId: UserId }) {
   const { core, open, actions, partnerId } = props;
   const ignored = useStore(core.ignored);
   const inviteSpaces = useInviteSpaces(core, partnerId, false);
-  if (!ignored || inviteSpaces === "Reading") return null;
-  const partner = { ignored: ignored.includes(partnerId), inviteSpaces };
-  return <EntriesMenu {...props} entries={directMessageMenuEntries(open.room, partner, actions)} />;
+  const isReading = !ignored || inviteSpaces === "Reading";
+  const partner = isReading ? undefined : { ignored: ignored.includes(partnerId), inviteSpaces };
+  const entries = partner && directMessageMenuEntries(open.room, partner, actions);
+  return <EntriesMenu {...props} entries={entries} />;
 }
