@@ -26,6 +26,7 @@ const ALWAYS = new Map<string, object>([
   ["GET /login", { flows: [{ type: "m.login.password" }] }],
   ["POST /login", USER],
   ["POST /keys/upload", { one_time_key_counts: { signed_curve25519: 50 } }],
+  ["POST /keys/query", { device_keys: { [USER.user_id]: {} } }],
   ["GET /room_keys/version", { status: 404, body: { errcode: "M_NOT_FOUND" } }],
 ]);
 

@@ -328,6 +328,24 @@ test("a message heads a thread, which opens beside the room under its text", asy
   await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();
 });
 
+test("a message that waits for long says why, and can be tried at once or taken away", async () => {
+  const sendFailure = { kind: "Busy", message: "too many requests" } as const;
+  const waiting = message(mara, "Soon", { ...mine, sendState: "Sending", sendFailure });
+  const next = message(mara, "Later", { ...mine, sendState: "Sending" });
+  const core = account()
+    .starts("timeline", [{ kind: "Reset", values: [rows.first, waiting, next] }])
+    .answers("retrySend", undefined)
+    .answers("cancelSend", undefined);
+  const page = await open(core);
+  await rowOf(page, "Soon").getByText("Not sent yet. Your homeserver asks to wait.").waitFor();
+  await page.getByRole("button", { name: "Retry" }).click();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  expect([await core.asked("retrySend"), await core.asked("cancelSend")]).toEqual([
+    [KEY, waiting.itemId],
+    [KEY, waiting.itemId],
+  ]);
+});
+
 test("a message that was not sent says why, and can be tried again, written anew or taken away", async () => {
   const sendFailure = { kind: "TooLong", message: "event too large" } as const;
   const kept = message(mara, "A long story", { ...mine, sendState: "Failed", sendFailure });

@@ -126,11 +126,11 @@ export class Composer implements CoreComposer {
   }
 
   async retry(itemId: ItemId): Promise<void> {
-    this.#parts.outbox.retry(this.#refused(itemId));
+    this.#parts.outbox.retry(this.#held(itemId));
   }
 
   async cancel(itemId: ItemId): Promise<void> {
-    this.#parts.outbox.cancel(this.#refused(itemId));
+    this.#parts.outbox.cancel(this.#held(itemId));
   }
 
   async edit(itemId: ItemId, markdown: string): Promise<void> {
@@ -275,9 +275,9 @@ export class Composer implements CoreComposer {
     return texts(record(reply["m.mentions"])?.user_ids).filter((person) => person === answered?.event.sender);
   }
 
-  #refused(itemId: ItemId): string {
-    const refused = this.#parts.timeline.refused(itemId);
-    if (refused) return refused.transactionId;
+  #held(itemId: ItemId): string {
+    const held = this.#parts.timeline.held(itemId);
+    if (held) return held.transactionId;
     throw new CoreError({ kind: "NotFound", message: "the message is not one that could not be sent" });
   }
 }

@@ -8,7 +8,7 @@ let room: ReturnType<typeof offlineRoom>;
 beforeEach(() => {
   room = offlineRoom();
   // No wait ends by itself.
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
 });
 afterEach(async () => {
   vi.useRealTimers();
@@ -79,6 +79,42 @@ test.each([
     await settle();
     expect(sent).toEqual(["two", "one"]);
     expect(outbox.get(one)?.failure).toBeUndefined();
+    outbox.close();
+  },
+);
+
+test.each([
+  [{ kind: "Server", status: 500 }, "ServerFault"],
+  [{ kind: "RateLimited", status: 429, retryAfterMs: 3_600_000 }, "Busy"],
+  [{ kind: "Network" }, "NoAnswer"],
+] as const)(
+  "a room keeps its order however long its homeserver answers %o, and the message that waits says %s",
+  async (answer, kind) => {
+    const sent: unknown[] = [];
+    let isBroken = true;
+    const outbox = outboxOver(async (body) => {
+      if (isBroken) throw new HomeserverError({ message: "no", ...answer });
+      sent.push(body);
+      return { event_id: `$sent ${body}` };
+    });
+    const { roomId } = room;
+    const ids = ["one", "two", "three"].flatMap((body) =>
+      outbox.add({ roomId, type: "m.room.message", content: { body } }),
+    );
+    for (let second = 0; second < 120; second += 1) {
+      await vi.advanceTimersByTimeAsync(1000);
+      await settle();
+    }
+    expect(ids.map((id) => outbox.get(id)).map((message) => [message?.state, message?.failure?.kind])).toEqual([
+      ["Sending", kind],
+      ["Sending", undefined],
+      ["Sending", undefined],
+    ]);
+
+    isBroken = false;
+    outbox.cancel(ids[0] ?? "");
+    await settle();
+    expect(sent).toEqual(["two", "three"]);
     outbox.close();
   },
 );

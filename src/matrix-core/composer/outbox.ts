@@ -9,18 +9,18 @@ import { smallPicture } from "../media/fitted-picture.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { waitAfter } from "../session/wait-after.ts";
 import type { ItemIds } from "../timeline/item-ids.ts";
 import { type StagedFile, StagedFiles } from "./staged-files.ts";
 
 const log = new Logger("matrix-core/composer/outbox");
 
 const PURPOSE = "outbox";
-const SHORTEST_WAIT_MS = 500;
 const LONGEST_WAIT_MS = 15_000;
 /** What fails for another reason than the homeserver's may be a passing fault of ours; it is tried this often. */
 const TRIES = 4;
-/** How often a message is tried at which the homeserver itself breaks. Others wait behind it. */
-const SERVER_TRIES = 8;
+/** A message that waits for longer says why. */
+const PATIENCE_MS = 8000;
 const PROGRESS_STEPS = 20;
 
 /** A message on its way out, or one that the homeserver refused. */
@@ -34,6 +34,7 @@ export interface OutgoingMessage {
   readonly file: StagedFile | undefined;
   readonly time: number;
   readonly state: SendState;
+  /** Why it was refused, or why it has been waiting for so long. */
   readonly failure?: SendFailure | undefined;
   /** Once the homeserver has taken it. */
   readonly eventId: string | undefined;
@@ -57,6 +58,13 @@ type Hitch = "Offline" | "Fault";
 interface Wait {
   readonly ms: number;
   readonly hitch: Hitch;
+  readonly failure: SendFailure;
+}
+
+/** How it went so far with the message that is a room's next. */
+interface Tries extends Record<Hitch, number> {
+  readonly transactionId: string;
+  readonly began: number;
 }
 
 interface Row {
@@ -81,7 +89,8 @@ export class Outbox {
   readonly #context: SessionContext;
   readonly #ids: ItemIds;
   readonly #messages = new Map<string, OutgoingMessage>();
-  readonly #sending = new Set<string>();
+  /** The rooms whose messages are going out, each with what ends its wait for the next try. */
+  readonly #sending = new Map<string, AbortController>();
   readonly #listeners = new Set<(roomId: string) => void>();
   readonly #unfollow: () => void;
 
@@ -143,11 +152,12 @@ export class Outbox {
     return taken.map(({ transactionId }) => transactionId);
   }
 
-  /** Tries a refused message again. */
+  /** Tries a refused message again, or one that waits, without waiting on. */
   retry(transactionId: string): void {
     const message = this.#messages.get(transactionId);
-    if (message?.state !== "Failed") return;
-    this.#set(message, { state: "Sending", failure: undefined });
+    if (!message || !isHeld(message)) return;
+    if (message.state === "Failed") this.#set(message, { state: "Sending", failure: undefined });
+    this.#sending.get(message.roomId)?.abort();
     void this.#send(message.roomId);
   }
 
@@ -159,12 +169,13 @@ export class Outbox {
     this.retry(transactionId);
   }
 
-  /** Takes a refused message away. */
+  /** Takes a message away that was refused, or that waits and holds up the others of its room. */
   cancel(transactionId: string): void {
     const message = this.#messages.get(transactionId);
-    if (message?.state !== "Failed") return;
+    if (!message || !isHeld(message)) return;
     this.#drop([transactionId]);
     this.#tell(message.roomId);
+    this.#sending.get(message.roomId)?.abort();
   }
 
   close(): void {
@@ -198,32 +209,38 @@ export class Outbox {
 
   async #send(roomId: string): Promise<void> {
     if (this.#sending.has(roomId)) return;
-    this.#sending.add(roomId);
+    this.#sending.set(roomId, new AbortController());
     try {
       await this.#context.synced;
-      let before: Record<Hitch, number> = { Offline: 0, Fault: 0 };
+      let tries: Tries | undefined;
       for (let next = this.#next(roomId); next && !this.#context.closing.aborted; next = this.#next(roomId)) {
-        const wait = await this.#attempt(next, before);
-        if (wait) before[wait.hitch] += 1;
-        else before = { Offline: 0, Fault: 0 };
-        if (wait) await this.#pause(wait);
+        const { transactionId } = next;
+        if (tries?.transactionId !== transactionId) tries = { transactionId, began: Date.now(), Offline: 0, Fault: 0 };
+        const wait = await this.#attempt(next, tries);
+        if (!wait) continue;
+        tries[wait.hitch] += 1;
+        if (Date.now() + wait.ms - tries.began > PATIENCE_MS) this.#show(transactionId, { failure: wait.failure });
+        await this.#pause(roomId, wait);
       }
     } finally {
       this.#sending.delete(roomId);
     }
   }
 
-  #pause({ ms, hitch }: Wait): Promise<void> {
+  async #pause(roomId: string, { ms, hitch }: Wait): Promise<void> {
     const { network, closing } = this.#context;
-    return hitch === "Offline" ? network.wait(ms, closing) : pause(ms, closing);
+    const waiting = new AbortController();
+    this.#sending.set(roomId, waiting);
+    const end = AbortSignal.any([closing, waiting.signal]);
+    await (hitch === "Offline" ? network.wait(ms, end) : pause(ms, end));
   }
 
   #next(roomId: string): OutgoingMessage | undefined {
     return this.of(roomId).find(({ state }) => state === "Sending");
   }
 
-  /** Sends one message; gives how long to wait when it must be tried again. `before` counts what its earlier tries met. */
-  async #attempt(message: OutgoingMessage, before: Readonly<Record<Hitch, number>>): Promise<Wait | undefined> {
+  /** Sends one message; gives how long to wait when it must be tried again. */
+  async #attempt(message: OutgoingMessage, tries: Tries): Promise<Wait | undefined> {
     const { homeserver, encryption } = this.#context;
     const { roomId, transactionId } = message;
     let step: SendStep = "File";
@@ -232,17 +249,16 @@ export class Outbox {
       step = "Encryption";
       const { type, content: sent } = await encryption.encrypt(roomId, message.type, content);
       step = "Message";
+      if (!this.#messages.has(transactionId)) return undefined;
       const { event_id: eventId } = await homeserver.send(roomId, type, transactionId, sent);
       this.#ids.sent(transactionId, eventId);
       this.#arrived(transactionId, eventId);
       return undefined;
     } catch (error) {
       if (this.#context.closing.aborted) return undefined;
-      const known = error instanceof HomeserverError;
-      const hitch = known && error.kind === "Network" ? "Offline" : "Fault";
-      if (mayPass(error, before.Fault)) {
-        const backOff = Math.min(SHORTEST_WAIT_MS * 2 ** before[hitch], LONGEST_WAIT_MS);
-        return { ms: Math.max(known ? (error.retryAfterMs ?? 0) : 0, backOff), hitch };
+      if (mayPass(error, tries.Fault)) {
+        const hitch = error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Fault";
+        return { ms: waitAfter(error, tries[hitch] + 1, LONGEST_WAIT_MS), hitch, failure: delayOf(error) };
       }
       log.warn("a message could not be sent", { roomId, transactionId, error });
       const now = this.#messages.get(transactionId);
@@ -256,11 +272,9 @@ export class Outbox {
     let told = -1;
     return (bytes) => {
       const percent = Math.floor((bytes / Math.max(1, size)) * PROGRESS_STEPS) * (100 / PROGRESS_STEPS);
-      const message = this.#messages.get(transactionId);
-      if (percent === told || !message) return;
+      if (percent === told) return;
       told = percent;
-      this.#messages.set(transactionId, { ...message, uploadPercent: percent });
-      this.#tell(message.roomId);
+      this.#show(transactionId, { uploadPercent: percent, failure: undefined });
     };
   }
 
@@ -320,7 +334,7 @@ export class Outbox {
       this.#drop([transactionId]);
       this.#tell(message.roomId);
     } else {
-      this.#set(message, { state: "Sent", eventId });
+      this.#set(message, { state: "Sent", eventId, failure: undefined });
     }
   }
 
@@ -342,6 +356,14 @@ export class Outbox {
       log.warn("the state of a message could not be kept", { transactionId, error });
     }
     this.#tell(roomId);
+  }
+
+  /** Changes how a message looks, and nothing that a restart needs. */
+  #show(transactionId: string, change: Pick<OutgoingMessage, "uploadPercent" | "failure">): void {
+    const now = this.#messages.get(transactionId);
+    if (!now) return;
+    this.#messages.set(transactionId, { ...now, ...change });
+    this.#tell(now.roomId);
   }
 
   #drop(transactionIds: readonly string[]): void {
@@ -413,7 +435,21 @@ function mayPass(error: unknown, faults: number): boolean {
   if (!(error instanceof HomeserverError)) return faults < TRIES;
   // Without a valid sign-in nothing can be said of the message itself.
   if (error.code === "M_UNKNOWN_TOKEN") return true;
-  return error.mayPass && (error.status !== 500 || faults < SERVER_TRIES);
+  return error.mayPass;
+}
+
+/** Whether a message waits for the reader, or says at least why it waits. */
+export function isHeld({ state, failure }: OutgoingMessage): boolean {
+  return state === "Failed" || (state === "Sending" && failure !== undefined);
+}
+
+/** Why a message goes on waiting. */
+function delayOf(error: unknown): SendFailure {
+  const kind = error instanceof HomeserverError ? error.kind : undefined;
+  return {
+    kind: kind === "Network" ? "NoAnswer" : kind === "RateLimited" ? "Busy" : "ServerFault",
+    message: reasonOf(error),
+  };
 }
 
 function failureOf(error: unknown, step: SendStep): SendFailure {
@@ -423,7 +459,6 @@ function failureOf(error: unknown, step: SendStep): SendFailure {
   }
   const { code, status } = error;
   if (code === "M_TOO_LARGE" || status === 413) return { kind: step === "File" ? "FileTooLarge" : "TooLong", message };
-  if (status === 500) return { kind: "ServerFault", message };
   if (code === undefined) return { kind: "Blocked", message };
   return { kind: code === "M_FORBIDDEN" ? "NotAllowed" : "Refused", message };
 }

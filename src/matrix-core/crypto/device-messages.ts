@@ -1,5 +1,6 @@
 import { Logger } from "../../shared/log.ts";
 import { type BareEvent, record, text } from "../matrix-event.ts";
+import { pause } from "../pause.ts";
 import type { SyncAnswer } from "../session/answers.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
 import { isUserId } from "./user-ids.ts";
@@ -7,6 +8,9 @@ import { isUserId } from "./user-ids.ts";
 const log = new Logger("matrix-core/crypto/device-messages");
 
 export const VERIFICATION_REQUEST = "m.key.verification.request";
+
+/** How long the devices of those who ask for a verification may take to be known. */
+const LEARNING_MS = 3000;
 
 /**
  * Hands the encryption layer what a sync answer brought for this device: keys, requests, and whose devices changed. The
@@ -20,12 +24,15 @@ export async function takeDeviceMessages(
   const { DeviceId, DeviceLists, UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
   const { to_device: { events = [] } = {}, device_lists: { changed = [], left = [] } = {} } = answer;
 
+  const asked = new Set<string>();
   /** A request from a device whose keys are not known would be dropped without a word. */
   const knowSender = async ({ type, sender, content }: BareEvent): Promise<void> => {
-    const device = text(record(content)?.from_device);
+    const device = text(content.from_device);
     if (type !== VERIFICATION_REQUEST || sender === undefined || device === undefined) return;
     const known = await crypto.olmMachine.getDevice(new UserId(sender), new DeviceId(device));
-    if (!known) await learnKeys(sender);
+    if (known || asked.has(sender)) return;
+    asked.add(sender);
+    await learnKeys(sender);
   };
 
   const hearRequest = ({ type, sender, content }: BareEvent): void => {
@@ -34,10 +41,14 @@ export async function takeDeviceMessages(
     crypto.onIncomingKeyVerificationRequest(sender, flowId);
   };
 
-  for (const event of events) await orNothing(() => knowSender(event));
+  // A sender's own server may never answer. The sync doesn't wait for it.
+  const limit = new AbortController();
+  const known = Promise.all(events.map((event) => orNothing(() => knowSender(event))));
+  await Promise.race([known, pause(LEARNING_MS, limit.signal)]);
+  limit.abort();
   const unusedFallbackKeys = answer.device_unused_fallback_key_types;
   const taken = await crypto.olmMachine.receiveSyncChanges(
-    JSON.stringify(events.filter(({ content }) => record(content))),
+    JSON.stringify(events),
     new DeviceLists(
       changed.filter(isUserId).map((person) => new UserId(person)),
       left.filter(isUserId).map((person) => new UserId(person)),

@@ -40,6 +40,8 @@ export interface Connection extends Transport {
 }
 
 const CALL_TIMEOUT_MS = 60_000;
+/** After this most calls have been answered. */
+const LATE_MS = 3000;
 /** Calls that may take any time; whoever makes them sets a limit. */
 const SLOW = /\/(sync|upload|media\/(v3\/)?(download|thumbnail)\/.*)$/;
 /**
@@ -98,6 +100,7 @@ export function connect(options: ConnectionOptions): Connection {
         };
         const request = onProgress ? watchedUpload(init, told) : init;
         for (;;) {
+          const late = SLOW.test(pathname) ? undefined : setTimeout(() => network.late(), LATE_MS);
           try {
             const answer = await fetch(resource, { ...request, signal: AbortSignal.any([end, network.cut]) });
             network.answered();
@@ -107,6 +110,8 @@ export function connect(options: ConnectionOptions): Connection {
             await network.wait(PATIENT_TRY_MS, end);
             // The one failure after which the layer does not wait on.
             if (end.aborted) throw new DOMException("the network did not come back in time", "AbortError");
+          } finally {
+            clearTimeout(late);
           }
         }
       },

@@ -12,6 +12,7 @@ import {
   readSearch,
   readSingle,
   readSync,
+  readWritten,
 } from "./answers.ts";
 import { whereNotOffered } from "./homeserver-error.ts";
 
@@ -59,6 +60,9 @@ export interface Device {
 }
 
 type Json = Readonly<Record<string, unknown>>;
+
+/** Messages are short. One whose answer was lost can be sent again under its transaction id. */
+const SEND_LIMIT_MS = 20_000;
 
 const CLIENT_V1 = "/_matrix/client/v1";
 const MEDIA = `${CLIENT_V1}/media`;
@@ -141,8 +145,8 @@ export function homeserverOver(transport: Transport, userId: string) {
 
     // State
     stateContent: (roomId: string, type: string, key = "") => get<Content>(path`/rooms/${roomId}/state/${type}/${key}`),
-    putState: (roomId: string, type: string, key: string, content: object) =>
-      put<{ event_id: string }>(path`/rooms/${roomId}/state/${type}/${key}`, content),
+    putState: async (roomId: string, type: string, key: string, content: object) =>
+      readWritten(await put(path`/rooms/${roomId}/state/${type}/${key}`, content)),
     members: async (roomId: string) => readMembers(await get(path`/rooms/${roomId}/members`)),
 
     // History
@@ -168,10 +172,15 @@ export function homeserverOver(transport: Transport, userId: string) {
       readSearch(await request("POST", "/search", { body: { search_categories: { room_events: criteria } } })),
 
     // Writing
-    send: (roomId: string, type: string, transactionId: string, content: object) =>
-      put<{ event_id: string }>(path`/rooms/${roomId}/send/${type}/${transactionId}`, content),
-    redact: (roomId: string, eventId: string, transactionId: string, reason?: string) =>
-      put<{ event_id: string }>(path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, { reason }),
+    send: async (roomId: string, type: string, transactionId: string, content: object) =>
+      readWritten(
+        await request("PUT", path`/rooms/${roomId}/send/${type}/${transactionId}`, {
+          body: content,
+          timeoutMs: SEND_LIMIT_MS,
+        }),
+      ),
+    redact: async (roomId: string, eventId: string, transactionId: string, reason?: string) =>
+      readWritten(await put(path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, { reason })),
     typing: (roomId: string, typing: boolean, timeout = 30_000) =>
       put(path`/rooms/${roomId}/typing/${userId}`, typing ? { typing, timeout } : { typing }),
     receipt: (roomId: string, type: "m.read" | "m.read.private" | "m.fully_read", eventId: string, thread?: string) =>

@@ -8,6 +8,7 @@ const log = new Logger("matrix-core/session/network");
 export class Network {
   #cut = new AbortController();
   readonly #waits = new Set<AbortController>();
+  #doubt = new AbortController();
   #isOut = false;
   #heardAt = 0;
 
@@ -19,6 +20,17 @@ export class Network {
   /** Aborted when no answer can come any more to what was asked so far. */
   get cut(): AbortSignal {
     return this.#cut.signal;
+  }
+
+  /** Aborted when the homeserver is late with an answer. */
+  get doubt(): AbortSignal {
+    return this.#doubt.signal;
+  }
+
+  /** The homeserver should have answered by now. */
+  late(): void {
+    this.#doubt.abort();
+    this.#doubt = new AbortController();
   }
 
   /** Everything under way is lost. */

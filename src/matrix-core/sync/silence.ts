@@ -8,7 +8,7 @@ const SILENCE_MS = 2000;
 
 /**
  * Tells by its signal when nothing at all is heard from the homeserver any more, though it should have answered a call
- * after `pollMs`. Watches until `end`.
+ * after `pollMs`, or some other one at once. Watches until `end`.
  */
 export function silenceOf(
   { versions }: Pick<Homeserver, "versions">,
@@ -21,12 +21,14 @@ export function silenceOf(
   const quietFor = (): number => performance.now() - Math.max(began, network.heardAt);
   const watch = async (): Promise<void> => {
     while (!end.aborted) {
-      await pause(pollMs + LATE_MS - quietFor(), end);
-      if (end.aborted || quietFor() < pollMs) continue;
+      const { doubt } = network;
+      await pause(pollMs + LATE_MS - quietFor(), AbortSignal.any([end, doubt]));
+      if (end.aborted || (quietFor() < pollMs && !doubt.aborted)) continue;
       // It may have much to look up. What needs no thought it answers all the same.
+      const asked = performance.now();
       versions().catch(() => undefined);
       await pause(SILENCE_MS, end);
-      if (quietFor() >= pollMs) return silence.abort();
+      if (network.heardAt < asked) return silence.abort();
     }
   };
   void watch();

@@ -3,7 +3,8 @@ import type { SyncAnswer } from "../session/answers.ts";
 import type { Homeserver, RequestOptions } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { Network } from "../session/network.ts";
-import { startSyncLoop, waitAfter } from "./sync-loop.ts";
+import { waitAfter } from "../session/wait-after.ts";
+import { startSyncLoop } from "./sync-loop.ts";
 
 interface Poll {
   readonly since: string | undefined;
@@ -125,6 +126,9 @@ test("a homeserver that says nothing any more is out of reach within ten seconds
   isThere = true;
   await passes(40_000);
   expect([polls.length, states]).toEqual([2, ["Running"]]);
+  network.late();
+  await passes(3000);
+  expect([polls.length, states]).toEqual([2, ["Running"]]);
   isThere = false;
   await passes(10_000);
   expect(states).toEqual(["Running", "Offline"]);
@@ -132,6 +136,9 @@ test("a homeserver that says nothing any more is out of reach within ten seconds
   polls.at(-1)?.answer();
   await passes(0);
   expect(states.at(-1)).toBe("Running");
+  network.late();
+  await passes(3000);
+  expect(states.at(-1)).toBe("Offline");
   await loop.stop();
 });
 

@@ -5,6 +5,7 @@ import { isEmpty, type SyncAnswer } from "../session/answers.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Network } from "../session/network.ts";
+import { waitAfter } from "../session/wait-after.ts";
 import { silenceOf } from "./silence.ts";
 
 const log = new Logger("matrix-core/sync/sync-loop");
@@ -22,7 +23,6 @@ const FIRST_POLL_MS = 10 * 60_000;
  */
 const FIRST_TRY_MS = 10_000;
 
-const LONGEST_WAIT_MS = 30_000;
 /** After an answer that brought nothing, though the homeserver should have held it back. */
 const LONGEST_IDLE_WAIT_MS = 5000;
 
@@ -149,14 +149,6 @@ export function startSyncLoop({ homeserver, position, apply, onState, network }:
       await running;
     },
   };
-}
-
-/** How long to wait before the next try: as the homeserver asks, else longer after each failure. */
-export function waitAfter(error: unknown, failures: number): number {
-  const asked = error instanceof HomeserverError ? error.retryAfterMs : undefined;
-  if (asked !== undefined) return Math.min(Math.max(asked, 0), 5 * 60_000);
-  const wait = Math.min(LONGEST_WAIT_MS, 500 * 2 ** (failures - 1));
-  return wait * (0.75 + Math.random() / 2);
 }
 
 function syncFilter(limit: number): string {

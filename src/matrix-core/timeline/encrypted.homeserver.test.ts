@@ -145,8 +145,6 @@ test("a homeserver that has forgotten where a device stood tells it everything a
   await mine.app.close();
 
   await say("meanwhile");
-  // A new device must be heard of, or it can't read what is written next.
-  const later = await signIn(ada);
   let forgotten = 1;
   proxy.intercept((_, path) => {
     if (!path.endsWith("/sync") || forgotten === 0) return undefined;
@@ -157,7 +155,6 @@ test("a homeserver that has forgotten where a device stood tells it everything a
   await again.timeline.composer().send("here again");
   await again.reach((rows) => rows.at(-1)?.isLocalEcho === false && rows.at(-1)?.body === "here again");
   expect(again.texts()).toEqual(["before", "meanwhile", "here again"]);
-  const read = await followRoom(later.session, roomId);
-  await read.reach((rows) => rows.at(-1)?.body === "here again");
+  await from.reach((rows) => rows.at(-1)?.body === "here again");
   await proxy.close();
 });

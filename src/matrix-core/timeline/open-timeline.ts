@@ -5,7 +5,7 @@ import type { ItemId, PollAnswerId } from "../../shared/core-port/identifiers.ts
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { LinkPreview } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
-import type { Outbox, OutgoingMessage } from "../composer/outbox.ts";
+import { isHeld, type Outbox, type OutgoingMessage } from "../composer/outbox.ts";
 import { placeInThread, relationTo } from "../composer/outgoing-content.ts";
 import { type GifService, sentFileOf } from "../gifs/gif-service.ts";
 import type { CoreComposer, CoreTimeline, Follower, ListChanges } from "../interface.ts";
@@ -253,6 +253,12 @@ export class OpenTimeline implements CoreTimeline {
     const stored = eventId === undefined ? undefined : (context.events.byId(eventId) ?? this.#justSent(itemId));
     if (stored?.room !== view.room) throw new CoreError({ kind: "NotFound", message: "the message is not known here" });
     return stored;
+  }
+
+  /** A message that was refused, or that waits and says why. */
+  held(itemId: ItemId): OutgoingMessage | undefined {
+    const message = this.#outgoing(itemId);
+    return message && isHeld(message) ? message : undefined;
   }
 
   /** A message that could not be sent. */

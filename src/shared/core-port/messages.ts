@@ -170,7 +170,7 @@ export type Undecryptable =
 
 export type SendState = "Sending" | "Sent" | "Failed";
 
-/** Why a message could not be sent. */
+/** Why a message was not sent, or why it has been waiting for long. */
 export interface SendFailure {
   readonly kind:
     | "TooLong"
@@ -180,9 +180,11 @@ export interface SendFailure {
     | "Blocked"
     | "NoFile"
     | "NotEncrypted"
-    /** The homeserver can't take it, and may do so later. */
+    | "Refused"
+    /** The homeserver doesn't answer, breaks, or asks to wait: the message goes out once that is over. */
+    | "NoAnswer"
     | "ServerFault"
-    | "Refused";
+    | "Busy";
   /** The homeserver's own words, or those of whatever failed. */
   readonly message: string;
 }

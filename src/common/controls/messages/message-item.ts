@@ -3,6 +3,7 @@ import { headerTime } from "../time-texts.ts";
 
 export const DELETED_TEXT = "Message deleted.";
 export const NOT_SENT_TEXT = "Not sent.";
+export const NOT_YET_SENT_TEXT = "Not sent yet.";
 
 /** What stands for a covered spoiler wherever its words must not. */
 export const SPOILER_WORD = "Spoiler";

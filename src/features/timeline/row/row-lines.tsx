@@ -4,7 +4,7 @@ import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
 import { NewTag } from "../../../common/controls/marks/new-tag.tsx";
-import { NOT_SENT_TEXT } from "../../../common/controls/messages/message-item.ts";
+import { NOT_SENT_TEXT, NOT_YET_SENT_TEXT } from "../../../common/controls/messages/message-item.ts";
 import { repliesText, ThreadPreview } from "../../../common/controls/messages/thread-preview.tsx";
 import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
 import type { EventId } from "../../../shared/core-port/identifiers.ts";
@@ -65,8 +65,14 @@ const UNDECRYPTABLE_LOOKS: Readonly<Record<Undecryptable, UndecryptableLook>> = 
 };
 
 /** What a row says under its name, for whoever hears the row alone. */
-export function rowState({ undecryptable, sendState }: Pick<MessageItem, "undecryptable" | "sendState">) {
-  return undecryptable ? UNDECRYPTABLE_LOOKS[undecryptable].text : sendState === "Failed" ? NOT_SENT_TEXT : undefined;
+export function rowState({ undecryptable, ...item }: Pick<MessageItem, "undecryptable" | "sendState" | "sendFailure">) {
+  return undecryptable ? UNDECRYPTABLE_LOOKS[undecryptable].text : notSentText(item);
+}
+
+/** None for a message that is sent, or on its way without trouble. */
+function notSentText({ sendState, sendFailure }: Pick<MessageItem, "sendState" | "sendFailure">): string | undefined {
+  if (sendState === "Failed") return NOT_SENT_TEXT;
+  return sendState === "Sending" && sendFailure ? NOT_YET_SENT_TEXT : undefined;
 }
 
 interface UndecryptableLineProps {
@@ -115,8 +121,10 @@ const SEND_FAILURES: Readonly<Record<SendFailure["kind"], string>> = {
   Blocked: "Something on the way to your homeserver blocked it.",
   NoFile: "The file can't be read any more.",
   NotEncrypted: "It could not be encrypted.",
-  ServerFault: "Your homeserver has a problem. Try again later.",
   Refused: "Your homeserver refused it",
+  NoAnswer: "Your homeserver doesn't answer.",
+  ServerFault: "Your homeserver has a problem.",
+  Busy: "Your homeserver asks to wait.",
 };
 
 /** Why a message was not sent; a refusal that only the homeserver can explain has its words. */
@@ -125,15 +133,19 @@ function reasonOf({ kind, message }: SendFailure): string {
 }
 
 interface NotSentLineProps {
-  readonly failure: SendFailure | undefined;
+  readonly item: Pick<MessageItem, "sendState" | "sendFailure">;
   readonly onRetry: () => void;
   readonly onCancel: () => void;
 }
 
-export function NotSentLine({ failure, onRetry, onCancel }: NotSentLineProps) {
+export function NotSentLine({ item, onRetry, onCancel }: NotSentLineProps) {
+  const text = notSentText(item);
+  if (text === undefined) return null;
   return (
     <div className={styles.notSent}>
-      <span className={styles.notSentText}>{failure ? `${NOT_SENT_TEXT} ${reasonOf(failure)}` : NOT_SENT_TEXT}</span>
+      <span className={classNames(styles.notSentText, item.sendState === "Sending" && styles.waits)}>
+        {item.sendFailure ? `${text} ${reasonOf(item.sendFailure)}` : text}
+      </span>
       <Button kind="Row" type="button" className={styles.notSentButton} onClick={() => onRetry()}>
         Retry
       </Button>

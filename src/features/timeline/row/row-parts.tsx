@@ -17,13 +17,7 @@ export function RowParts({ item, host, mosaic }: Pick<MessageRowProps, "item" | 
       {item.undecryptable && <UndecryptableLine reason={item.undecryptable} onVerifyDevice={host.verifyDevice} />}
       <MessageMedia item={item} mosaic={mosaic} onSaveFile={actions.saveFile} />
       {uploaded !== undefined && <UploadBar percent={uploaded} />}
-      {item.sendState === "Failed" && (
-        <NotSentLine
-          failure={item.sendFailure}
-          onRetry={() => actions.retrySend(itemId)}
-          onCancel={() => actions.cancelSend(itemId)}
-        />
-      )}
+      <NotSentLine item={item} onRetry={() => actions.retrySend(itemId)} onCancel={() => actions.cancelSend(itemId)} />
       {host.parts.reactionChips && !mosaic && item.reactions.length > 0 && (
         <ReactionChips
           reactions={item.reactions}

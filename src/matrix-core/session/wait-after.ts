@@ -1,0 +1,12 @@
+import { HomeserverError } from "./homeserver-error.ts";
+
+const SHORTEST_MS = 500;
+/** However long a homeserver asks to wait, it is asked again after this. */
+const LONGEST_ASKED_MS = 5 * 60_000;
+
+/** How long to wait before the next try: longer after each failure, and at least as long as the homeserver asks. */
+export function waitAfter(error: unknown, failures: number, longestMs = 30_000): number {
+  const wait = Math.min(longestMs, SHORTEST_MS * 2 ** (failures - 1)) * (0.75 + Math.random() / 2);
+  const asked = error instanceof HomeserverError ? (error.retryAfterMs ?? 0) : 0;
+  return Math.max(wait, Math.min(asked, LONGEST_ASKED_MS));
+}
