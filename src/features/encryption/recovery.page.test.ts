@@ -43,9 +43,11 @@ it("leads a fresh account over its new recovery key to the workspace", async () 
   await page.mouse.click(5, 400);
   expect(await newKey(page).inputValue()).toBe("EsTc 1234");
   expect(await page.getByText("Set up recovery").count(), "the page is held with its key").toBeGreaterThan(0);
+  expect(core.sent("recoveryKeySaved")).toEqual([]);
   await button(page, "I have saved it").click();
   await page.getByRole("region", { name: "Notices" }).waitFor({ state: "attached" });
   expect(await newKey(page).count()).toBe(0);
+  await core.asked("recoveryKeySaved");
 });
 
 it("keeps a new recovery key on the screen until the reader has it, whatever happens behind it", async () => {

@@ -57,10 +57,17 @@ export function RecoveryHost({ core, system, children }: RecoveryHostProps) {
   const session = useStorePart(core.account, signedInUser);
   const [making, setMaking] = useState(false);
   const [made, setMade] = useState<{ readonly recoveryKey: string; readonly reader: UserId | undefined }>();
+  const [isSaved, setSaved] = useState(false);
   const showKey = (recoveryKey: string): void => setMade({ recoveryKey, reader });
   const reset = useIdentityReset(core, system, showKey);
   if (made && made.reader !== reader) setMade(undefined);
   useEffect(() => reset.forget, [session]);
+  // The reader may say so while their session waits for a new sign-in.
+  useEffect(() => {
+    if (!isSaved || session === undefined) return;
+    setSaved(false);
+    core.recoveryKeySaved().catch((error: unknown) => logger.warn("a saved recovery key was not noted", { error }));
+  }, [core, isSaved, session]);
 
   const makeKey: KeyMaking["makeKey"] = async (ask, problemOf) => {
     setMaking(true);
@@ -91,7 +98,10 @@ export function RecoveryHost({ core, system, children }: RecoveryHostProps) {
           key={made.recoveryKey}
           recoveryKey={made.recoveryKey}
           system={system}
-          onSaved={() => setMade(undefined)}
+          onSaved={() => {
+            setMade(undefined);
+            setSaved(true);
+          }}
         />
       )}
     </KeyMakingContext>

@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import type { ComparedEmoji, IncomingRequest } from "../../shared/core-port/encryption.ts";
@@ -251,4 +253,30 @@ test("a recovery key that changes on one device leaves the other where it was", 
   await second.session.recover(newKey);
   expect(steps).toEqual(["Passed"]);
   await network.close();
+});
+
+test("a recovery key that was on the screen when the app ended is one that nobody has", async () => {
+  const { folder, app, session, reach } = await device(ada);
+  await reach("Disabled");
+  await session.setUpRecovery();
+  await reach("Enabled");
+  await app.close();
+
+  const nextRun = async () => {
+    // All runs of this test are one process.
+    const own = new DatabaseSync(join(folder.path, "account/own.db"));
+    own.exec("UPDATE meta SET value = json_set(value, '$.run', 'an earlier one') WHERE name LIKE '%unsaved%'");
+    own.close();
+    const app = await folder.open();
+    return { app, ...watch((await app.restore()) as CoreSession) };
+  };
+  const second = await nextRun();
+  await second.reach("Disabled");
+  expect(second.last.step).toEqual({ kind: "SetUp" });
+  await second.session.setUpRecovery();
+  await second.session.recoveryKeySaved();
+  await second.reach("Enabled");
+  await second.app.close();
+  const third = await nextRun();
+  await third.reach("Enabled");
 });

@@ -7,6 +7,7 @@ import { keptValue } from "../storage/kept-values.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { IdentityFacts } from "./recovery-state.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
+import { isKeyLost } from "./unsaved-key.ts";
 
 const IDENTITY_SECRETS = ["m.cross_signing.master", "m.cross_signing.self_signing", "m.cross_signing.user_signing"];
 const BACKUP_SECRET = "m.megolm_backup.v1";
@@ -101,7 +102,7 @@ export function recoveryKeyId(rooms: RoomStore): string | undefined {
 function whatRecoveryOpens(own: Database, rooms: RoomStore, secrets: readonly string[]): IdentityFacts["recoveryKey"] {
   const id = recoveryKeyId(rooms);
   if (id === undefined || !rooms.accountData(0, `m.secret_storage.key.${id}`)?.algorithm) return "None";
-  if (keptValue(own, OUTDATED_RECOVERY)) return "Lacks";
+  if (keptValue(own, OUTDATED_RECOVERY) || isKeyLost(own, id)) return "Lacks";
   const opens = (secret: string): boolean => record(rooms.accountData(0, secret)?.encrypted)?.[id] !== undefined;
   return secrets.every(opens) ? "Opens" : "Lacks";
 }

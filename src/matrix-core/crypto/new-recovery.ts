@@ -1,8 +1,9 @@
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
-import { OUTDATED_RECOVERY, readBackup } from "./identity-facts.ts";
+import { OUTDATED_RECOVERY, readBackup, recoveryKeyId } from "./identity-facts.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
+import { keepUnsavedKey, loseUnsavedKey } from "./unsaved-key.ts";
 
 /**
  * Makes a recovery key and puts the account's secrets behind it; gives the key for the reader to keep. With `newBackup`
@@ -11,19 +12,26 @@ import type { SdkCrypto } from "./sdk-crypto.ts";
 export async function newRecovery(
   crypto: SdkCrypto,
   holder: RecoveryKeyHolder,
-  { own, homeserver }: Pick<SessionContext, "own" | "homeserver">,
+  { own, rooms, homeserver }: Pick<SessionContext, "own" | "rooms" | "homeserver">,
   newBackup: boolean,
 ): Promise<string> {
   const setupNewKeyBackup = newBackup && (await readBackup(homeserver)).isOffered;
   const created = await crypto.createRecoveryKeyFromPassphrase();
-  await holder.during(undefined, () =>
-    crypto.bootstrapSecretStorage({
-      createSecretStorageKey: async () => created,
-      setupNewSecretStorage: true,
-      setupNewKeyBackup,
-    }),
-  );
-  keepValue(own, OUTDATED_RECOVERY, undefined);
   if (created.encodedPrivateKey === undefined) throw new Error("the recovery key has no written form");
+  const replaces = recoveryKeyId(rooms);
+  keepUnsavedKey(own, replaces);
+  try {
+    await holder.during(undefined, () =>
+      crypto.bootstrapSecretStorage({
+        createSecretStorageKey: async () => created,
+        setupNewSecretStorage: true,
+        setupNewKeyBackup,
+      }),
+    );
+  } catch (error) {
+    loseUnsavedKey(own, replaces);
+    throw error;
+  }
+  keepValue(own, OUTDATED_RECOVERY, undefined);
   return created.encodedPrivateKey;
 }

@@ -12,6 +12,7 @@ import { newRecovery } from "./new-recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import { type IdentityFacts, refusalOf } from "./recovery-state.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
+import { forgetUnsavedKey } from "./unsaved-key.ts";
 
 const log = new Logger("matrix-core/crypto/recovery");
 
@@ -80,6 +81,10 @@ export function recoveryOperations(
       // The reset asks the reader for what the homeserver wants, so the recovery step offers it from now on.
       keepValue(own, WANTS_APPROVAL, true);
       throw new CoreError(REFUSALS[refusalOf(await watch.check()) ?? "ResetIdentity"]);
+    },
+
+    async recoveryKeySaved(): Promise<void> {
+      forgetUnsavedKey(own);
     },
 
     async changeRecoveryKey(): Promise<string> {

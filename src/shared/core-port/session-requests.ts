@@ -85,6 +85,8 @@ export interface EncryptionRequests {
   recover(recoveryKey: string): void;
   /** Answers the new recovery key. */
   changeRecoveryKey(): string;
+  /** The reader has the new recovery key. Until then it counts as one that nobody has, from the next start on. */
+  recoveryKeySaved(): void;
   /** The compared emoji match. */
   confirmVerification(): void;
   declineVerification(): void;
@@ -103,6 +105,7 @@ export const ENCRYPTION = {
   cancelIdentityReset: "core host",
   recover: "session, nothing",
   changeRecoveryKey: "session",
+  recoveryKeySaved: "session, nothing",
   confirmVerification: "core host",
   declineVerification: "core host",
   declineRequest: "session, nothing",
