@@ -1,7 +1,9 @@
 import type { Page } from "playwright-core";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import type { PersonPermissions } from "../../shared/core-port/people.ts";
 import { auditedPages } from "../../testing/audited-page.ts";
+import { message } from "../../testing/records.ts";
 import { conversations, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
 
 const open = auditedPages();
@@ -48,6 +50,33 @@ test("a message from a person's card goes out as typed and leads to the conversa
   await page.getByRole("list", { name: "Messages in Jonas Weber" }).waitFor();
   expect(await card.count()).toBe(0);
   expect(core.sent("sendToPerson").map(([, text]) => text)).toEqual(["   hello", "   hello!"]);
+});
+
+test("a card shows the small picture that was pressed until the large one has come", async () => {
+  const avatarUrl = "mxc://talvero.test/jonas";
+  const green = new Uint8Array(
+    await sharp({ create: { width: 80, height: 80, channels: 3, background: "#3ba55c" } })
+      .png()
+      .toBuffer(),
+  );
+  const hello = message(jonas, "Hello", { senderAvatarUrl: avatarUrl });
+  const core = livelyAccount()
+    .starts("timeline", [{ kind: "Reset", values: [hello] }])
+    .answers("personCard", { ...jonas, avatarUrl, verification: "NotVerified", isReader: false })
+    .answers("avatar", green);
+  const { page } = await open(core);
+  await page.locator("img[src^=blob]").waitFor();
+  const large = core.holds("avatar");
+  await sender(page, "Jonas Weber").click();
+  const { args, answer } = await large;
+  expect(args).toEqual([avatarUrl, 160]);
+  const shown = page.getByRole("dialog").locator("img");
+  const small = await shown.getAttribute("src");
+  expect(await page.getByRole("dialog").getByText("JW", { exact: true }).count()).toBe(0);
+  answer(green);
+  await expect
+    .poll(async () => [await shown.count(), (await shown.first().getAttribute("src")) === small])
+    .toEqual([1, false]);
 });
 
 test("a message that is late leads nobody away from somebody else's card", async () => {

@@ -1,41 +1,27 @@
-import { afterEach, beforeEach, expect, inject, it } from "vitest";
-import { type AppRun, openAppRun } from "../../testing/app-run.ts";
-import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
-import { signIn } from "../../testing/sign-in.ts";
-
-let run: AppRun;
-let mara: TestAccount;
-let jonas: TestAccount;
-
-beforeEach(async () => {
-  run = await openAppRun();
-  const homeserver = inject("homeserver");
-  [mara, jonas] = await Promise.all([newAccount(homeserver, "mara"), newAccount(homeserver, "jonas")]);
-  await jonas.setDisplayName("Jonas Weber");
-});
-afterEach(() => run.close());
+import { expect, it } from "vitest";
+import { maraAndFriend } from "../../testing/mara-and-friend.ts";
 
 it("leads from a name in a room to a role for that person, a first message to them, and their removal", async () => {
+  const { mara, friend: ilse, open } = await maraAndFriend("Ilse Brandt");
   const seedlings = await mara.createRoom({ name: "seedlings", open: true });
-  await jonas.join(seedlings);
-  await jonas.say(seedlings, "The peppers are up!");
+  await ilse.join(seedlings);
+  await ilse.say(seedlings, "The peppers are up!");
   const levels = `/rooms/${encodeURIComponent(seedlings)}/state/m.room.power_levels`;
 
-  const page = await run.start().page();
-  await signIn(page, mara);
+  const page = await open();
   await page.getByRole("button", { name: "Rooms" }).click();
   await page.getByRole("button", { name: "seedlings" }).click();
   const messages = page.getByRole("list", { name: /^Messages in/ });
-  const name = messages.getByRole("button", { name: "Jonas Weber", exact: true });
-  const card = page.getByRole("dialog", { name: "Jonas Weber", exact: true });
+  const name = messages.getByRole("button", { name: "Ilse Brandt", exact: true });
+  const card = page.getByRole("dialog", { name: "Ilse Brandt", exact: true });
   await name.click();
   await card.getByText("1 Shared Room").waitFor();
   await card.getByRole("button", { name: "Change Role" }).click();
   await page.getByRole("menuitemcheckbox", { name: "Moderator" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Change Role" }).click();
-  const levelOfJonas = async () =>
-    (await mara.call<{ users: Record<string, number> }>("GET", levels)).users[jonas.userId];
-  await expect.poll(levelOfJonas).toBe(50);
+  const levelOfIlse = async () =>
+    (await mara.call<{ users: Record<string, number> }>("GET", levels)).users[ilse.userId];
+  await expect.poll(levelOfIlse).toBe(50);
 
   await name.click();
   await card.getByRole("group", { name: "Role" }).getByText("Moderator").waitFor();
@@ -47,7 +33,7 @@ it("leads from a name in a room to a role for that person, a first message to th
   await page.getByRole("tab", { name: "Shared Rooms" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "seedlings" }).click();
   await name.click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Kick Jonas Weber" }).click();
+  await page.getByRole("menuitem", { name: "Kick Ilse Brandt" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Kick" }).click();
-  await messages.getByText(/removed\s+Jonas Weber/).waitFor();
+  await messages.getByText(/removed\s+Ilse Brandt/).waitFor();
 });

@@ -1,28 +1,14 @@
-import { afterEach, beforeEach, expect, inject, it } from "vitest";
-import { type AppRun, openAppRun } from "../../testing/app-run.ts";
-import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
-import { signIn } from "../../testing/sign-in.ts";
-
-let run: AppRun;
-let mara: TestAccount;
-let jonas: TestAccount;
-
-beforeEach(async () => {
-  run = await openAppRun();
-  const homeserver = inject("homeserver");
-  [mara, jonas] = await Promise.all([newAccount(homeserver, "mara"), newAccount(homeserver, "jonas")]);
-  await jonas.setDisplayName("Jonas Weber");
-});
-afterEach(() => run.close());
+import { expect, it } from "vitest";
+import { maraAndFriend } from "../../testing/mara-and-friend.ts";
 
 it("takes a new reader from an invitation into a space, its channels and a first conversation", async () => {
+  const { mara, friend: jonas, open } = await maraAndFriend("Jonas Weber");
   const garden = await jonas.createRoom({ name: "Rooftop Garden", space: true });
   await jonas.createRoom({ name: "welcome", open: true, within: garden });
   const seedlings = await jonas.createRoom({ name: "seedlings", open: true, within: garden });
   await jonas.invite(garden, mara);
 
-  const page = await run.start().page();
-  await signIn(page, mara);
+  const page = await open();
   await page.getByText("Invited by Jonas Weber").waitFor();
   await page.getByRole("button", { name: "Accept" }).click();
   const column = page.getByRole("navigation", { name: "Rooftop Garden" });

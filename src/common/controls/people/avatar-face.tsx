@@ -12,6 +12,8 @@ export interface AvatarContent {
   readonly initials: string;
   /** A picture that is ready to be drawn. */
   readonly pictureUrl?: string | undefined;
+  /** The same picture in another size, drawn until this one has loaded. */
+  readonly previewUrl?: string | undefined;
   /** Draws the product's mark in place of the initials. */
   readonly mark?: boolean | undefined;
 }
@@ -42,12 +44,13 @@ interface AvatarFaceProps {
 
 /** One face: the picture once it has loaded, and the initials on the owner's colour until then or without one. */
 export function AvatarFace({ content, size, shape, cut, className }: AvatarFaceProps) {
-  const { paletteIndex, initials, pictureUrl, mark = false } = content;
+  const { paletteIndex, initials, pictureUrl, previewUrl, mark = false } = content;
   const [loaded, setLoaded] = useState<LoadedPicture>();
   const picture = useRef<HTMLImageElement>(null);
 
   const kind = loaded && loaded.url === pictureUrl ? loaded.kind : "Loading";
   const isShown = kind === "Opaque" || kind === "Transparent";
+  const isPreviewed = kind === "Loading" && previewUrl !== undefined;
 
   const read = () => {
     if (!pictureUrl || !picture.current) return;
@@ -65,7 +68,7 @@ export function AvatarFace({ content, size, shape, cut, className }: AvatarFaceP
       style={faceStyle(size, cut)}
       className={classNames(styles.face, SHAPE_CLASSES[shape], cut && styles.cut, className)}
     >
-      {!isShown && (
+      {!isShown && !isPreviewed && (
         <div className={styles.plate} style={{ background: `var(--brush-avatar${paletteIndex})` }}>
           {mark ? (
             <Glyph name="TalveroMark" className={styles.mark} />
@@ -74,7 +77,8 @@ export function AvatarFace({ content, size, shape, cut, className }: AvatarFaceP
           )}
         </div>
       )}
-      {kind === "Transparent" && <div className={styles.tile} />}
+      {(kind === "Transparent" || isPreviewed) && <div className={styles.tile} />}
+      {isPreviewed && <img src={previewUrl} alt="" draggable={false} className={styles.picture} />}
       {pictureUrl && kind !== "Failed" && (
         <img
           key={pictureUrl}

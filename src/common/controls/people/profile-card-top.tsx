@@ -1,10 +1,11 @@
 import type { ReactNode } from "react";
 import type { PersonFace, Verification } from "../../../shared/core-port/people.ts";
+import type { AvatarImages } from "../../core/pictures/avatar-images.ts";
 import { Tooltip } from "../cards/tooltip.tsx";
 import { classNames } from "../class-names.ts";
 import ring from "../focus/focus-ring.module.css";
 import { Avatar } from "./avatar.tsx";
-import { type AvatarPictures, useAvatarContent } from "./avatar-content.ts";
+import { useAvatarContent } from "./avatar-content.ts";
 import type { AvatarContent } from "./avatar-face.tsx";
 import { AVATAR_SIZES } from "./face-geometry.ts";
 import { DOT_WORDS } from "./own-status.ts";
@@ -17,7 +18,7 @@ interface ProfileCardTopProps {
   readonly size: "Full" | "Normal";
   readonly person: PersonFace;
   readonly verification: Verification;
-  readonly avatars: AvatarPictures;
+  readonly avatars: AvatarImages;
   readonly dot?: StatusPresence | undefined;
   /** The person's status bubble. */
   readonly bubble?: ReactNode;
@@ -38,7 +39,8 @@ export function ProfileCardTop(props: ProfileCardTopProps) {
   const { size, person, verification, avatars, dot, bubble, bandButtons, avatarAction } = props;
   const isFull = size === "Full";
   const pixels = isFull ? AVATAR_SIZES.FullProfile : AVATAR_SIZES.Profile;
-  const own = useAvatarContent(avatars, person, pixels);
+  const picture = useAvatarContent(avatars, person, pixels);
+  const own = { ...picture, previewUrl: person.avatarUrl && avatars.atHand(person.avatarUrl) };
   const face = (
     <Avatar
       content={props.avatar ?? own}

@@ -40,6 +40,15 @@ export class AvatarImages {
     return picture;
   }
 
+  /** The picture at a content address in whichever size is there already, to draw until the one asked for has come. */
+  atHand(url: string): string | undefined {
+    for (const picture of this.#pictures.values()) {
+      const objectUrl = picture.request.url === url ? picture.snapshot() : undefined;
+      if (objectUrl !== undefined) return objectUrl;
+    }
+    return undefined;
+  }
+
   close(): void {
     this.#unfollow();
     this.#forget();
