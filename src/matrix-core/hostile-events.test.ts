@@ -10,6 +10,8 @@ const [ROUNDS, SEED] = [40, 0];
 
 const [KIM, ADA, EVE] = ["@kim:test", "@ada:test", "@eve:test"];
 const [TALK, SECRET, SPACE] = ["!talk:test", "!secret:test", "!space:test"];
+/** A room with more history than a sync brings. */
+const LONG = "!long:test";
 
 type Json = null | boolean | number | string | readonly Json[] | { readonly [name: string]: Json };
 type Parts = { [name: string]: Json };
@@ -175,7 +177,9 @@ const good = (body: string): Json => ({
 function syncAnswer(round: number): object {
   if (round === 0) {
     const state = { events: [joined(KIM), joined(ADA)] };
-    return { next_batch: "1", rooms: { join: { [TALK]: { state }, [SECRET]: { state }, [SPACE]: { state } } } };
+    const timeline = { events: [], limited: true, prev_batch: "before" };
+    const join = { [TALK]: { state }, [SECRET]: { state }, [SPACE]: { state }, [LONG]: { state, timeline } };
+    return { next_batch: "1", rooms: { join } };
   }
   const { events, state, encryption, bare, oneOf } = hostility(round);
   const room = () => ({
@@ -249,7 +253,7 @@ function answer({ path, query }: Question) {
       return json({ event: good("found by context"), events_before, state: state(), start: "start" });
     }
     case "search": {
-      const results = chunk.map((event) => ({ result: { ...(event as Parts), room_id: TALK } }));
+      const results = chunk.map((event) => ({ result: { ...(event as Parts), room_id: LONG } }));
       return json({ search_categories: { room_events: { results } } });
     }
     case "notifications":
@@ -279,9 +283,12 @@ test("whatever a stranger's server sends, the sync goes on and every message bes
   follower.close();
   const place = { kind: "Server" } as never;
   const filters = { from: [], mentions: [], has: [], authorTypes: [] };
-  const { rooms } = await session.searchMessages(place, TALK, "found", filters, "Newest");
-  const hits = rooms.flatMap((room) => room.hits.map(({ eventId }) => eventId));
-  expect(hits).toEqual(expect.arrayContaining(["relations", "threads", "search"].map((door) => `$found by ${door}`)));
+  const hits = async (roomId: string): Promise<readonly string[]> => {
+    const { rooms } = await session.searchMessages(place, roomId, "found", filters, "Newest");
+    return rooms.flatMap((room) => room.hits.map(({ eventId }) => eventId));
+  };
+  expect(await hits(TALK)).toEqual(expect.arrayContaining(["$found by relations", "$found by threads"]));
+  expect(await hits(LONG)).toEqual(["$found by search"]);
   const { mentions } = await session.inboxMentions();
   expect(mentions.map(({ eventId }) => eventId)).toContain("$found by notifications");
   expect(problems).toEqual([]);

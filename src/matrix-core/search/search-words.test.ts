@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hitRuns } from "./message-search.ts";
+import { hitRuns } from "./search-hit.ts";
 import { searchQueryOf } from "./search-words.ts";
 
 const none = { from: [], mentions: [], has: [], authorTypes: [] };

@@ -30,9 +30,9 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
   await box.sendFiles([{ bytes, name: "rose.txt", mimeType: "text/plain" }], "");
   await room.reach((rows) => rows.some((row) => row.media) && rows.every((row) => !row.isLocalEcho));
 
-  const search = async (roomId: string, text: string) => {
+  const search = async (roomId: string, text: string, place: "Home" | "Rooms" = "Rooms") => {
     const { words, filters } = await session.parseSearchWords(roomId, text);
-    const { rooms } = await session.searchMessages({ kind: "Rooms" }, roomId, words, filters, "Newest");
+    const { rooms } = await session.searchMessages({ kind: place }, roomId, words, filters, "Newest");
     return rooms.flatMap(({ room, hits }) =>
       hits.map(({ runs }) => `${room.displayName}: ${runs.map((run) => run.text).join("")}`),
     );
@@ -42,6 +42,8 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
   expect(await search(plain, "rose")).toEqual(["plain: an old rose"]);
   await app.setSearchScope("Place");
   expect(await search(plain, "rose")).toHaveLength(3);
+  await app.setRoomsPlacement("HomeSection");
+  expect(await search(plain, "rose", "Home")).toHaveLength(3);
 
   // What was said before an upgrade is found from the new room.
   await app.setSearchScope("Room");

@@ -9,17 +9,22 @@ import { withEarlierRooms } from "../rooms/upgrades.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { viewRoom } from "../timeline/room-view.ts";
+import { keepIndexed } from "./index-upkeep.ts";
 import { searchMessages } from "./message-search.ts";
+import { SearchIndex } from "./search-index.ts";
 import { searchQueryOf } from "./search-words.ts";
 
 /** Searching messages, in one room or in the place around it as the reader's setting says. */
-export function searchOperations(
+export function startSearch(
   context: SessionContext,
   source: EventSource,
   book: RoomBook,
   settings: AppParts["settings"],
 ) {
-  const { rooms } = context;
+  const { rooms, closing } = context;
+  const index = new SearchIndex(context);
+  const endUpkeep = keepIndexed(context, index);
+  let running = new AbortController();
 
   const roomsOf = (place: Place): readonly RoomSummary[] => {
     const entries = [...book.entries.values()];
@@ -28,10 +33,13 @@ export function searchOperations(
       return space ? roomsOfSpace(book, space).map((room) => room.summary) : [];
     }
     const isDirect = (entry: RoomEntry): boolean => entry.membership === "join" && entry.summary.isDm;
-    return entries.filter(place.kind === "Home" ? isDirect : isOnItsOwn).map((room) => room.summary);
+    const listsOwn = place.kind === "Rooms" || settings.read("roomsPlacement") !== "Server";
+    const isThere = (entry: RoomEntry): boolean =>
+      (place.kind === "Home" && isDirect(entry)) || (listsOwn && isOnItsOwn(entry));
+    return entries.filter(isThere).map((room) => room.summary);
   };
 
-  return {
+  const operations = {
     async searchMessages(
       place: Place,
       roomId: string,
@@ -39,12 +47,16 @@ export function searchOperations(
       filters: SearchFilters,
       sort: SearchSort,
     ): Promise<SearchResults> {
+      // Nobody waits any more for what was searched before.
+      running.abort();
+      running = new AbortController();
       const open = book.entries.get(roomId)?.summary;
       const around = settings.read("searchScope") === "Place" ? roomsOf(place) : [];
       const searched = around.length > 0 ? around : open ? [open] : [];
       const ids = searched.map((room) => room.roomId as string);
       const found = withEarlierRooms(book.entries, ids).map((room) => room.summary);
-      return searchMessages(context, source, { rooms: found, words, filters, sort });
+      const end = AbortSignal.any([running.signal, closing]);
+      return searchMessages(context, source, index, { rooms: found, words, filters, sort }, end);
     },
 
     async parseSearchWords(roomId: string, text: string): Promise<SearchQuery> {
@@ -64,4 +76,5 @@ export function searchOperations(
       });
     },
   };
+  return { operations, close: endUpkeep };
 }

@@ -39,7 +39,10 @@ export class Vault {
     const tag = sealed.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES);
     const decipher = createDecipheriv("aes-256-gcm", this.key(purpose), nonce, { authTagLength: TAG_BYTES });
     decipher.setAuthTag(tag);
-    return Buffer.concat([decipher.update(sealed.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]);
+    const body = decipher.update(sealed.subarray(NONCE_BYTES + TAG_BYTES));
+    // Brings no bytes of its own, but fails where the tag is another.
+    decipher.final();
+    return body;
   }
 
   sealJson(purpose: string, value: unknown): Uint8Array {

@@ -8,7 +8,7 @@ import { watchAttention } from "../inbox/room-attention.ts";
 import type { CoreSession } from "../interface.ts";
 import { startPeople } from "../people/people.ts";
 import { startRooms } from "../rooms/rooms.ts";
-import { searchOperations } from "../search/search.ts";
+import { startSearch } from "../search/search.ts";
 import { startMessages } from "../timeline/messages.ts";
 import type { Family, SessionContext } from "./session-context.ts";
 
@@ -44,6 +44,7 @@ export function startFamilies(
     openDirectMessage: rooms.operations.openDirectMessage,
     followRecovery: encryption.operations.followRecovery,
   });
+  const search = startSearch(context, messages.source, rooms.book, app.settings);
   const people = startPeople(context, rooms.book, personTrust(encryptionOptions.link));
   const inbox = startInbox(context, attention, rooms, people);
   return {
@@ -51,7 +52,7 @@ export function startFamilies(
       ...rooms.operations,
       ...encryption.operations,
       ...messages.operations,
-      ...searchOperations(context, messages.source, rooms.book, app.settings),
+      ...search.operations,
       ...gifOperations(context, gifs),
       ...people.operations,
       ...inbox.operations,
@@ -59,6 +60,7 @@ export function startFamilies(
     async close() {
       inbox.close();
       people.close();
+      search.close();
       messages.close();
       encryption.close();
       rooms.close();

@@ -19,6 +19,17 @@ export const OWN_TAKEN_OUT = `
   DELETE FROM meta WHERE name IN (${OWN_VALUES.map((name) => `'${name}'`).join(", ")});
 `;
 
+/** What a trigger does for each message that came or changed; an edit changes the message that it is of. */
+const DUE_FOR_SEARCH = `
+  WHEN new.state_key IS NULL AND new.type IN ('m.room.message', 'm.sticker') BEGIN
+    INSERT OR IGNORE INTO search_due SELECT number FROM event
+      WHERE event_id = CASE new.relation_type WHEN 'm.replace' THEN new.relation ELSE new.event_id END;
+    INSERT OR IGNORE INTO search_block VALUES (new.number / 256, new.time, new.time);
+    UPDATE search_block SET oldest = min(oldest, new.time), newest = max(newest, new.time)
+      WHERE number = new.number / 256 AND (oldest > new.time OR newest < new.time);
+  END;
+`;
+
 /**
  * The tables of an account's `store.db`, which holds what the homeserver has too: a damaged one is thrown away and filled
  * anew. A room has a number of its own in every table, which keeps rows short; number 0 is the account itself where a
@@ -173,4 +184,18 @@ export const SESSION_TABLES: Migrations = [
     AND EXISTS (SELECT 1 FROM state WHERE state.room = room.number AND type = 'm.room.encryption' AND state_key = '');
   `,
   OWN_TAKEN_OUT,
+  `
+  -- The search index: the messages among 256 events each, by their numbers, and when the oldest and the newest were sent.
+  CREATE TABLE search_block (number INTEGER PRIMARY KEY, oldest INTEGER NOT NULL, newest INTEGER NOT NULL);
+  CREATE TABLE search_text (block INTEGER PRIMARY KEY, filter BLOB NOT NULL, messages BLOB NOT NULL);  -- both sealed
+  -- Numbers of messages that came or changed since their block was written.
+  CREATE TABLE search_due (number INTEGER PRIMARY KEY);
+
+  INSERT INTO search_due SELECT number FROM event
+    WHERE state_key IS NULL AND type IN ('m.room.message', 'm.sticker');
+  INSERT INTO search_block SELECT number / 256, min(time), max(time) FROM search_due JOIN event USING (number)
+    GROUP BY number / 256;
+  CREATE TRIGGER search_new AFTER INSERT ON event ${DUE_FOR_SEARCH}
+  CREATE TRIGGER search_changed AFTER UPDATE OF type, event, clear ON event ${DUE_FOR_SEARCH}
+  `,
 ];

@@ -1,0 +1,36 @@
+import { Logger } from "../../shared/log.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { EventSource } from "../timeline/event-source.ts";
+import { MOST_HITS } from "./find-messages.ts";
+import type { MessageSearch } from "./message-search.ts";
+
+const log = new Logger("matrix-core/search/homeserver-search");
+
+/**
+ * Brings in what the homeserver finds in those plain rooms whose history is not all here; gives whether that was
+ * anything. No answer is none.
+ */
+export async function searchOnHomeserver(
+  { homeserver, rooms, events }: SessionContext,
+  source: EventSource,
+  { rooms: searched, words, filters, sort }: MessageSearch,
+): Promise<boolean> {
+  const asked = searched.flatMap(({ roomId }) => {
+    const room = rooms.room(roomId);
+    return room && !room.encryption && events.live(room.number)?.before !== undefined ? [roomId] : [];
+  });
+  if (asked.length === 0) return false;
+  const filter = { rooms: asked, limit: MOST_HITS, ...(filters.from.length > 0 ? { senders: filters.from } : {}) };
+  const order = sort === "MostRelevant" ? "rank" : "recent";
+  try {
+    const found = await homeserver.search({ search_term: words, keys: ["content.body"], order_by: order, filter });
+    for (const roomId of new Set(found.map((one) => one.roomId))) {
+      const events = found.filter((one) => one.roomId === roomId).map(({ event }) => event);
+      if (asked.includes(roomId)) await source.take(roomId, events);
+    }
+    return found.length > 0;
+  } catch (error) {
+    log.debug("the homeserver did not search along", { error });
+    return false;
+  }
+}

@@ -1,0 +1,173 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { SearchFilters, SearchSort } from "../../shared/core-port/reading.ts";
+import type { RoomSummary } from "../../shared/core-port/rooms.ts";
+import { offlineRoom, said } from "../../testing/offline-room.ts";
+import type { MatrixEvent } from "../matrix-event.ts";
+import { Database } from "../storage/database.ts";
+import { SESSION_TABLES } from "../storage/session-tables.ts";
+import { EventSource } from "../timeline/event-source.ts";
+import { keepIndexed } from "./index-upkeep.ts";
+import { searchMessages } from "./message-search.ts";
+import { SearchIndex } from "./search-index.ts";
+
+const ADA = "@ada:test";
+
+let folder: string;
+let room: ReturnType<typeof offlineRoom>;
+let index: SearchIndex;
+
+const open = (): void => {
+  room = offlineRoom("!room:test", folder);
+  index = new SearchIndex(room.context);
+};
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "talvero-search-"));
+  open();
+});
+afterEach(async () => {
+  await room.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+interface Asked extends Partial<SearchFilters> {
+  readonly sort?: SearchSort;
+  readonly end?: AbortSignal;
+}
+
+/** The texts of what is found. */
+async function search(words: string, { sort = "Newest", end, ...filters }: Asked = {}): Promise<readonly string[]> {
+  const { rooms } = await searchMessages(
+    room.context,
+    new EventSource(room.context),
+    index,
+    {
+      rooms: [{ roomId: room.roomId } as RoomSummary],
+      words,
+      sort,
+      filters: { from: [], mentions: [], has: [], authorTypes: [], ...filters },
+    },
+    end ?? new AbortController().signal,
+  );
+  return rooms.flatMap(({ hits }) => hits.map(({ runs }) => runs.map(({ text }) => text).join("")));
+}
+
+const editOf = ({ event_id }: MatrixEvent, body: string, more: Partial<MatrixEvent> = {}): MatrixEvent =>
+  said(`* ${body}`, {
+    ...more,
+    content: { "m.new_content": { msgtype: "m.text", body }, "m.relates_to": { rel_type: "m.replace", event_id } },
+  });
+
+it("follows edits, deletions and keys that come late, each at once", async () => {
+  const rose = said("a red rose");
+  const sealed: MatrixEvent = { ...said(""), type: "m.room.encrypted", content: { session_id: "s" } };
+  room.take({ event: rose }, { event: sealed, clear: { locked: "keys" } }, { event: said("a tulip") });
+  expect(await search("rose")).toEqual(["a red rose"]);
+
+  const edit = editOf(rose, "a white rose", { origin_server_ts: rose.origin_server_ts + 90_000_000 });
+  room.take({ event: edit });
+  expect(await search("red")).toEqual([]);
+  // The day is that of the message.
+  const untilMs = rose.origin_server_ts + 1000;
+  expect(await search("white", { fromMs: rose.origin_server_ts, untilMs })).toEqual(["a white rose"]);
+  expect(await search("white", { fromMs: untilMs })).toEqual([]);
+
+  const clear = { type: "m.room.message", content: { msgtype: "m.text", body: "a hidden rose" } };
+  room.context.events.setClear(sealed.event_id, clear);
+  expect(await search("ROSE")).toEqual(["a hidden rose", "a white rose"]);
+
+  const deletion = { type: "m.room.redaction", content: {} };
+  for (const { event_id: redacts } of [edit, sealed])
+    room.context.events.redact(room.room, said("", { ...deletion, redacts }));
+  expect(await search("rose")).toEqual(["a red rose"]);
+});
+
+it("knows an account of before, and what came right before the process was killed", async () => {
+  await room.close();
+  rmSync(join(folder, "store.db"));
+  new Database(join(folder, "store.db"), SESSION_TABLES.slice(0, -1)).close();
+  const before = new Database(join(folder, "store.db"), SESSION_TABLES.slice(0, -1));
+  const event = said("an old rose");
+  before.run("INSERT INTO room (number, room_id) VALUES (1, ?)", room.roomId);
+  before.run(
+    `INSERT INTO event (room, segment, position, event_id, sender, time, type, event) VALUES (1, 1, 1, ?, ?, ?, ?, ?)`,
+    event.event_id,
+    event.sender,
+    event.origin_server_ts,
+    event.type,
+    JSON.stringify(event),
+  );
+  before.close();
+  open();
+  expect(await search("rose")).toEqual(["an old rose"]);
+  room.take({ event: said("a new rose") });
+  await room.close();
+  open();
+  expect(await search("rose")).toEqual(["a new rose", "an old rose"]);
+});
+
+it.each<[string, Asked, readonly string[]]>([
+  ["party", {}, ["see the plan of the party", "Garden party", "a party in the garden"]],
+  ["arden", {}, ["Garden party", "a party in the garden"]],
+  ["party garden", { sort: "Oldest" }, ["a party in the garden", "Garden party"]],
+  ["a party", { sort: "MostRelevant" }, ["a party in the garden", "see the plan of the party", "Garden party"]],
+  ["花", {}, ["今日は花見"]],
+  ['"b', {}, ['say "b\\c"']],
+  ["", { from: ["@ben:test"] }, ["Garden party"]],
+  ["garden", { from: [ADA] }, ["a party in the garden"]],
+  ["", { mentions: ["@kim:test"] }, ["see the plan of the party"]],
+  ["", { mentions: ["@kim:test", "@ben:test"], has: ["Link"] }, []],
+  ["", { has: ["Link"] }, ["see https://example.org"]],
+  ["", { has: ["File", "Picture"] }, ["rose.png"]],
+  ["", { authorTypes: ["Bot"] }, ["beep"]],
+  ["", { pinned: true }, ["a party in the garden"]],
+  ["person", {}, []],
+])("finds %j with %j", async (words, filters, found) => {
+  const pinned = said("a party in the garden");
+  room.take(
+    { event: pinned },
+    { event: said("Garden party", { sender: "@ben:test" }) },
+    {
+      event: said("see the plan of the party", {
+        content: { "m.mentions": { user_ids: ["@kim:test", "Link"] } },
+      }),
+    },
+    { event: said("今日は花見") },
+    { event: said('say "b\\c"') },
+    { event: said("see https://example.org") },
+    { event: said("rose.png", { content: { msgtype: "m.image", url: "mxc://test/rose" } }) },
+    { event: said("beep", { content: { msgtype: "m.notice" } }) },
+  );
+  const content = { pinned: [pinned.event_id] };
+  room.context.rooms.setState(room.room, said("", { type: "m.room.pinned_events", state_key: "", content }));
+  expect(await search(words, filters)).toEqual(found);
+});
+
+it("gives the newest of many, whenever they came into the store", async () => {
+  const time = 1_800_000_000_000;
+  const events = Array.from({ length: 700 }, (_, at) => said(`rose ${at}`, { origin_server_ts: time - at }));
+  room.take(...events.map((event) => ({ event })));
+  const found = await search("rose");
+  expect([found.length, found[0], found[99]]).toEqual([100, "rose 0", "rose 99"]);
+  expect((await search("rose", { sort: "Oldest" }))[0]).toBe("rose 699");
+  expect(await search("rose", { end: AbortSignal.abort() })).toEqual([]);
+});
+
+it("is brought up to date in the background", async () => {
+  room.take(...Array.from({ length: 700 }, (_, at) => ({ event: said(`rose ${at}`) })));
+  const end = keepIndexed(room.context, index);
+  await vi.waitUntil(() => index.nextDue() === undefined, 30_000);
+  end();
+  expect(index.read(0)).toHaveLength(255);
+});
+
+it("leaves no word of an encrypted message on the disk", async () => {
+  const clear = { type: "m.room.message", content: { msgtype: "m.text", body: "chrysanthemum" } };
+  room.take({ event: { ...said(""), type: "m.room.encrypted", content: {} }, clear });
+  expect(await search("chrysanthemum")).toEqual(["chrysanthemum"]);
+  for (const file of readdirSync(folder).filter((name) => name.startsWith("store.db")))
+    expect(readFileSync(join(folder, file)).includes("chrysanth")).toBe(false);
+});

@@ -1,0 +1,61 @@
+import type { HitRun, SearchHit } from "../../shared/core-port/reading.ts";
+import type { StoredEvent } from "../storage/event-store.ts";
+import type { EventStore } from "../storage/event-store.ts";
+import { previewOfBlocks } from "../text/runs.ts";
+import { mediaOf } from "../timeline/media-info.ts";
+import { currentContent, messageLineOf, textOf } from "../timeline/message-content.ts";
+import type { RoomView } from "../timeline/room-view.ts";
+
+/** The letters before and after the first match that a hit shows. */
+const AROUND_MATCH = 120;
+
+/** A found message as the results show it. */
+export function hitOf(
+  stored: StoredEvent,
+  words: readonly string[],
+  view: RoomView,
+  events: Pick<EventStore, "related">,
+): SearchHit {
+  const { type, event_id: eventId } = stored.event;
+  const { content } = currentContent(stored, events);
+  const { blocks, body } = textOf(type, content, view.nameOf);
+  const line = blocks.length > 0 ? previewOfBlocks(blocks) : body.replace(/\s+/g, " ").trim();
+  const text = line || (mediaOf(type, content)?.filename ?? "");
+  return { eventId, message: messageLineOf(stored, view, events), runs: hitRuns(text, words) };
+}
+
+/** The text cut into what matches and what does not; a long one only around its first match. */
+export function hitRuns(text: string, words: readonly string[]): readonly HitRun[] {
+  const lower = text.toLowerCase();
+  // Letters whose small form is longer would shift every place after them.
+  const places = lower.length === text.length ? words.flatMap((word) => placesOf(lower, word)) : [];
+  places.sort((a, b) => a.start - b.start);
+  const first = places[0]?.start ?? 0;
+  const start = first > AROUND_MATCH ? first - AROUND_MATCH : 0;
+  const end = Math.min(text.length, Math.max(first, 0) + 2 * AROUND_MATCH);
+  const runs: HitRun[] = [];
+  let at = start;
+  const add = (to: number, isMatch: boolean): void => {
+    if (to > at) runs.push({ text: text.slice(at, to), isMatch });
+    at = Math.max(at, to);
+  };
+  for (const place of places) {
+    if (place.start >= end) break;
+    add(place.start, false);
+    add(place.end, true);
+  }
+  add(end, false);
+  const [head] = runs;
+  if (start > 0 && head) runs[0] = { ...head, text: `…${head.text}` };
+  const tail = runs.at(-1);
+  if (at < text.length && tail) runs[runs.length - 1] = { ...tail, text: `${tail.text}…` };
+  return runs;
+}
+
+function placesOf(text: string, word: string): { readonly start: number; readonly end: number }[] {
+  const places = [];
+  for (let start = text.indexOf(word); start !== -1; start = text.indexOf(word, start + word.length)) {
+    places.push({ start, end: start + word.length });
+  }
+  return places;
+}

@@ -1,0 +1,137 @@
+import { Logger } from "../../shared/log.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { type RoomView, viewRoom } from "../timeline/room-view.ts";
+import { filterOf, mayHold } from "./byte-filter.ts";
+import { type SearchableMessage, searchableMessage } from "./searchable-message.ts";
+
+const log = new Logger("matrix-core/search/search-index");
+
+/** The events of one block, by their numbers. The store's triggers know this figure too. */
+const BLOCK_EVENTS = 256;
+
+/** How long the index may hold the core's thread at a time. */
+const STEP_MS = 8;
+
+const PURPOSE = "search";
+
+/** A text or a mark as it stands in a block. */
+export const pieceOf = (text: string): Buffer => Buffer.from(JSON.stringify(text).slice(1, -1));
+
+/** A block with the times of its oldest and its newest message. */
+export interface IndexBlock {
+  readonly number: number;
+  readonly oldest: number;
+  readonly newest: number;
+}
+
+/**
+ * The texts of all messages in the store, ready to be looked through: by blocks, each sealed as a whole, so that a hundred
+ * thousand messages are some hundred pieces to open. A block is read, looked through and forgotten, so the memory that a
+ * search takes does not grow with the index.
+ *
+ * Triggers of the store note each message that came or changed as due, in the same transaction. So the index never misses
+ * anything, whatever ends the process: what is due of a block is brought up to date in the background, or at the latest
+ * when a search comes to that block.
+ *
+ * Without the account's secret the disk tells of the index how many bytes the texts of a block have together, and which
+ * messages came or changed a moment ago. There are no words in it, nor anything that stands for one, so nothing tells how
+ * often a word is used or which messages share one. Times, senders and the length of each message lie open in the store
+ * beside it, with or without an index.
+ */
+export class SearchIndex {
+  readonly #context: SessionContext;
+
+  constructor(context: SessionContext) {
+    this.#context = context;
+  }
+
+  /** The blocks that may hold messages of these rooms and times. */
+  blocks(rooms: Iterable<number>, from: number, until: number): readonly IndexBlock[] {
+    return this.#context.database.all<{ number: number; oldest: number; newest: number }>(
+      `SELECT number, oldest, newest FROM search_block WHERE newest >= ? AND oldest < ?
+       AND number IN (SELECT number / ${BLOCK_EVENTS} FROM event WHERE room IN (SELECT value FROM json_each(?)))`,
+      from,
+      until,
+      JSON.stringify([...rooms]),
+    );
+  }
+
+  /**
+   * The messages of a block, as far as it was brought up to date; none when the pieces, made by `pieceOf`, surely don't all
+   * stand there.
+   */
+  read(block: number, pieces: readonly Buffer[] = []): readonly SearchableMessage[] {
+    const { database, vault } = this.#context;
+    if (pieces.length > 0) {
+      const row = database.get<{ filter: Uint8Array }>("SELECT filter FROM search_text WHERE block = ?", block);
+      const filter = row && vault.open(PURPOSE, row.filter);
+      if (!filter || !pieces.every((piece) => mayHold(filter, piece))) return [];
+    }
+    const row = database.get<{ messages: Uint8Array }>("SELECT messages FROM search_text WHERE block = ?", block);
+    const clear = row && vault.open(PURPOSE, row.messages);
+    return clear && pieces.every((piece) => clear.includes(piece)) ? JSON.parse(clear.toString("utf8")) : [];
+  }
+
+  /** Brings a block up to date, as far as one step goes; gives whether there is nothing left to do in it. */
+  refresh(block: number): boolean {
+    const { database, vault } = this.#context;
+    const first = block * BLOCK_EVENTS;
+    const due = database.all<{ number: number; event_id: string | null }>(
+      `SELECT number, event_id FROM search_due LEFT JOIN event USING (number) WHERE number BETWEEN ? AND ?
+       ORDER BY number`,
+      first,
+      first + BLOCK_EVENTS - 1,
+    );
+    if (due.length === 0) return true;
+    const end = performance.now() + STEP_MS;
+    const messages = new Map(this.read(block).map((message) => [message[0], message]));
+    const views = new Map<number, RoomView>();
+    let last = first;
+    for (const { number, event_id } of due) {
+      const message = event_id === null ? undefined : this.#message(number, event_id, views);
+      if (message) messages.set(number, message);
+      else messages.delete(number);
+      last = number;
+      if (performance.now() > end) break;
+    }
+    const clear = Buffer.from(JSON.stringify([...messages.values()]));
+    database.transaction(() => {
+      database.run("DELETE FROM search_due WHERE number BETWEEN ? AND ?", first, last);
+      database.run(
+        "INSERT OR REPLACE INTO search_text (block, filter, messages) VALUES (?, ?, ?)",
+        block,
+        vault.seal(PURPOSE, filterOf(clear)),
+        vault.seal(PURPOSE, clear),
+      );
+    });
+    return last === due.at(-1)?.number;
+  }
+
+  /** A block that has to be brought up to date, the newest first; none when the index is whole. */
+  nextDue(): number | undefined {
+    const { last } = this.#context.database.get<{ last: number | null }>(
+      `SELECT max(number) / ${BLOCK_EVENTS} AS last FROM search_due`,
+    ) ?? { last: null };
+    return last ?? undefined;
+  }
+
+  eventId(number: number): string | undefined {
+    return this.#context.database.get<{ event_id: string }>("SELECT event_id FROM event WHERE number = ?", number)
+      ?.event_id;
+  }
+
+  #message(number: number, eventId: string, views: Map<number, RoomView>): SearchableMessage | undefined {
+    const { events, rooms } = this.#context;
+    try {
+      const stored = events.byId(eventId);
+      if (!stored) return undefined;
+      const view = views.get(stored.room) ?? viewRoom(this.#context, stored.room, rooms.idOf(stored.room) ?? "");
+      views.set(stored.room, view);
+      return searchableMessage(number, stored, view, events);
+    } catch (error) {
+      // Else it would hold up all that come after it, for good.
+      log.warn("a message can't be searched", { eventId, error });
+      return undefined;
+    }
+  }
+}
