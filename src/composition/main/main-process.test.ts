@@ -2,6 +2,7 @@ import { describe, expect, it, vi } from "vitest";
 import type { AppWindow, Bounds } from "../../desktop-shell/interface.ts";
 import type { ThemeChoice } from "../../shared/core-port/settings.ts";
 import { badgeText } from "./app-badge.ts";
+import { failureWords } from "./failure-words.ts";
 import { IdleWatch } from "./idle-watch.ts";
 import {
   isAppIconChoice,
@@ -147,6 +148,14 @@ it("keeps a run's data apart by its kind, and a test's in the test's folder", ()
   });
   expect(testModeOf({ TALVERO_E2E: "true" })).toBeUndefined();
   expect(() => testModeOf({ TALVERO_E2E: "1", TALVERO_E2E_USER_DATA: "" })).toThrow("needs TALVERO_E2E_USER_DATA");
+});
+
+it.each([
+  [Object.assign(new Error("mkdir"), { code: "EROFS" }), "Talvero can't write to its folder /tmp."],
+  [Object.assign(new Error("write"), { code: "ENOSPC" }), "The disk is full."],
+  [new Error("no browser was found"), "no browser was found\nThe log files in /tmp/logs say more."],
+])("tells the reader of %s what they can do", (error, words) => {
+  expect(failureWords(error, "/tmp", "/tmp/logs")).toContain(words);
 });
 
 describe("a start", () => {

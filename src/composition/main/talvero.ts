@@ -4,6 +4,7 @@ import { release } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { findEngine } from "../../desktop-shell/engine/find-engine.ts";
+import { showFailure } from "../../desktop-shell/failure-window.ts";
 import type { AppWindow, DesktopShell } from "../../desktop-shell/interface.ts";
 import { pageFilesIn, pageFilesOf } from "../../desktop-shell/pages/page-files.ts";
 import { PortRelay } from "../../desktop-shell/ports/port-relay.ts";
@@ -36,6 +37,7 @@ import { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
 import { showBadge } from "./app-badge.ts";
 import { openInBrowser } from "./browser-opener.ts";
 import { CoreHostProcess } from "./core-host-process.ts";
+import { CoreEndedError, failureWords } from "./failure-words.ts";
 import { FileHandling } from "./file-handling.ts";
 import { IdleWatch } from "./idle-watch.ts";
 import { MAIN_WINDOW, openMainWindow } from "./main-window.ts";
@@ -49,6 +51,7 @@ import { type WindowZoom, windowZoomOf } from "./window-zoom.ts";
 
 const logger = new Logger("composition/main/talvero");
 
+const QUIT_SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 const CRASH_FOLDER = "crashes";
 const ENGINE_FOLDER = "engine";
 const TRAY_PICTURE_SIZE = 32;
@@ -83,6 +86,7 @@ export class Talvero {
   #hardwareAcceleration = true;
   #startsHidden = false;
   #host: CoreHostProcess | undefined;
+  #startingShell: Promise<DesktopShell> | undefined;
   #shell: DesktopShell | undefined;
   #services: Services | undefined;
   #window: AppWindow | undefined;
@@ -118,7 +122,7 @@ export class Talvero {
         return this.#exitAfterLog(0);
       },
       followQuits: () => {
-        for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit());
+        for (const signal of QUIT_SIGNALS) process.on(signal, () => void this.quit());
         process.on("unhandledRejection", (error) => logger.error("a failure reached nobody", { error }));
         process.on("uncaughtException", (error) => {
           logger.error("the main process failed", { error });
@@ -135,8 +139,7 @@ export class Talvero {
       open: async (settings) => this.#open(settings),
       failStart: (error) => {
         logger.error("the app could not start", { error });
-        process.stderr.write(`${reasonOf(error)}\n`);
-        return this.#exitAfterLog(1);
+        return this.#fail("Talvero can't start", error);
       },
     });
   }
@@ -147,11 +150,30 @@ export class Talvero {
     return this.#quitting;
   }
 
+  /** Ends a run that can't go on, and tells the reader why in a window of its own. */
+  #fail(title: string, error: unknown): Promise<void> {
+    this.#quitting ??= this.#endFailed(title, error);
+    return this.#quitting;
+  }
+
+  async #endFailed(title: string, error: unknown): Promise<void> {
+    const text = failureWords(error, this.#userData, this.#logFolder);
+    process.stderr.write(`${title}\n${text}\n`);
+    for (const signal of QUIT_SIGNALS) process.on(signal, () => process.exit(1));
+    const letGo = async (): Promise<void> => {
+      const shell = await this.#startingShell?.catch(() => undefined);
+      await Promise.all([this.#host?.stop(), shell?.close()]);
+      this.#folder?.letGo();
+    };
+    await Promise.all([letGo(), showFailure({ title, text }, () => findEngine(this.#run.environment))]);
+    await this.#exitAfterLog(1);
+  }
+
   /** Starts the engine, whose window the reader waits for, and the core host beside it. */
   async #startProcesses(): Promise<void> {
     const { appFolder, environment, packed } = this.#run;
     const server = packed ? undefined : environment.TALVERO_PAGES;
-    const shell = startDesktopShell({
+    this.#startingShell = startDesktopShell({
       program: findEngine(environment),
       profile: join(this.#userData, ENGINE_FOLDER),
       crashFolder: this.#crashFolder,
@@ -166,7 +188,7 @@ export class Talvero {
       testPort: this.#testMode !== undefined,
     });
     this.#host = this.#startCoreHost();
-    this.#shell = await shell;
+    this.#shell = await this.#startingShell;
   }
 
   #startCoreHost(): CoreHostProcess {
@@ -182,8 +204,7 @@ export class Talvero {
     host.onExit((code) => {
       if (this.#quitting !== undefined) return;
       logger.error("the core host ended on its own", { code });
-      process.stderr.write(`Talvero's core has ended; the log files in ${this.#logFolder} say why.\n`);
-      void this.#exitAfterLog(1);
+      void this.#fail("Talvero has to end", new CoreEndedError());
     });
     return host;
   }

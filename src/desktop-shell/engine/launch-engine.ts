@@ -56,32 +56,39 @@ export const FEATURES_OFF = [
   "SpareRendererForSitePerProcess",
 ];
 
-function switchesOf(options: EngineOptions): readonly string[] {
-  const hosts = [...options.reachableHosts, ...(options.spelling ? DICTIONARY_HOSTS : [])];
+/** What keeps an engine of ours to itself: a profile of its own, and nothing of a browser's habits. */
+export function ownSwitches(profile: string): readonly string[] {
   return [
-    "--remote-debugging-pipe=cbor",
-    `--user-data-dir=${options.profile}`,
-    "--enable-unsafe-extension-debugging",
+    `--user-data-dir=${profile}`,
     "--class=Talvero",
     "--no-first-run",
     "--no-default-browser-check",
     "--password-store=basic",
-    "--block-new-web-contents",
-    "--deny-permission-prompts",
-    "--autoplay-policy=no-user-gesture-required",
     "--disable-background-networking",
     "--disable-component-update",
     "--disable-sync",
     "--disable-default-apps",
     "--no-pings",
-    "--disable-pinch",
     `--disable-features=${FEATURES_OFF.join(",")}`,
     `--proxy-server=${NOWHERE}`,
-    `--proxy-bypass-list=${hosts.join(";")}`,
     ...(process.env.DISPLAY ? ["--ozone-platform=x11"] : []),
-    ...(options.hardwareAcceleration ? [] : ["--disable-gpu"]),
     // The engine refuses its sandbox to the superuser, as whom only tests and containers run.
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
+
+function switchesOf(options: EngineOptions): readonly string[] {
+  const hosts = [...options.reachableHosts, ...(options.spelling ? DICTIONARY_HOSTS : [])];
+  return [
+    "--remote-debugging-pipe=cbor",
+    ...ownSwitches(options.profile),
+    "--enable-unsafe-extension-debugging",
+    "--block-new-web-contents",
+    "--deny-permission-prompts",
+    "--autoplay-policy=no-user-gesture-required",
+    "--disable-pinch",
+    `--proxy-bypass-list=${hosts.join(";")}`,
+    ...(options.hardwareAcceleration ? [] : ["--disable-gpu"]),
     ...(options.testPort ? ["--remote-debugging-port=0"] : []),
     ...options.switches,
   ];

@@ -54,7 +54,9 @@ it("gives a folder to one process, hands later starts over to it, and frees it w
   const ended = new Promise((done) => first.child.on("exit", done));
   first.child.kill("SIGKILL");
   await ended;
-  expect(await claimFolder(folder, {}, () => undefined)).toBeDefined();
+  const hold = await claimFolder(folder, {}, () => undefined);
+  hold?.letGo();
+  expect(await otherStart(folder).line(), "freed while this process goes on").toBe("true");
 });
 
 it("has a start wait for a process that is about to end, and then gives it the folder", async () => {

@@ -16,14 +16,16 @@ const LONGEST_MESSAGE = 10_000;
 const ENDING_MS = 30_000;
 const LOOK_EVERY_MS = 100;
 
-/** The claim of a folder. It ends with the process, however that ends. */
+/** The claim of a folder. It ends with the process at the latest, however that ends. */
 export interface FolderHold {
-  /** From now on later starts wait for the end of this process, and then take the folder. */
+  /** From now on later starts wait until the folder is free, and then take it. */
   beginEnd(): void;
+  /** Frees the folder, which this process must not use any more. */
+  letGo(): void;
 }
 
-/** Whoever lets go of one would let go of its folder. */
-const locks = new Set<DatabaseSync>();
+/** By their folders. Whoever lets go of one lets go of its folder. */
+const locks = new Map<string, DatabaseSync>();
 
 /**
  * Claims the folder for this process. When another process holds it, that one gets `handedOver` and there is no answer.
@@ -45,7 +47,14 @@ export async function claimFolder(
   }
   if (process.platform !== "win32") rmSync(place, { force: true });
   const server = await listen(place, onLaterStart);
-  return { beginEnd: () => void server.close() };
+  return {
+    beginEnd: () => void server.close(),
+    letGo() {
+      server.close();
+      locks.get(folder)?.close();
+      locks.delete(folder);
+    },
+  };
 }
 
 const SQLITE_BUSY = 5;
@@ -58,7 +67,7 @@ function takeLock(folder: string): boolean {
   const lock = new DatabaseSync(file);
   try {
     lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
-    locks.add(lock);
+    locks.set(folder, lock);
     return true;
   } catch (error) {
     lock.close();

@@ -1,0 +1,23 @@
+import { reasonOf } from "../../shared/core-error.ts";
+import { isDiskFull } from "../../shared/node/disk-space.ts";
+
+/** The part of Talvero that knows Matrix ended without being asked to. */
+export class CoreEndedError extends Error {
+  override readonly name = "CoreEndedError";
+
+  constructor() {
+    super("The part of Talvero that keeps your account has ended. Start Talvero again.");
+  }
+}
+
+const NOT_WRITABLE = ["EACCES", "EPERM", "EROFS", "EEXIST", "ENOTDIR", "EISDIR"];
+
+/** What the reader is told of a run that can't go on: what is wrong, and where they find more. */
+export function failureWords(error: unknown, userData: string, logFolder: string): string {
+  const code = String((error as NodeJS.ErrnoException | undefined)?.code);
+  if (NOT_WRITABLE.includes(code)) {
+    return `Talvero can't write to its folder ${userData}. Its owner or its rights may have changed, or the disk can only be read.`;
+  }
+  if (code === "ENOSPC" || isDiskFull(userData)) return "The disk is full. Make some room, then start Talvero again.";
+  return `${reasonOf(error)}\nThe log files in ${logFolder} say more.`;
+}
