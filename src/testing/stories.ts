@@ -299,5 +299,11 @@ function answerPeople(core: ScriptedCore): void {
     }))
     .answers("personPermissions", { role: { role: "Member" }, choices: [], allowed: [] })
     .answers("sharedRooms", [...shared, ...channels])
-    .answers("sharedRoomCount", shared.length + channels.length);
+    .answers("sharedRoomCount", shared.length + channels.length)
+    .answers("customStatusLimits", { textBytes: 256, emojiBytes: 64 })
+    .answers("readerName", { name: mara.displayName, differsFromGlobal: false })
+    .answers("profileRights", { canChangeName: true, canChangeAvatar: true, canSetCustomStatus: true })
+    .answers("spaceProfile", {
+      ...{ name: mara.displayName, nameDiffersFromGlobal: false, avatarDiffersFromGlobal: false },
+    });
 }

@@ -1,12 +1,13 @@
 import { useMemo } from "react";
 import type { TargetBox } from "../../common/controls/cards/placing.ts";
 import { StandInDialog } from "../../common/controls/dialogs/stand-in-dialog.tsx";
-import type { PresenceHost, ProfileHost, WindowPoint } from "../../common/controls/people/profile-host.ts";
+import type { ProfileHost, WindowPoint } from "../../common/controls/people/profile-host.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { SpaceSummary } from "../../shared/core-port/rooms.ts";
 import { ProfilePopout } from "./card/profile-popout.tsx";
 import { FullProfileDialog } from "./full-profile/full-profile-dialog.tsx";
+import { NicknameDialog } from "./menus/nickname-dialog.tsx";
 import { PersonMenu } from "./menus/person-menu.tsx";
 import { ProfileMenu } from "./menus/profile-menu.tsx";
 
@@ -42,7 +43,6 @@ export interface PeopleLayerState {
 
 interface PeopleLayerProps {
   readonly host: ProfileHost;
-  readonly presence: PresenceHost;
   readonly layer: PeopleLayerState;
 }
 
@@ -51,7 +51,7 @@ const keyAt = ({ userId }: PersonFace, x: number, y: number): string => `${userI
 
 /** Draws whatever is open about people, over the workspace. */
 export function PeopleLayer({ host, layer }: PeopleLayerProps) {
-  const { card, menu, profileMenu, fullProfile, ownEditor, nickname, setStatusShown } = layer;
+  const { card, menu, profileMenu, fullProfile, ownEditor, nickname } = layer;
   const button = profileMenu?.button;
   const opener = useMemo(() => ({ current: button ?? null }), [button]);
   return (
@@ -88,8 +88,9 @@ export function PeopleLayer({ host, layer }: PeopleLayerProps) {
         <FullProfileDialog key={fullProfile.userId} host={host} person={fullProfile} onClose={layer.closeFullProfile} />
       )}
       {ownEditor && <StandInDialog title="Edit Profile" onClose={layer.closeOwnEditor} />}
-      {nickname !== undefined && <StandInDialog title="Change Nickname" onClose={layer.closeNickname} />}
-      {setStatusShown && <StandInDialog title="Set your status" onClose={layer.closeSetStatus} />}
+      {nickname !== undefined && (
+        <NicknameDialog key={nickname} host={host} roomId={nickname} onClose={layer.closeNickname} />
+      )}
     </>
   );
 }

@@ -9,7 +9,6 @@ const STAND_INS = [
   "timeline/accessibility-preview",
   "timeline/players/playback-store",
   "threads/threads-button",
-  "presence/status-card",
   "members/member-list",
   "moderation/mod-view-column",
   "search/field/search-field",

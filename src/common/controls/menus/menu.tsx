@@ -17,7 +17,7 @@ interface MenuLook {
   readonly onClose: () => void;
   readonly width: MenuWidth;
   readonly opener?: RefObject<Element | null> | undefined;
-  /** Drawn above the items. */
+  /** Drawn above the items, for the eyes and the pointer only: an item does whatever can be done there. */
   readonly head?: ReactNode;
 }
 
@@ -178,7 +178,7 @@ function MenuItems({ entries, spotProps, runTrailing, head }: MenuItemsProps) {
   if (!head) return views;
   return (
     <>
-      {head}
+      <div aria-hidden="true">{head}</div>
       <div className={styles.itemBox}>{views}</div>
     </>
   );

@@ -11,7 +11,7 @@ export type BubbleContent =
   | { readonly kind: "Own"; readonly custom: CustomStatus | undefined; readonly onSetStatus: () => void };
 
 /** Stands where the reader has set no status yet. */
-const ASK = "Just finished reading...";
+export const ASK = "Just finished reading...";
 
 /** The bubble on the reader's own card. Where they may set no status, it only shows the one they have. */
 export function ownBubbleOf(
@@ -24,15 +24,18 @@ export function ownBubbleOf(
 
 interface StatusBubbleProps {
   readonly content: BubbleContent;
+  /** The reader's own is not in the Tab order: another control does the same. */
+  readonly pointerOnly?: boolean | undefined;
 }
 
 /** A person's own words, beside their face as if they said them. Nobody's silence is drawn but the reader's. */
-export function StatusBubble({ content }: StatusBubbleProps) {
+export function StatusBubble({ content, pointerOnly = false }: StatusBubbleProps) {
   const line = content.custom && customStatusText(content.custom);
   if (content.kind === "Own") {
     return (
       <button
         type="button"
+        tabIndex={pointerOnly ? -1 : undefined}
         aria-label={line ?? ASK}
         onClick={() => content.onSetStatus()}
         className={classNames(styles.bubble, styles.pressed, ring.ring)}

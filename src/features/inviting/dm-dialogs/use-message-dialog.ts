@@ -12,7 +12,7 @@ import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { Logger } from "../../../shared/log.ts";
 import { usePeoplePicker } from "../picker/use-people-picker.ts";
-import { useOwnClose } from "../use-own-close.ts";
+import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
 import { type Creation, canCreate, createLabelOf, creationOf, groupPlaceholderOf, showsGroupRow } from "./creation.ts";
 
 const logger = new Logger("features/inviting/dm-dialogs/use-message-dialog");

@@ -10,6 +10,7 @@ import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { NoticeBar } from "../../encryption/notice-bar.tsx";
 import { PersonVerificationDialog } from "../../encryption/person-verification-dialog.tsx";
 import { usePersonVerifying } from "../../encryption/use-person-verifying.ts";
+import { SetStatusDialog } from "../../presence/set-status-dialog.tsx";
 import { PeopleLayer } from "../../profiles/people-layer.tsx";
 import { FindButton } from "../../quick-switcher/find-button.tsx";
 import { OutsideApplicationsNotice } from "../../settings/updates/update-notices.tsx";
@@ -98,7 +99,8 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
         <NoticeBar core={core} encryption={encryption} lead={<OutsideApplicationsNotice updates={updates} />} />,
         noticesHost.element,
       )}
-      <PeopleLayer host={host} presence={presence} layer={layer} />
+      <PeopleLayer host={host} layer={layer} />
+      {layer.setStatusShown && <SetStatusDialog host={presence} onClose={layer.closeSetStatus} />}
       <PersonVerificationDialog verification={encryption.verification} />
       <RoomDialogs
         dialogs={dialogs}

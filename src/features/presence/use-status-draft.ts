@@ -1,0 +1,67 @@
+import { useState } from "react";
+import { useOwnClose } from "../../common/controls/dialogs/use-own-close.ts";
+import { useRead } from "../../common/controls/use-read.ts";
+import type { StatusCore } from "../../common/core/core.ts";
+import { reasonOf } from "../../shared/core-error.ts";
+import type { CustomStatus, CustomStatusLimits } from "../../shared/core-port/people.ts";
+import { Logger } from "../../shared/log.ts";
+import { type ClearAfter, clearAtOf, startingClearAfter } from "./clear-after.ts";
+import { NO_LIMITS, savedStatusOf, statusLimitsOf } from "./status-limits.ts";
+import type { PresenceHost } from "../../common/controls/people/profile-host.ts";
+
+const logger = new Logger("features/presence/use-status-draft");
+
+const NOTHING: CustomStatus = { emoji: "", text: "" };
+
+async function readLimits(core: Pick<StatusCore, "customStatusLimits">): Promise<CustomStatusLimits | undefined> {
+  try {
+    return await core.customStatusLimits();
+  } catch (error) {
+    logger.warn("the custom status's limits could not be read", { error });
+    return undefined;
+  }
+}
+
+/** A status that the reader writes, and its saving. What becomes of their status meanwhile doesn't touch it. */
+export function useStatusDraft({ core, clock }: Pick<PresenceHost, "core" | "clock">, onClose: () => void) {
+  const [opened] = useState(core.ownStatus.snapshot);
+  const [typed, setTyped] = useState(opened?.customStatus ?? NOTHING);
+  const [clearAfter, chooseClearAfter] = useState<ClearAfter>(() => startingClearAfter(opened));
+  const [saving, setSaving] = useState(false);
+  const [problem, setProblem] = useState<string>();
+  const ownClose = useOwnClose(onClose);
+  const read = useRead(core, [], readLimits);
+  const limits = read === "Reading" || !read ? NO_LIMITS : statusLimitsOf(typed, read);
+  const canSave = !saving && !limits.overLimits;
+
+  const save = async (): Promise<void> => {
+    if (!canSave) return;
+    const saved = savedStatusOf(typed);
+    setSaving(true);
+    setProblem(undefined);
+    try {
+      await core.setCustomStatus(saved, saved && clearAtOf(clearAfter, clock()));
+      ownClose();
+    } catch (error) {
+      logger.warn("the custom status could not be set", { error });
+      setProblem(`Your status could not be set: ${reasonOf(error)}`);
+    }
+    setSaving(false);
+  };
+
+  return {
+    typed,
+    changeText: (text: string) => setTyped((before) => ({ ...before, text })),
+    pickEmoji: (emoji: string) => setTyped((before) => ({ ...before, emoji })),
+    clear: () => setTyped(NOTHING),
+    clearAfter,
+    chooseClearAfter,
+    limits,
+    saving,
+    problem,
+    canSave,
+    save,
+  };
+}
+
+export type StatusDraft = ReturnType<typeof useStatusDraft>;
