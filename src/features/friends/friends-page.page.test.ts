@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
+import { person } from "../../testing/records.ts";
 import { livelyAccount, people } from "../../testing/stories.ts";
 
 const openPage = builtPages();
@@ -18,4 +19,19 @@ test("the friends who are there come first, and a friend's row opens the convers
   await friends.getByRole("button", { name: "Message" }).click();
   await page.getByText("The conversation could not be opened: no connection.").waitFor();
   expect(core.sent("openDirectMessage")).toEqual([[people.kofi.userId]]);
+});
+
+test("of a thousand friends those near the view are drawn, and the others as the reader comes to them", async () => {
+  const friends = Array.from({ length: 1000 }, (_, index) => ({
+    person: person(`Friend ${index}`),
+    roomId: `!friend-${index}:talvero.test`,
+  }));
+  const page = await openPage(livelyAccount({ shown: { kind: "Home" } }).starts("friends", friends));
+  await page.getByRole("region", { name: "Friends" }).getByRole("button", { name: "All", exact: true }).click();
+  const rows = page.getByRole("list", { name: "Friends" }).getByRole("listitem");
+  await rows.first().waitFor();
+  const before = await rows.count();
+  expect(before).toBeLessThan(120);
+  await rows.last().scrollIntoViewIfNeeded();
+  await expect.poll(() => rows.count()).toBeGreaterThan(before);
 });

@@ -2,6 +2,7 @@ import { type ReactNode, useState } from "react";
 import { countedHeading } from "../../common/controls/counted-heading.ts";
 import { SearchField } from "../../common/controls/fields/search-field.tsx";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
+import { GrowingRows } from "../../common/controls/growing-rows.tsx";
 import { EmptyState } from "../../common/controls/notices/empty-state.tsx";
 import { personDot } from "../../common/controls/people/presence-dots.ts";
 import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
@@ -54,21 +55,23 @@ export function FriendsPage({ core, avatars, notices, menuFor, actions }: Friend
           <h3 className={styles.heading}>{countedHeading(HEADING_WORDS[shown], rows.length)}</h3>
           <ScrollArea bar="Thin" className={styles.list} contentClassName={styles.content}>
             <ul aria-label="Friends" className={styles.rows}>
-              {rows.map((friend) => {
-                const { userId } = friend.person;
-                return (
-                  <FriendRow
-                    key={userId}
-                    friend={friend}
-                    dot={personDot({ userId }, people, own)}
-                    line={friendStatusLine(people.get(userId))}
-                    avatars={avatars}
-                    menuOpen={userId === menuFor}
-                    onOpen={actions.message}
-                    onMenu={actions.openMenu}
-                  />
-                );
-              })}
+              <GrowingRows key={`${shown} ${typed}`} rows={rows}>
+                {(friend) => {
+                  const { userId } = friend.person;
+                  return (
+                    <FriendRow
+                      key={userId}
+                      friend={friend}
+                      dot={personDot({ userId }, people, own)}
+                      line={friendStatusLine(people.get(userId))}
+                      avatars={avatars}
+                      menuOpen={userId === menuFor}
+                      onOpen={actions.message}
+                      onMenu={actions.openMenu}
+                    />
+                  );
+                }}
+              </GrowingRows>
             </ul>
           </ScrollArea>
         </>

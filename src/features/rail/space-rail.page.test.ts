@@ -47,6 +47,21 @@ test("the rail shows where the reader is and what waits, and takes them there", 
   expect(await entry(page, "Direct Messages").getAttribute("tabindex")).toBe("0");
 });
 
+test("a space is read ahead of the press that opens it, but not when the arrow keys only pass it", async () => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  await entry(page, "Rooms").click();
+  const followed = () => core.follows("spaceTree").map(([spaceId]) => spaceId);
+  await vi.waitFor(() => expect(followed()).toEqual([]));
+  await entry(page, "Rooms").focus();
+  for (let press = 0; press < 3; press += 1) await page.keyboard.press("ArrowDown");
+  await entry(page, "Slow Readers").and(page.locator(":focus")).waitFor();
+  expect(followed()).toEqual([]);
+  await entry(page, "Night Radio").hover();
+  await page.mouse.down();
+  await core.followed("spaceTree", spaces.radio.spaceId);
+});
+
 test("leaving a space leads Home only from that space, and a refusal is told", async () => {
   const core = livelyAccount().answers("leaveSpace", undefined);
   const page = await openPage(core);

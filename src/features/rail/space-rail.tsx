@@ -82,11 +82,11 @@ export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: Spa
     ADD_KEY,
     ...(explore ? [EXPLORE_KEY] : []),
   ]);
-  // A press focuses an entry before it chooses it. Until then the space's list has come.
+  // A press focuses an entry before it chooses it. Until then the space's list has come. The keyboard only passes.
   const focused = useLatest((key: string) => {
     roving.focused(key);
     const space = spaces.find(({ spaceId }) => spaceId === key);
-    if (space)
+    if (space && !document.activeElement?.matches(":focus-visible"))
       setTimeout(
         core.spaceTree(space.spaceId).subscribe(() => {}),
         READ_AHEAD_MS,

@@ -72,8 +72,8 @@ test("an invitation is answered once at a time, and its failures are told", asyn
   const accepting = core.holds("acceptInvitation");
   const accept = page.getByRole("button", { name: "Accept" });
   await accept.click();
-  await accept.click();
-  await page.getByRole("button", { name: "Decline" }).click();
+  await accept.click({ force: true });
+  await page.getByRole("button", { name: "Decline" }).click({ force: true });
   (await accepting).refuse("Failed", "the room is full");
   await page.getByText("The invitation could not be accepted: the room is full.").waitFor();
   expect(core.sent("acceptInvitation")).toHaveLength(1);
@@ -159,6 +159,38 @@ async function openMenu(page: Page, name: string): Promise<void> {
   await row(page, name).click({ button: "right" });
   await page.getByRole("menu").waitFor();
 }
+
+test("a menu that is long in coming stays away from whoever has gone on meanwhile", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" }, room: conversations.priya });
+  const page = await openPage(core);
+  const box = page.getByRole("textbox", { name: "Message @Priya Nair" });
+  await box.waitFor();
+  const reading = core.holds("sharedRooms");
+  await row(page, "Jonas Weber").click({ button: "right" });
+  const { answer } = await reading;
+  await box.click();
+  await page.keyboard.type("half a sen");
+  answer([]);
+  await page.waitForTimeout(100);
+  await page.keyboard.type("tence");
+  expect([await page.getByRole("menu").count(), (await box.innerText()).trim()]).toEqual([0, "half a sentence"]);
+});
+
+test("an invitation says that its answer is on its way, and takes no second one from another visit to the list", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" } }).starts("invitations", reset([room("Chess night")]));
+  const page = await openPage(core);
+  const accepting = core.holds("acceptInvitation");
+  await page.getByRole("button", { name: "Accept" }).click();
+  await page.getByText("Joining...").waitFor();
+  await page.getByRole("button", { name: "Rooftop Garden" }).click();
+  await page.getByRole("navigation", { name: "Rooftop Garden" }).waitFor();
+  await page.getByRole("button", { name: "Direct Messages", exact: true }).click();
+  await page.getByText("Joining...").waitFor();
+  await page.getByRole("button", { name: "Accept" }).click({ force: true });
+  (await accepting).refuse("Network");
+  await page.getByText("Joining...").waitFor({ state: "detached" });
+  expect(core.sent("acceptInvitation")).toHaveLength(1);
+});
 
 test("a conversation's menu mutes, invites, ignores and says what failed", async () => {
   const core = livelyAccount({ shown: { kind: "Home" } })

@@ -27,6 +27,17 @@ test("the window follows the account from restoring to the workspace, and to the
   expect([await panel.count(), await page.getByRole("banner").innerText()]).toEqual([0, ""]);
 });
 
+test("a question goes with the session in which it was asked", async () => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "seedlings" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Leave" }).click();
+  await page.getByRole("dialog", { name: "Leave seedlings" }).waitFor();
+  core.feeds("account", { kind: "SignedOut" });
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.getByRole("textbox").first().and(page.locator(":focus")).waitFor();
+});
+
 test("the caption buttons follow the window, work over a dialogue and leave the focus alone", async () => {
   const bridge = new StubBridge();
   const page = await openPage(livelyAccount(), { bridge });

@@ -4,8 +4,9 @@ import { ToastHost } from "../../common/controls/toasts/toast-host.tsx";
 import type { Core } from "../../common/core/core.ts";
 import { lateModule } from "../../common/core/late-module.ts";
 import type { PageStores } from "../../common/core/page-stores.ts";
+import { signedInUser } from "../../common/core/signed-in-user.ts";
 import type { System } from "../../common/core/system.ts";
-import { useStore } from "../../common/core/use-store.ts";
+import { useStore, useStorePart } from "../../common/core/use-store.ts";
 import { pageOf } from "../../common/core/window-page.ts";
 import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
 import { RecoveryHost } from "../encryption/use-recovery-flow.tsx";
@@ -48,12 +49,13 @@ export function Shell({ bridge, ...surroundings }: ShellProps) {
   const { core, updates } = surroundings;
   const automatic = useStore(core.autoUpdates);
   const icon = useStore(core.appIcon);
+  const reader = useStorePart(core.account, signedInUser);
   return (
     <div className={styles.shell}>
       <AppIconChoiceProvider choice={icon}>
         <ToastHost>
           <UpdateAnnouncer updates={updates} automatic={automatic} />
-          <DialogLayer className={styles.frame}>
+          <DialogLayer reader={reader} className={styles.frame}>
             <RecoveryHost core={core} system={surroundings.system}>
               <AccountFrame bridge={bridge} {...surroundings} />
             </RecoveryHost>

@@ -6,7 +6,7 @@ import type { SessionContext } from "../session/session-context.ts";
 const log = new Logger("matrix-core/rooms/shared-rooms");
 
 /** How long a homeserver has for what this device doesn't know: the menus of people wait for the answer. */
-const PATIENCE_MS = 1000;
+const PATIENCE_MS = 500;
 /** Homeservers that can't tell. They are not asked again. */
 const ignorant = new WeakSet<SessionContext["homeserver"]>();
 

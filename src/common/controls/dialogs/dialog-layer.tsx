@@ -9,6 +9,7 @@ import { HandleContext, SlotsContext } from "./use-dialog-layer.ts";
 interface AskedQuestion {
   readonly number: number;
   readonly question: ConfirmationQuestion;
+  readonly reader: string | undefined;
   readonly answer: (answer: boolean) => void;
 }
 
@@ -16,13 +17,15 @@ interface DialogLayerProps {
   /** The window's content; it can't be reached while a dialogue is open. */
   readonly children?: ReactNode;
   readonly className?: string | undefined;
+  /** For whom the questions are asked. Another one answers none of them. */
+  readonly reader?: string | undefined;
 }
 
 /** Holds the page's dialogues: their order, the focus that each of them gives back, and the questions being asked. */
-export function DialogLayer({ children, className }: DialogLayerProps) {
+export function DialogLayer({ children, className, reader }: DialogLayerProps) {
   const [host, setHost] = useState<Element | null>(null);
   const { content, stack, open, close } = useDialogStack();
-  const { questions, handle } = useQuestions();
+  const { questions, handle } = useQuestions(reader);
   const slots = useMemo(() => ({ stack, host, open, close }), [stack, host, open, close]);
   return (
     <HandleContext value={handle}>
@@ -71,7 +74,7 @@ function useDialogStack() {
   return { content, stack, open, close };
 }
 
-function useQuestions() {
+function useQuestions(reader: string | undefined) {
   const [questions, setQuestions] = useState<readonly AskedQuestion[]>([]);
   const count = useRef(0);
   const openAnswers = useRef(new Set<(answer: boolean) => void>());
@@ -81,24 +84,26 @@ function useQuestions() {
       new Promise<boolean>((resolve) => {
         count.current += 1;
         const number = count.current;
-        openAnswers.current.add(resolve);
         const answer = (given: boolean): void => {
-          openAnswers.current.delete(resolve);
+          openAnswers.current.delete(answer);
           resolve(given);
           setQuestions((asked) => asked.filter((other) => other.number !== number));
         };
-        setQuestions((asked) => [...asked, { number, question, answer }]);
+        openAnswers.current.add(answer);
+        setQuestions((asked) => [...asked, { number, question, reader, answer }]);
       }),
-    [],
+    [reader],
   );
 
+  // The questions go with the reader.
   useEffect(() => {
     const answers = openAnswers.current;
     return () => {
-      for (const answer of answers) answer(false);
-      answers.clear();
+      for (const answer of [...answers]) answer(false);
     };
-  }, []);
+  }, [reader]);
 
-  return { questions, handle: useMemo(() => ({ confirm }), [confirm]) };
+  // Those of another reader are not drawn once more: the page that takes their place has the focus at once.
+  const shown = questions.filter((asked) => asked.reader === reader);
+  return { questions: shown, handle: useMemo(() => ({ confirm }), [confirm]) };
 }

@@ -14,7 +14,7 @@ interface DialogSlots {
 
 /** What a view asks of the layer. */
 export interface DialogLayerHandle {
-  /** Asks the reader; false also when the layer goes away before the answer. */
+  /** Asks the reader; false also when the layer or the reader goes away before the answer. */
   readonly confirm: (question: ConfirmationQuestion) => Promise<boolean>;
 }
 

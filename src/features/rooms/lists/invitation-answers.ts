@@ -3,11 +3,29 @@ import type { DialogLayerHandle } from "../../../common/controls/dialogs/use-dia
 import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
+import { ValueStore } from "../../../common/core/value-store.ts";
 import { reasonOf } from "../../../shared/core-error.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { JoinedRoom } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/rooms/lists/invitation-answers");
+
+/** The invitations whose answers are on their way, with the words for it. Each takes one answer at a time. */
+export const answersUnderWay = new ValueStore<ReadonlyMap<RoomId, string>>(new Map());
+
+const isAnswered = ({ roomId }: Pick<RoomSummary, "roomId">): boolean => answersUnderWay.snapshot().has(roomId);
+
+async function answer(roomId: RoomId, words: string, give: () => Promise<void>): Promise<void> {
+  answersUnderWay.set(new Map(answersUnderWay.snapshot()).set(roomId, words));
+  try {
+    await give();
+  } finally {
+    const others = new Map(answersUnderWay.snapshot());
+    others.delete(roomId);
+    answersUnderWay.set(others);
+  }
+}
 
 export const declineQuestion = (name: string): ConfirmationQuestion => ({
   title: "Decline Invitation",
@@ -20,11 +38,13 @@ export const declineQuestion = (name: string): ConfirmationQuestion => ({
 export async function acceptInvitation(
   core: Pick<Core, "acceptInvitation">,
   toast: ShowToast,
-  { roomId, isSpace }: RoomSummary,
+  room: RoomSummary,
   land: (joined: JoinedRoom) => void,
 ): Promise<void> {
+  const { roomId, isSpace } = room;
+  if (isAnswered(room)) return;
   try {
-    await core.acceptInvitation(roomId);
+    await answer(roomId, "Joining...", () => core.acceptInvitation(roomId));
   } catch (error) {
     logger.warn("an invitation could not be accepted", { roomId, error });
     toast({ kind: "Failure", text: `The invitation could not be accepted: ${reasonOf(error)}.` });
@@ -38,11 +58,12 @@ export async function askAndDecline(
   core: Pick<Core, "declineInvitation">,
   dialogs: DialogLayerHandle,
   toast: ShowToast,
-  { roomId, displayName }: RoomSummary,
+  room: RoomSummary,
 ): Promise<void> {
-  if (!(await dialogs.confirm(declineQuestion(displayName)))) return;
+  const { roomId, displayName } = room;
+  if (isAnswered(room) || !(await dialogs.confirm(declineQuestion(displayName)))) return;
   try {
-    await core.declineInvitation(roomId);
+    await answer(roomId, "Declining...", () => core.declineInvitation(roomId));
   } catch (error) {
     logger.warn("an invitation could not be declined", { roomId, error });
     toast({ kind: "Failure", text: `The invitation could not be declined: ${reasonOf(error)}.` });

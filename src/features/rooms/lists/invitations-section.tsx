@@ -1,8 +1,8 @@
-import { useRef } from "react";
 import { IconButton } from "../../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
+import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
 import { Avatar } from "../../../common/controls/people/avatar.tsx";
 import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
@@ -13,8 +13,7 @@ import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../../common/core/use-store.ts";
-import type { RoomId } from "../../../shared/core-port/identifiers.ts";
-import { acceptInvitation, askAndDecline } from "./invitation-answers.ts";
+import { acceptInvitation, answersUnderWay, askAndDecline } from "./invitation-answers.ts";
 import styles from "./invitations-section.module.css";
 import rows from "./rows-list.module.css";
 import { SectionHeading } from "./section-heading.tsx";
@@ -30,32 +29,24 @@ export function InvitationsSection({ core, avatars, landLater }: InvitationsSect
   const invitations = useStore(core.invitations);
   const dialogs = useDialogLayer();
   const toast = useToast();
-  const answering = useRef(new Set<RoomId>());
+  const answers = useStore(answersUnderWay);
   if (invitations.length === 0) return null;
-
-  /** One answer at a time for each invitation, whichever button it came from. */
-  const answer = async (roomId: RoomId, give: () => Promise<void>): Promise<void> => {
-    if (answering.current.has(roomId)) return;
-    answering.current.add(roomId);
-    try {
-      await give();
-    } finally {
-      answering.current.delete(roomId);
-    }
-  };
   return (
     <>
       <SectionHeading words="Invitations" />
       <ul aria-label="Invitations" className={rows.rows}>
-        {invitations.map((room) => (
-          <InvitationRow
-            key={room.roomId}
-            room={room}
-            avatars={avatars}
-            onAccept={() => void answer(room.roomId, () => acceptInvitation(core, toast, room, landLater()))}
-            onDecline={() => void answer(room.roomId, () => askAndDecline(core, dialogs, toast, room))}
-          />
-        ))}
+        <GrowingRows rows={invitations}>
+          {(room) => (
+            <InvitationRow
+              key={room.roomId}
+              room={room}
+              avatars={avatars}
+              underWay={answers.get(room.roomId)}
+              onAccept={() => void acceptInvitation(core, toast, room, landLater())}
+              onDecline={() => void askAndDecline(core, dialogs, toast, room)}
+            />
+          )}
+        </GrowingRows>
       </ul>
     </>
   );
@@ -64,14 +55,18 @@ export function InvitationsSection({ core, avatars, landLater }: InvitationsSect
 interface InvitationRowProps {
   readonly room: RoomSummary;
   readonly avatars: AvatarImages;
+  /** Says that the answer is on its way. */
+  readonly underWay: string | undefined;
   readonly onAccept: () => void;
   readonly onDecline: () => void;
 }
 
-function InvitationRow({ room, avatars, onAccept, onDecline }: InvitationRowProps) {
+function InvitationRow({ room, avatars, underWay, onAccept, onDecline }: InvitationRowProps) {
   const { displayName, isSpace, inviterName } = room;
+  const line = underWay ?? (inviterName === undefined ? undefined : `Invited by ${inviterName}`);
+  const isBusy = underWay !== undefined;
   return (
-    <li aria-label={displayName} className={styles.row}>
+    <li aria-label={displayName} aria-busy={isBusy} className={styles.row}>
       {isSpace ? (
         <SpacePicture room={room} avatars={avatars} />
       ) : (
@@ -79,18 +74,19 @@ function InvitationRow({ room, avatars, onAccept, onDecline }: InvitationRowProp
       )}
       <span className={styles.words}>
         <span className={styles.name}>{displayName}</span>
-        {inviterName !== undefined && <span className={styles.line}>{`Invited by ${inviterName}`}</span>}
+        {line !== undefined && <span className={styles.line}>{line}</span>}
       </span>
       <Tooltip text="Accept" placement="Above">
         <IconButton
           label="Accept"
           icon="Check"
+          aria-disabled={isBusy}
           className={classNames(styles.answer, styles.accept)}
           onClick={onAccept}
         />
       </Tooltip>
       <Tooltip text="Decline" placement="Above">
-        <IconButton label="Decline" icon="X" className={styles.answer} onClick={onDecline} />
+        <IconButton label="Decline" icon="X" aria-disabled={isBusy} className={styles.answer} onClick={onDecline} />
       </Tooltip>
     </li>
   );
