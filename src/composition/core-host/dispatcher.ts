@@ -5,6 +5,7 @@ import type { ClosingKind } from "../../shared/core-port/account.ts";
 import type { CoreHostMessage, PageMessage } from "../../shared/core-port/port-messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import type { SessionHolder } from "./account/session-holder.ts";
 import { IdentityResetHolder } from "./encryption/identity-reset-holder.ts";
 import { VerificationHolder } from "./encryption/verification-holder.ts";
@@ -17,7 +18,6 @@ import { RailHolder } from "./rooms/rail-holder.ts";
 import { saveFileFrom } from "./rooms/save-file.ts";
 import { PageSubscriptions } from "./streams/page-subscriptions.ts";
 import { TimelineHolder } from "./timeline/timeline-holder.ts";
-import { within } from "./within.ts";
 
 const logger = new Logger("composition/core-host/dispatcher");
 

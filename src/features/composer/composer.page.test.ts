@@ -205,7 +205,7 @@ describe("a slash command", () => {
 
 describe("files", () => {
   test("wait in the order in which they were chosen, and go with the text and the reply", async () => {
-    const { core, page, text, type, press, tiles, replyBar } = await openBox();
+    const { core, page, field, text, type, press, tiles, replyBar } = await openBox();
     await reply(page);
     await type("look");
     await pick(page, "a.txt", "b.txt");
@@ -223,9 +223,16 @@ describe("files", () => {
     await reply(page);
     await press("Enter");
     expect([await replyBar.count(), core.sent("sendFiles").length]).toEqual([1, 1]);
+    // Nor does one in the box that stands there after a look at another room.
+    await page.getByRole("button", { name: "welcome" }).click();
+    await tiles.first().waitFor({ state: "detached" });
+    await page.getByRole("button", { name: "seedlings" }).click();
+    await tiles.first().waitFor();
+    await field.click();
+    await press("Enter");
     answer({ kind: "Sent" });
     await tiles.first().waitFor({ state: "detached" });
-    expect((await text()).trim()).toBe("");
+    expect([(await text()).trim(), core.sent("sendFiles").length]).toEqual(["", 1]);
   });
 
   test("say what became of each when the sending stops", async () => {

@@ -1,8 +1,6 @@
 import type { CompletionList, CompletionRow } from "../../shared/core-port/composing.ts";
 import type { SkinTone } from "../../shared/core-port/emoji.ts";
-import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { AppParts } from "../app/app-operations.ts";
-import { localPartOf } from "../people/face.ts";
 import { isListed } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { compareNames } from "../rooms/summary.ts";
@@ -10,11 +8,11 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import type { RoomView } from "../timeline/room-view.ts";
 import { COMMANDS } from "./commands.ts";
+import { NO_MATCH, nameDistance } from "./name-distance.ts";
+import { peopleCompletions } from "./people-completions.ts";
 
 /** How many rows the card offers. */
 const MOST_ROWS = 12;
-/** Of the newest messages, those whose writers are offered first. */
-const RECENT_MESSAGES = 200;
 const FREQUENT_COMMANDS = 3;
 const COMMAND_USES = "composer/commands";
 
@@ -33,39 +31,9 @@ export function completionsOf(
   emoji: AppParts["emoji"],
   skinTone: () => SkinTone,
 ): Completions {
-  const { rooms, database } = context;
+  const { rooms } = context;
 
-  const people = async (query: string, membership: Membership): Promise<readonly CompletionRow[]> => {
-    try {
-      await context.loadMembers(view.roomId);
-    } catch {
-      // Without a network those are offered whom the store knows.
-    }
-    const writers = database
-      .all<{ sender: string }>(
-        `SELECT sender FROM (SELECT sender, time FROM event WHERE room = ? AND state_key IS NULL
-         ORDER BY segment DESC, position DESC LIMIT ?) GROUP BY sender ORDER BY max(time) DESC`,
-        view.room,
-        RECENT_MESSAGES,
-      )
-      .map((row) => row.sender);
-    const place = new Map(writers.map((userId, index) => [userId, index]));
-    const recency = ({ userId }: PersonFace): number => place.get(userId) ?? writers.length;
-    return rooms
-      .memberIds(view.room, membership)
-      .filter((userId) => userId !== context.userId)
-      .map(view.face)
-      .map((face) => ({ face, distance: distanceOf(query, face.displayName, localPartOf(face.userId)) }))
-      .filter(({ distance }) => distance < NO_MATCH)
-      .sort(
-        (a, b) =>
-          a.distance - b.distance ||
-          recency(a.face) - recency(b.face) ||
-          compareNames(a.face.displayName, b.face.displayName),
-      )
-      .slice(0, MOST_ROWS)
-      .map(({ face }) => ({ kind: "Member", ...face }));
-  };
+  const people = peopleCompletions(context, view, MOST_ROWS);
 
   const roomWords = (query: string): readonly CompletionRow[] => [
     ...("room".startsWith(query.toLowerCase()) ? [{ kind: "RoomMention" } as const] : []),
@@ -78,7 +46,7 @@ export function completionsOf(
       .filter(isListed)
       .map(({ summary: { roomId, displayName } }) => {
         const isElsewhere = spaceId !== undefined && book.placeOf(roomId)?.spaceId !== spaceId;
-        return { roomId, displayName, distance: distanceOf(query, displayName) + (isElsewhere ? 0.5 : 0) };
+        return { roomId, displayName, distance: nameDistance(query, displayName) + (isElsewhere ? 0.5 : 0) };
       })
       .filter(({ distance }) => distance < NO_MATCH)
       .sort((a, b) => a.distance - b.distance || compareNames(a.displayName, b.displayName))
@@ -123,19 +91,4 @@ export function completionsOf(
       rooms.keep(COMMAND_USES, { ...uses(), [name]: (uses()[name] ?? 0) + 1 });
     },
   };
-}
-
-const NO_MATCH = 3;
-
-/** 0 when a name begins with what was typed, 1 when a later word does, 2 when it stands anywhere. */
-function distanceOf(query: string, ...names: readonly string[]): number {
-  const typed = query.toLowerCase();
-  if (typed === "") return 0;
-  const distances = names.map((name) => {
-    const lower = name.toLowerCase();
-    if (lower.startsWith(typed)) return 0;
-    if (lower.split(/[^\p{L}\p{N}]+/u).some((word) => word.startsWith(typed))) return 1;
-    return lower.includes(typed) ? 2 : NO_MATCH;
-  });
-  return Math.min(...distances);
 }

@@ -234,7 +234,9 @@ export class Composer implements CoreComposer {
     rest: string,
     refused: (reason: CommandRefusal, person?: string) => CoreSendOutcome,
   ): Promise<CoreSendOutcome> {
-    const person = personOf(rest, await this.#people(["join", "invite"]));
+    // Whoever is mentioned is known without a look at all the others.
+    const isMentioned = personOf(rest, []).kind === "Found";
+    const person = personOf(rest, isMentioned ? [] : await this.#people(["join", "invite"]));
     if (person.kind === "Missing") return refused("NoPerson");
     if (person.kind === "Unknown") return refused("NotInRoom", person.name);
     if (person.rest === "") return refused("NeedsText");

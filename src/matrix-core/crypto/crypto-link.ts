@@ -3,6 +3,7 @@ import type { MatrixClient } from "matrix-js-sdk";
 import type { CryptoEvent } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import { readBareEvent } from "../event-reader.ts";
 import { type Content, count, type MatrixEvent, text } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
@@ -308,18 +309,17 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
 
     async backUpKeys(limitMs) {
       if (!(await this.hasKeysToBackUp())) return;
-      const limit = new AbortController();
+      let isLate = false;
       const upload = async (): Promise<void> => {
         const opened = await crypto();
-        while (!limit.signal.aborted) {
+        while (!isLate) {
           const request = await opened.olmMachine.backupRoomKeys();
           if (!request) return;
           await opened.outgoingRequestProcessor.makeOutgoingRequest(request);
         }
       };
       const done = upload().catch((error: unknown) => log.warn("the last keys were not backed up", { error }));
-      await Promise.race([done, pause(limitMs, limit.signal)]);
-      limit.abort();
+      isLate = !(await within(limitMs, done));
     },
 
     async close() {
@@ -332,9 +332,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
           opened.backupManager.keyBackupCheckInProgress,
           opened.outgoingRequestsManager.doProcessOutgoingRequests(),
         ];
-        const limit = new AbortController();
-        await Promise.race([Promise.allSettled(working), pause(LIBRARY_ENDS_MS, limit.signal)]);
-        limit.abort();
+        await within(LIBRARY_ENDS_MS, Promise.allSettled(working));
       }
       opened?.stop();
       await closeKeys?.();

@@ -1,6 +1,7 @@
 import { present } from "../../shared/core-port/present.ts";
 import type { InboxMention, MentionsPage } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { answeredBy } from "../timeline/event-kinds.ts";
@@ -12,6 +13,8 @@ const log = new Logger("matrix-core/inbox/mentions");
 
 const PAGE = 25;
 const MOST_REQUESTS = 4;
+/** How long the mentions that are here wait for those that the homeserver adds. */
+const PATIENCE_MS = 2000;
 
 interface MentionRow {
   readonly event_id: string;
@@ -89,7 +92,8 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
       for (let request = 0; request < MOST_REQUESTS && further; request++) {
         if (page.length === PAGE && further.time <= (page.at(-1)?.time ?? 0)) break;
         try {
-          await loadFurther(further.token);
+          // What comes later is there for the next look.
+          if (!(await within(PATIENCE_MS, loadFurther(further.token)))) break;
         } catch (error) {
           log.debug("the homeserver did not tell older mentions", { error });
           break;

@@ -1,5 +1,6 @@
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import type { CoreInviteCandidate } from "../interface.ts";
 import { text } from "../matrix-event.ts";
 import { personFace } from "../people/face.ts";
@@ -14,6 +15,8 @@ import { byActivity } from "./room-lists.ts";
 const log = new Logger("matrix-core/rooms/inviting");
 
 const SEARCH_LIMIT = 50;
+/** How long a view that lists people waits for those whom only the homeserver knows. */
+const PATIENCE_MS = 1000;
 const USER_ID = /^@[^\s:]+:\S+$/;
 
 export function invitingOperations(context: SessionContext, book: RoomBook) {
@@ -116,7 +119,10 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
   };
 }
 
-/** Reads the room's member list, if it can be had: without it only some members are known. */
+/** Reads the room's member list, if it can be had soon: without it only some members are known. */
 export async function knowMembers({ loadMembers }: SessionContext, roomId: string): Promise<void> {
-  await loadMembers(roomId).catch((error: unknown) => log.debug("a member list could not be read", { roomId, error }));
+  const loaded = loadMembers(roomId).catch((error: unknown) => {
+    log.debug("a member list could not be read", { roomId, error });
+  });
+  await within(PATIENCE_MS, loaded);
 }

@@ -55,7 +55,8 @@ export function moderationOperations(context: SessionContext) {
     tell: (event: MatrixEvent) => Partial<ModeratedPerson>,
   ): Promise<readonly ModeratedPerson[]> => {
     const room = roomOf(roomId);
-    await knowMembers(context, roomId);
+    // Some of them are worse than none: the others would seem not to be invited, or not to be banned.
+    await context.loadMembers(roomId);
     return rooms
       .members(room, membership)
       .sort((a, b) => b.event.origin_server_ts - a.event.origin_server_ts)
@@ -121,7 +122,7 @@ export function moderationOperations(context: SessionContext) {
     /** Only an invitation tells who invited somebody; the event before the join is asked for. */
     async memberAccount(roomId: string, userId: string): Promise<MemberAccount> {
       const room = roomOf(roomId);
-      await knowMembers(context, roomId);
+      if (!rooms.member(room, userId)) await knowMembers(context, roomId);
       let event = rooms.member(room, userId)?.event;
       if (event?.content.membership !== "join") return {};
       // A new name or picture is a member event too; the join lies before those.

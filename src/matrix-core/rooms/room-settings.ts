@@ -47,6 +47,7 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
       [
         "Members",
         async () => {
+          await context.loadMembers(roomId);
           for (const userId of rooms.memberIds(number, "join", "invite")) {
             if (userId !== ownId) await patiently(() => homeserver.kick(roomId, userId));
           }
@@ -158,7 +159,6 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
       );
     },
     async deleteChannel(roomId: string): Promise<void> {
-      await knowMembers(context, roomId);
       for (const [step, run] of deletionSteps(roomId)) {
         try {
           await run();

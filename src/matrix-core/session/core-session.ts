@@ -1,11 +1,11 @@
 import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
 import { isDiskFull } from "../../shared/node/disk-space.ts";
+import { within } from "../../shared/within.ts";
 import type { AppServices } from "../app/app-services.ts";
 import { openCryptoLink } from "../crypto/crypto-link.ts";
 import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { CoreSession, SessionState } from "../interface.ts";
-import { pause } from "../pause.ts";
 import { serverOf } from "../rooms/links.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { isDamage } from "../storage/database.ts";
@@ -29,6 +29,7 @@ const log = new Logger("matrix-core/session/core-session");
 /** How long the end of a session waits for the key backup, and for anything else. */
 const BACKUP_WAIT_MS = 3000;
 const CLOSE_LIMIT_MS = 4000;
+const STOP_LIMIT_MS = 1000;
 
 const PASSWORD_KEPT_MS = 10 * 60_000;
 
@@ -160,7 +161,6 @@ export function openSession(
   const end = async (): Promise<void> => {
     closing.abort();
     endNetworkWatch();
-    const limit = new AbortController();
     const work = async (): Promise<void> => {
       if (!isOver) await encryption.backUpKeys(BACKUP_WAIT_MS);
       connection.endCalls();
@@ -169,8 +169,7 @@ export function openSession(
       await encryption.close();
     };
     const done = work().catch((error: unknown) => log.warn("the session did not end cleanly", { error }));
-    await Promise.race([done, pause(CLOSE_LIMIT_MS, limit.signal)]);
-    limit.abort();
+    await within(CLOSE_LIMIT_MS, done);
     connection.close();
     files.close();
     await onClosed();
@@ -200,7 +199,8 @@ export function openSession(
     async logOut() {
       closing.abort();
       isOver = true;
-      await loop.stop();
+      // An answer that is being taken in may wait for the homeserver itself.
+      await within(STOP_LIMIT_MS, loop.stop());
       // They go with the account's files, and the homeserver takes none of them once the session has ended.
       await encryption.backUpKeys(BACKUP_WAIT_MS);
       try {

@@ -1,8 +1,9 @@
 import type { ResumeWay } from "../../shared/core-port/account.ts";
-import { pause } from "../pause.ts";
+import { within } from "../../shared/within.ts";
 import type { Connection } from "./connection.ts";
 
-const LIMIT_MS = 10_000;
+/** The reader sees the sign-out run all this time. */
+const LIMIT_MS = 4000;
 
 /** Ends the connection's session on the homeserver. Fails when that does not confirm it in time. */
 export async function logOutOn(connection: Connection, way: ResumeWay): Promise<void> {
@@ -10,13 +11,5 @@ export async function logOutOn(connection: Connection, way: ResumeWay): Promise<
     if (way === "Browser") await (await connection.client()).http.revokeOAuthTokens();
     else await connection.request("POST", "/logout", { body: {} });
   };
-  const limit = new AbortController();
-  const late = pause(LIMIT_MS, limit.signal).then(() => {
-    throw new Error("the homeserver did not answer in time");
-  });
-  try {
-    await Promise.race([logOut(), late]);
-  } finally {
-    limit.abort();
-  }
+  if (!(await within(LIMIT_MS, logOut()))) throw new Error("the homeserver did not answer in time");
 }

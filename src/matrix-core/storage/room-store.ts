@@ -175,6 +175,16 @@ export class RoomStore {
       .map((row) => row.state_key);
   }
 
+  /** Those members' ids with the names that they gave themselves. */
+  memberNames(room: number, membership: Membership): { readonly userId: string; readonly name: unknown }[] {
+    return this.#database.all(
+      `SELECT state_key AS userId, event ->> '$.content.displayname' AS name FROM state
+       WHERE room = ? AND type = 'm.room.member' AND membership = ?`,
+      room,
+      membership,
+    );
+  }
+
   /** The rooms in whose known member list somebody has the membership, by their numbers. */
   roomsOf(userId: string, membership: Membership = "join"): number[] {
     return this.#database

@@ -1,4 +1,5 @@
 import { CoreError } from "../../shared/core-error.ts";
+import { within } from "../../shared/within.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Segment } from "../storage/event-store.ts";
@@ -16,6 +17,8 @@ export interface History {
   readonly isLive: boolean;
   /** The room goes on beyond events that are not loaded: a gap came between, or they were let go of. */
   readonly isBehind: boolean;
+  /** Of a history that opened before its first events had come: completes once they are there. */
+  readonly arrives?: Promise<void> | undefined;
   /** Reaches further back, as far as the store goes; tells whether it did. */
   reachBack(count: number): boolean;
   /** Reaches further back. */
@@ -40,6 +43,9 @@ const FIRST_AROUND = 25;
 const FETCHED_EVENTS = 100;
 /** With fewer events before the loaded ones, the next are fetched ahead of the reader. */
 const EVENTS_AHEAD = 50;
+
+/** How long a thread that is partly known waits for the rest of its newest replies before it opens. */
+const PATIENCE_MS = 500;
 
 /** A gap of up to this many pages is closed without being asked for. */
 const SMALL_GAP_PAGES = 3;
@@ -217,23 +223,31 @@ export async function threadHistory(
   /** Known replies from before this time may have unknown ones between them. */
   let since = Number.POSITIVE_INFINITY;
 
-  const load = async (count: number): Promise<void> => {
+  const loadPage = async (count: number): Promise<void> => {
     const page = await source.thread(roomId, rootId, from, count);
     from = page.next;
     since = Math.min(since, page.since);
     isComplete = from === undefined;
   };
+  let loading: Promise<void> | undefined;
+  const load = (count: number): Promise<void> => {
+    loading ??= loadPage(count).finally(() => {
+      loading = undefined;
+    });
+    return loading;
+  };
+  let arrives: Promise<void> | undefined;
   if (!isComplete) {
-    try {
-      await load(FIRST_EVENTS);
-    } catch (error) {
-      // Without a network the thread shows what is known of it.
+    const first = load(FIRST_EVENTS).catch((error: unknown) => {
       if (!(error instanceof HomeserverError && error.mayPass)) throw error;
-      since = 0;
-    }
+    });
+    if (!(await within(PATIENCE_MS, first))) arrives = first;
+    // Until more is there, and without a network, the thread shows what is known of it.
+    if (since === Number.POSITIVE_INFINITY) since = 0;
   }
 
   return {
+    arrives,
     isLive: true,
     get isComplete() {
       return isComplete;

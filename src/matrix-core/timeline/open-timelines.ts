@@ -135,6 +135,10 @@ export function openTimelines(options: OpenTimelinesOptions) {
     });
     const entry = { roomId, history, rows };
     open.add(entry);
+    history.arrives?.then(
+      () => open.has(entry) && rows.refresh(),
+      (error: unknown) => log.warn("a thread's replies could not be loaded", { roomId, error }),
+    );
     void loadBelongings(roomId, history.ids(), touch);
     // What people said of an old message may lie far behind it.
     if (aroundEventId !== undefined) loadRelated(aroundEventId, "m.annotation");

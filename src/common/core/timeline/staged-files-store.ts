@@ -41,6 +41,7 @@ export class StagedFilesStore implements ReadableStore<Boxes> {
   readonly #urls: ObjectUrls;
   readonly #subscribers = new Subscribers();
   #boxes: Boxes = new Map();
+  readonly #sending = new Set<string>();
   #nextId = 1;
   readonly #unfollow: () => void;
   readonly subscribe = this.#subscribers.add;
@@ -84,6 +85,21 @@ export class StagedFilesStore implements ReadableStore<Boxes> {
       key,
       this.tilesOf(key).map((tile) => withRefusal(tile, refusals.get(tile.id))),
     );
+  }
+
+  /**
+   * Runs the sending of a timeline's files, unless it runs already. The box may be another one by then: the reader left
+   * the room and came back.
+   */
+  async sendOnce(key: TimelineKey, send: () => Promise<void>): Promise<void> {
+    const box = timelineKeyText(key);
+    if (this.#sending.has(box)) return;
+    this.#sending.add(box);
+    try {
+      await send();
+    } finally {
+      this.#sending.delete(box);
+    }
   }
 
   close(): void {

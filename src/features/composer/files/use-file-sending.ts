@@ -1,4 +1,3 @@
-import { useRef } from "react";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { FileRefusal, StagedFilesStore, StagedTile } from "../../../common/core/timeline/staged-files-store.ts";
@@ -42,7 +41,6 @@ export function useFileSending(
   readers: FileReaders,
 ): FileSending {
   const toast = useToast();
-  const isSending = useRef(false);
   const tiles = useStore(staged).get(timelineKeyText(key)) ?? NO_TILES;
   const fail = (text: string): void => toast({ kind: "Failure", text });
 
@@ -73,8 +71,6 @@ export function useFileSending(
   };
 
   const send = async ({ markdown, takeReply, clear }: Caption): Promise<void> => {
-    if (isSending.current) return;
-    isSending.current = true;
     const sent = staged.tilesOf(key);
     const reply = takeReply();
     try {
@@ -91,8 +87,6 @@ export function useFileSending(
       reply?.giveBack();
       logger.warn("the files could not be sent", { ...key, error });
       fail("The files could not be sent.");
-    } finally {
-      isSending.current = false;
     }
   };
 
@@ -100,7 +94,7 @@ export function useFileSending(
     tiles,
     add: (files) => void add(files),
     remove: (id) => staged.remove(key, id),
-    send: (caption) => void send(caption),
+    send: (caption) => void staged.sendOnce(key, () => send(caption)),
   };
 }
 

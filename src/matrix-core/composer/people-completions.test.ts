@@ -1,0 +1,36 @@
+import { expect, onTestFinished, test } from "vitest";
+import { offlineRoom, said } from "../../testing/offline-room.ts";
+
+test("people are offered out of what is known, and somebody unknown once the homeserver has told the members", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const member = (name: string): void => {
+    const userId = `@${name.toLowerCase().replace(" ", "-")}:test`;
+    room.context.rooms.setState(room.room, {
+      event_id: `$${name}`,
+      type: "m.room.member",
+      state_key: userId,
+      sender: userId,
+      origin_server_ts: 1,
+      content: { membership: "join", displayname: name },
+    });
+  };
+  const names = ["Anna Berg", "Zoe An", "Anton", "Hannah"];
+  for (const name of names) member(name);
+  room.take({ event: said("hello", { sender: "@anton:test" }) });
+  let tell = (): void => undefined;
+  const loaded = new Promise<void>((resolve) => {
+    tell = resolve;
+  });
+  Object.assign(room.context, { loadMembers: () => loaded });
+  const composer = (await room.open()).timeline.composer();
+  const offered = async (query: string) =>
+    (await composer.complete("Members", query)).map((row) => row.displayName).filter((name) => name !== undefined);
+
+  expect(await offered("an")).toEqual(["Anton", "Anna Berg", "Zoe An", "Hannah"]);
+  const late = offered("Lars");
+  member("Lars Lund");
+  room.context.database.run("UPDATE room SET whole_members = 1 WHERE number = ?", room.room);
+  tell();
+  expect(await late).toEqual(["Lars Lund"]);
+});
