@@ -40,6 +40,8 @@ export interface Connection extends Transport {
 }
 
 const CALL_TIMEOUT_MS = 60_000;
+/** The same for a question to a homeserver that is out of reach: it may be back, but the reader hardly waits for that. */
+const OUT_TIMEOUT_MS = 5000;
 /** After this most calls have been answered. */
 const LATE_MS = 3000;
 /** Calls that may take any time; whoever makes them sets a limit. */
@@ -90,7 +92,10 @@ export function connect(options: ConnectionOptions): Connection {
         const { pathname } = new URL(String(resource));
         const ends = [all.signal];
         if (!pathname.includes("/room_keys/")) ends.push(calls.signal);
-        if (!SLOW.test(pathname)) ends.push(AbortSignal.timeout(CALL_TIMEOUT_MS));
+        const isSlow = SLOW.test(pathname);
+        // What was only asked for can be asked for again. A change may be made although its answer is late.
+        const isQuestion = !isSlow && init?.method === "GET";
+        if (!isSlow) ends.push(AbortSignal.timeout(isQuestion && network.isOut ? OUT_TIMEOUT_MS : CALL_TIMEOUT_MS));
         if (init?.signal) ends.push(init.signal);
         const end = AbortSignal.any(ends);
         const onProgress = init?.body instanceof Uint8Array ? uploads.get(init.body) : undefined;
@@ -100,9 +105,14 @@ export function connect(options: ConnectionOptions): Connection {
         };
         const request = onProgress ? watchedUpload(init, told) : init;
         for (;;) {
-          const late = SLOW.test(pathname) ? undefined : setTimeout(() => network.late(), LATE_MS);
+          const late = isSlow ? undefined : setTimeout(() => network.late(), LATE_MS);
+          const unanswered = new AbortController();
+          const giveUp = (): void => unanswered.abort();
+          const { silence } = network;
+          if (isQuestion) silence.addEventListener("abort", giveUp);
           try {
-            const answer = await fetch(resource, { ...request, signal: AbortSignal.any([end, network.cut]) });
+            const signal = AbortSignal.any([end, network.cut, unanswered.signal]);
+            const answer = await fetch(resource, { ...request, signal });
             network.answered();
             return limited(answer, mostBytes.getStore());
           } catch (error) {
@@ -112,6 +122,7 @@ export function connect(options: ConnectionOptions): Connection {
             if (end.aborted) throw new DOMException("the network did not come back in time", "AbortError");
           } finally {
             clearTimeout(late);
+            silence.removeEventListener("abort", giveUp);
           }
         }
       },

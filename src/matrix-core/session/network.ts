@@ -9,6 +9,7 @@ export class Network {
   #cut = new AbortController();
   readonly #waits = new Set<AbortController>();
   #doubt = new AbortController();
+  #silence = new AbortController();
   #isOut = false;
   #heardAt = 0;
 
@@ -31,6 +32,22 @@ export class Network {
   late(): void {
     this.#doubt.abort();
     this.#doubt = new AbortController();
+  }
+
+  /** Aborted when the homeserver has gone silent: nobody need wait for what it was asked before. */
+  get silence(): AbortSignal {
+    return this.#silence.signal;
+  }
+
+  /** The homeserver takes calls and answers none. */
+  silent(): void {
+    this.#silence.abort();
+    this.#silence = new AbortController();
+  }
+
+  /** Whether the homeserver could not be reached when it was last tried. */
+  get isOut(): boolean {
+    return this.#isOut;
   }
 
   /** Everything under way is lost. */

@@ -28,7 +28,11 @@ export function silenceOf(
       const asked = performance.now();
       versions().catch(() => undefined);
       await pause(SILENCE_MS, end);
-      if (network.heardAt < asked) return silence.abort();
+      // Who was busy themselves may have an answer that they have not looked at yet.
+      const wasBusy = performance.now() - asked > SILENCE_MS + LATE_MS;
+      if (end.aborted || wasBusy || network.heardAt >= asked) continue;
+      network.silent();
+      return silence.abort();
     }
   };
   void watch();
