@@ -1,11 +1,13 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, expect, inject, test } from "vitest";
 import type { MessageItem } from "../shared/core-port/messages.ts";
 import { type CoreFolder, coreFolder } from "../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../testing/homeserver.ts";
 import { followRoom } from "../testing/open-messages.ts";
+import { canCutPower, openPower } from "../testing/power-cut.ts";
 import type { AgentOrders } from "../testing/sending-agent.ts";
 
 const KILLS = 6;
@@ -23,13 +25,17 @@ function someFolder(): CoreFolder {
   return folder;
 }
 
-function writer(account: TestAccount, name: string, roomId: string, folder = someFolder()) {
+function writer(account: TestAccount, name: string, roomId: string) {
+  const folder = someFolder();
+  const files = join(folder.path, "account");
   const accepted: number[] = [];
+  let power: ReturnType<typeof openPower> | undefined;
   const start = (writes: boolean): ChildProcess => {
     const { homeserver, userName: user, password } = account;
-    const orders: AgentOrders = { folder: folder.path, homeserver, user, password, roomId, name, writes };
+    const last = Math.max(0, ...accepted);
+    const orders: AgentOrders = { folder: folder.path, homeserver, user, password, roomId, name, last, writes };
     const agent = fork(new URL("../testing/sending-agent.ts", import.meta.url), [JSON.stringify(orders)], {
-      env: { ...process.env, TALVERO_E2E: "1" },
+      env: { ...process.env, TALVERO_E2E: "1", ...power?.environment },
     });
     agents.add(agent);
     agent.on("exit", () => agents.delete(agent));
@@ -38,58 +44,77 @@ function writer(account: TestAccount, name: string, roomId: string, folder = som
     });
     return agent;
   };
-  return { accepted, start, folder };
-}
-
-test("two people killed again and again while they write lose, double and mix up nothing", {
-  timeout: 300_000,
-}, async () => {
-  const [kim, ada] = await Promise.all([
-    newAccount(inject("homeserver"), "kim"),
-    newAccount(inject("homeserver"), "ada"),
-  ]);
-  const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
-  await ada.join(roomId);
-  const writers = [writer(kim, "kim", roomId), writer(ada, "ada", roomId)];
-  // What is written before a device is there, it can't read.
-  await Promise.all([signIn(kim, writers[0]?.folder), signIn(ada, writers[1]?.folder)]);
-
-  for (let round = 0; round < KILLS; round += 1) {
-    const running = writers.map((one) => one.start(true));
-    const before = writers.map(({ accepted }) => accepted.length);
-    // A busy machine takes its time until they write.
-    while (writers.some(({ accepted }, index) => accepted.length < (before[index] ?? 0) + 2)) await sleep(20);
-    await sleep(Math.random() * 900);
-    for (const agent of running) {
+  return {
+    accepted,
+    start,
+    folder,
+    /** From now on a kill is a power cut, too. */
+    plugIn: () => {
+      power = openPower(files);
+    },
+    async kill(agent: ChildProcess) {
       agent.kill("SIGKILL");
       await once(agent, "exit");
+      power?.cut(files);
+    },
+  };
+}
+
+test.each([
+  ["killed", false],
+  ["cut off from power", true],
+])(
+  "two people %s again and again while they write lose, double and mix up nothing",
+  {
+    timeout: 300_000,
+  },
+  async (_, losesPower) => {
+    if (losesPower && !canCutPower) return;
+    const [kim, ada] = await Promise.all([
+      newAccount(inject("homeserver"), "kim"),
+      newAccount(inject("homeserver"), "ada"),
+    ]);
+    const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
+    await ada.join(roomId);
+    const writers = [writer(kim, "kim", roomId), writer(ada, "ada", roomId)];
+    // What is written before a device is there, it can't read.
+    await Promise.all([signIn(kim, writers[0]?.folder), signIn(ada, writers[1]?.folder)]);
+    if (losesPower) for (const one of writers) one.plugIn();
+
+    for (let round = 0; round < KILLS; round += 1) {
+      const running = writers.map((one) => ({ one, agent: one.start(true) }));
+      const before = writers.map(({ accepted }) => accepted.length);
+      // A busy machine takes its time until they write.
+      while (writers.some(({ accepted }, index) => accepted.length < (before[index] ?? 0) + 2)) await sleep(20);
+      await sleep(Math.random() * 900);
+      for (const { one, agent } of running) await one.kill(agent);
     }
-  }
-  await Promise.all(writers.map(async (one) => expect((await once(one.start(false), "exit"))[0]).toBe(0)));
+    await Promise.all(writers.map(async (one) => expect((await once(one.start(false), "exit"))[0]).toBe(0)));
 
-  const events = await encryptedEvents(kim, roomId);
-  const places = events.map(({ session_id, ciphertext }) => `${session_id} ${messageIndex(ciphertext)}`);
-  expect(new Set(places).size).toBe(places.length);
+    const events = await encryptedEvents(kim, roomId);
+    const places = events.map(({ session_id, ciphertext }) => `${session_id} ${messageIndex(ciphertext)}`);
+    expect(new Set(places).size).toBe(places.length);
 
-  // A device that comes later reads it all, once it has the recovery key.
-  const session = await (await writers[0]?.folder.open())?.restore();
-  const recoveryKey = (await session?.setUpRecovery()) ?? "";
-  while (await session?.closeWaitsForBackup()) await sleep(200);
-  await session?.close();
-  const later = await (await someFolder().open()).loginWithPassword(kim.homeserver, kim.userName, kim.password);
-  await later.recover(recoveryKey);
-  const timeline = await followRoom(later, roomId);
-  while (!(await timeline.timeline.paginateBackwards(100)));
-  const isReadable = (row: MessageItem): boolean => row.kind !== "UnableToDecrypt";
-  await timeline.reach((rows) => rows.every(isReadable));
-  for (const [index, name] of ["kim", "ada"].entries()) {
-    const written = timeline.texts().filter((text) => text.startsWith(name));
-    const accepted = writers[index]?.accepted ?? [];
-    expect(accepted.length).toBeGreaterThan(KILLS);
-    expect(written.length).toBeGreaterThanOrEqual(Math.max(...accepted));
-    expect(written).toEqual(written.map((_, place) => `${name} ${place + 1}`));
-  }
-});
+    // A device that comes later reads it all, once it has the recovery key.
+    const session = await (await writers[0]?.folder.open())?.restore();
+    const recoveryKey = (await session?.setUpRecovery()) ?? "";
+    while (await session?.closeWaitsForBackup()) await sleep(200);
+    await session?.close();
+    const later = await (await someFolder().open()).loginWithPassword(kim.homeserver, kim.userName, kim.password);
+    await later.recover(recoveryKey);
+    const timeline = await followRoom(later, roomId);
+    while (!(await timeline.timeline.paginateBackwards(100)));
+    const isReadable = (row: MessageItem): boolean => row.kind !== "UnableToDecrypt";
+    await timeline.reach((rows) => rows.every(isReadable));
+    for (const [index, name] of ["kim", "ada"].entries()) {
+      const written = timeline.texts().filter((text) => text.startsWith(name));
+      const accepted = writers[index]?.accepted ?? [];
+      expect(accepted.length).toBeGreaterThan(KILLS);
+      expect(written.length).toBeGreaterThanOrEqual(Math.max(...accepted));
+      expect(written).toEqual(written.map((_, place) => `${name} ${place + 1}`));
+    }
+  },
+);
 
 /** Signs in, and waits until others know the new device's keys. */
 async function signIn(account: TestAccount, folder: CoreFolder | undefined): Promise<void> {

@@ -1,8 +1,17 @@
-import { execFileSync, spawn } from "node:child_process";
-import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, statSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join, relative } from "node:path";
-import { createInterface } from "node:readline";
+import { join } from "node:path";
 
 /** Keeps a copy of each file as it is when the disk has given its word for it, under the file's number. */
 const WITNESS = `
@@ -34,33 +43,35 @@ int fdatasync(int file) { return kept("fdatasync", file); }
 /** Whether this machine can play a power cut: it takes a C compiler. */
 export const canCutPower = process.platform === "linux" && ["/usr/bin/cc", "/usr/bin/gcc"].some(existsSync);
 
-/**
- * Runs a program and cuts the power at its first printed line. Gives a copy of the folder in which each file holds only
- * what the disk had confirmed by then.
- */
-export async function cutPower(folder: string, program: string): Promise<string> {
+/** The power of the processes that run in its environment. */
+interface PowerSupply {
+  readonly environment: { readonly LD_PRELOAD: string; readonly SYNCED: string };
+  /** Once the processes are gone: leaves each of the folder's files with only what the disk had confirmed. */
+  cut(folder: string): void;
+}
+
+/** Counts as confirmed what the folder holds already. */
+export function openPower(folder: string): PowerSupply {
   const place = mkdtempSync(join(tmpdir(), "talvero-power-"));
-  const [witness, synced, left] = ["witness.so", "synced", "left"].map((name) => join(place, name)) as [
-    string,
-    string,
-    string,
-  ];
+  process.once("exit", () => rmSync(place, { recursive: true, force: true }));
+  const [witness, synced] = [join(place, "witness.so"), join(place, "synced")];
   mkdirSync(synced);
   execFileSync("cc", ["-shared", "-fPIC", "-w", "-xc", "-", "-o", witness, "-ldl"], { input: WITNESS });
-  const child = spawn(process.execPath, ["--input-type=module", "--eval", program], {
-    stdio: ["ignore", "pipe", "inherit"],
-    env: { ...process.env, LD_PRELOAD: witness, SYNCED: synced },
-  });
-  for await (const _ of createInterface({ input: child.stdout })) break;
-  child.kill("SIGKILL");
-  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
-    if (!entry.isFile()) continue;
-    const file = join(entry.parentPath, entry.name);
-    const confirmed = join(synced, `${statSync(file).ino}`);
-    const copy = join(left, relative(folder, file));
-    mkdirSync(dirname(copy), { recursive: true });
-    if (existsSync(confirmed)) copyFileSync(confirmed, copy);
-    else writeFileSync(copy, "");
-  }
-  return left;
+  const confirmed = (file: string): string => join(synced, `${statSync(file).ino}`);
+  for (const file of filesIn(folder)) copyFileSync(file, confirmed(file));
+  return {
+    environment: { LD_PRELOAD: witness, SYNCED: synced },
+    cut(left) {
+      for (const file of filesIn(left)) {
+        const copy = confirmed(file);
+        writeFileSync(file, existsSync(copy) ? readFileSync(copy) : "");
+      }
+    },
+  };
+}
+
+function filesIn(folder: string): readonly string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name));
 }

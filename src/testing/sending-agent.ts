@@ -1,6 +1,7 @@
 /**
  * A process of its own that signs in, or restores its session, and writes into a room until it is killed: "kim 1",
- * "kim 2" and so on. The number goes on from what its store knows. It tells its parent of each text that was accepted.
+ * "kim 2" and so on. The number goes on from what its store and its parent know. It tells its parent of each text that
+ * was accepted.
  */
 import { setTimeout as pause } from "node:timers/promises";
 import { core } from "../matrix-core/binding/module.ts";
@@ -14,6 +15,8 @@ export interface AgentOrders {
   readonly password: string;
   readonly roomId: string;
   readonly name: string;
+  /** The last number that is known to have been accepted. */
+  readonly last: number;
   /** Without it the agent only sends what it had accepted before, and ends. */
   readonly writes: boolean;
 }
@@ -29,7 +32,7 @@ const numbers = room
   .rows()
   .filter(isOwn)
   .map((row) => Number(row.body.split(" ")[1]));
-let next = Math.max(0, ...numbers) + 1;
+let next = Math.max(orders.last, ...numbers) + 1;
 process.send?.("ready");
 while (orders.writes) {
   await room.timeline.composer().send(`${orders.name} ${next}`);

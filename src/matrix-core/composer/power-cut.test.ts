@@ -1,23 +1,32 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { offlineRoom } from "../../testing/offline-room.ts";
-import { canCutPower, cutPower } from "../../testing/power-cut.ts";
+import { canCutPower, openPower } from "../../testing/power-cut.ts";
 
 test.runIf(canCutPower)("a message that was taken is still there after a power cut, with its file", async () => {
   const folder = mkdtempSync(join(tmpdir(), "talvero-cut-"));
-  const left = await cutPower(
-    folder,
-    `
+  const power = openPower(folder);
+  const program = `
     import { offlineRoom } from ${JSON.stringify(import.meta.resolve("../../testing/offline-room.ts"))};
     const { timeline } = await offlineRoom("!room:test", ${JSON.stringify(folder)}).open();
     await timeline.composer().sendFiles([{ bytes: new Uint8Array([1, 2, 3]), name: "a.bin", mimeType: "" }], "");
     await timeline.composer().send("my words");
     console.log("taken");
-    `,
-  );
-  const room = offlineRoom("!room:test", left);
+  `;
+  const child = spawn(process.execPath, ["--input-type=module", "--eval", program], {
+    stdio: ["ignore", "pipe", "inherit"],
+    env: { ...process.env, ...power.environment },
+  });
+  await once(child.stdout, "data");
+  child.kill("SIGKILL");
+  await once(child, "exit");
+  power.cut(folder);
+
+  const room = offlineRoom("!room:test", folder);
   const chat = await room.open();
   expect(chat.texts()).toEqual(["", "my words"]);
   const file = chat.rows().find((row) => row.media);
