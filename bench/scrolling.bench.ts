@@ -4,29 +4,14 @@ import { join } from "node:path";
 import { type Browser, chromium } from "playwright-core";
 import { serveBuiltGallery } from "../src/testing/gallery/server.ts";
 import { atMost, type Figure, median, plain } from "./figure.ts";
+import { traced } from "./trace.ts";
 
 const ROWS = 5000;
 const ROUNDS = 7;
 
-/** What the engine reports of a frame that it was to draw. */
-interface FrameReport {
-  readonly name: string;
-  readonly args?: {
-    readonly frame_reporter?: { readonly state?: string; readonly affects_smoothness?: boolean };
-  };
-}
-
 /** Gives how many frames the engine dropped during a movement, as far as the reader could see it. */
 async function droppedDuring(browser: Browser, move: () => Promise<unknown>): Promise<number> {
-  const session = await browser.newBrowserCDPSession();
-  const reports: FrameReport[] = [];
-  session.on("Tracing.dataCollected", ({ value }) => reports.push(...(value as unknown as FrameReport[])));
-  const complete = new Promise((done) => session.once("Tracing.tracingComplete", done));
-  await session.send("Tracing.start", { traceConfig: { includedCategories: ["cc", "benchmark"] } });
-  await move();
-  await session.send("Tracing.end");
-  await complete;
-  await session.detach();
+  const reports = await traced(browser, ["cc", "benchmark"], move);
   const frames = reports.flatMap(({ name, args }) => (name === "PipelineReporter" && args?.frame_reporter) || []);
   if (frames.length === 0) throw new Error("the engine reported no frames");
   return frames.filter(({ state, affects_smoothness }) => state === "STATE_DROPPED" && affects_smoothness).length;

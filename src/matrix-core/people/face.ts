@@ -1,5 +1,6 @@
 import type { Face, PersonFace } from "../../shared/core-port/people.ts";
 import { text } from "../matrix-event.ts";
+import { drawableText } from "../text/drawable.ts";
 
 const PALETTE_SIZE = 8;
 const MARKS = /^[\s#@!*+_.~-]+/;
@@ -13,7 +14,9 @@ const graphemes = new Intl.Segmenter(undefined, { granularity: "grapheme" });
  * seen. Every name that leaves the core goes through here. Letters that run from right to left stay as they are.
  */
 export function givenName(name: unknown): string | undefined {
-  const shown = text(name)?.replace(TURNS, "").trim() ?? "";
+  const shown = drawableText(text(name) ?? "")
+    .replace(TURNS, "")
+    .trim();
   return VISIBLE.test(shown) ? shown : undefined;
 }
 

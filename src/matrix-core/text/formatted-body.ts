@@ -15,8 +15,8 @@ import {
 /** How deep quotes and lists may lie in each other; what lies deeper is drawn at this depth. */
 const DEEPEST = 100;
 
-/** An event can't be longer. Whatever claims to be would cost time out of proportion. */
-const LONGEST = 65_536;
+/** The source is read in pieces of this length, until there is enough text. */
+const SOURCE_PIECE = 4096;
 
 /** The elements whose whole content is left out. `mx-reply` repeats the answered message, which the row shows itself. */
 const LEFT_OUT = new Set(["mx-reply", "script", "style", "title", "template", "head", "iframe", "object"]);
@@ -50,11 +50,18 @@ interface Link {
   text: string;
 }
 
+/** The blocks of a text, or of its beginning. */
+export interface TextBlocks {
+  readonly blocks: readonly RichBlock[];
+  readonly isCut: boolean;
+}
+
 /**
- * Reads a formatted message into blocks. Its writer is a stranger: only the markup that the Matrix standard allows has
- * a meaning, the text of any other element is plain text, and nothing of the source survives as markup.
+ * Reads a formatted message into blocks, at least so many characters of it if it has them. Its writer is a stranger: only
+ * the markup that the Matrix standard allows has a meaning, the text of any other element is plain text, and nothing of
+ * the source survives as markup.
  */
-export function blocksOfHtml(html: string, context: TextContext): readonly RichBlock[] {
+export function blocksOfHtml(html: string, context: TextContext, length = Infinity): TextBlocks {
   const reader = new BlockReader(context);
   const parser = new Parser(
     {
@@ -64,8 +71,11 @@ export function blocksOfHtml(html: string, context: TextContext): readonly RichB
     },
     { decodeEntities: true, lowerCaseTags: true },
   );
-  parser.end(html.slice(0, LONGEST));
-  return reader.end();
+  let read = 0;
+  for (; read < html.length && reader.length < length; read += SOURCE_PIECE)
+    parser.write(html.slice(read, read + SOURCE_PIECE));
+  parser.end();
+  return { blocks: reader.end(), isCut: read < html.length };
 }
 
 class BlockReader {
@@ -86,9 +96,15 @@ class BlockReader {
   #ordinal: number | undefined;
   /** A line end of the source stands between words like a blank, but not at the edge of a block. */
   #blankDue = false;
+  #length = 0;
 
   constructor(context: TextContext) {
     this.#context = context;
+  }
+
+  /** How much there is to read for a person so far. */
+  get length(): number {
+    return this.#length;
   }
 
   open(name: string, attributes: Readonly<Record<string, string>>): void {
@@ -166,6 +182,7 @@ class BlockReader {
 
   text(text: string): void {
     if (this.#leftOut > 0 || text === "") return;
+    this.#length += text.length;
     if (this.#preformatted > 0) {
       this.#runs.push(run(text));
       return;

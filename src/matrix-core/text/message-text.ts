@@ -1,7 +1,8 @@
 import type { RichBlock } from "../../shared/core-port/messages.ts";
-import { type Content, record, text, texts } from "../matrix-event.ts";
-import { blocksOfHtml } from "./formatted-body.ts";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import { type Content, record, text, texts } from "../matrix-event.ts";
+import { drawable } from "./drawable.ts";
+import { blocksOfHtml, type TextBlocks } from "./formatted-body.ts";
 import { joinedRuns, PLAIN, type TextContext, textOfBlocks, textRuns } from "./runs.ts";
 
 /** The text of a message in the forms in which the page shows it. */
@@ -10,7 +11,12 @@ export interface MessageText {
   readonly blocks: readonly RichBlock[];
   /** The first web address in the text. A room or message of Matrix that is linked to is none. */
   readonly link: string | undefined;
+  /** The message has more text than was asked for. */
+  readonly isCut: boolean;
 }
+
+/** No event is longer. Formatting beyond it would cost time out of proportion; the plain text stands in for it. */
+const LONGEST_FORMATTED = 65_536;
 
 export interface Mentions {
   readonly people: readonly string[];
@@ -23,23 +29,34 @@ export function mentionsOf(content: Content): Mentions | undefined {
   return mentions && { people: texts(mentions.user_ids), room: mentions.room === true };
 }
 
-/** Reads the text of a message's content; `body` stands in for the content's own when that is no text but a name. */
+interface TextExtent {
+  /** Stands in for the content's own text when that is no text but a name. */
+  readonly body?: string | undefined;
+  /** How much of the text is wanted, as `drawable` measures it; without it the text is given as its writer has it. */
+  readonly room?: number | undefined;
+}
+
+/** Reads the text of a message's content. */
 export function messageText(
   content: Content,
   nameOf: TextContext["nameOf"],
-  body = text(content.body) ?? "",
+  { body = text(content.body) ?? "", room = Infinity }: TextExtent = {},
 ): MessageText {
   const context = { nameOf, mentionsRoom: mentionsOf(content)?.room ?? true };
   const html = content.format === "org.matrix.custom.html" ? text(content.formatted_body) : undefined;
-  const formatted = html === undefined ? [] : blocksOfHtml(html, context);
+  const formatted =
+    html === undefined || html.length > LONGEST_FORMATTED ? undefined : blocksOfHtml(html, context, room);
   const plain = isReply(content) ? withoutQuotedAnswer(body) : body;
-  const blocks = formatted.length > 0 ? formatted : plainBlocks(plain, context);
+  const isFormatted = formatted !== undefined && formatted.blocks.length > 0;
+  const read = isFormatted ? formatted : plainBlocks(plain, context, room);
+  const { blocks, isCut } = room === Infinity ? read : drawable(read, room);
   return {
-    body: formatted.length > 0 ? textOfBlocks(formatted) : plain,
+    body: isFormatted || isCut ? textOfBlocks(blocks) : plain,
     blocks,
     link: blocks
       .flatMap((block) => (block.quoteDepth > 0 ? [] : block.runs))
       .find(({ link, spoiler }) => link !== undefined && isWebAddress(link) && !spoiler)?.link,
+    isCut,
   };
 }
 
@@ -57,7 +74,10 @@ function withoutQuotedAnswer(body: string): string {
   return end === -1 ? body : lines.slice(lines[end] === "" ? end + 1 : end).join("\n");
 }
 
-function plainBlocks(body: string, context: TextContext): readonly RichBlock[] {
-  const runs = joinedRuns(textRuns(body, PLAIN, context));
-  return runs.length === 0 ? [] : [{ kind: "Paragraph", runs, depth: 0, quoteDepth: 0 }];
+function plainBlocks(body: string, context: TextContext, length: number): TextBlocks {
+  const runs = joinedRuns(textRuns(body.slice(0, length), PLAIN, context));
+  return {
+    blocks: runs.length === 0 ? [] : [{ kind: "Paragraph", runs, depth: 0, quoteDepth: 0 }],
+    isCut: body.length > length,
+  };
 }

@@ -61,11 +61,11 @@ describe("a stranger's formatted message", () => {
     ["<b>a", ["{bold|a}"]],
     ["</b></blockquote></ul></pre>a", ["a"]],
   ])("%s", (html, blocks) => {
-    expect(sketch(blocksOfHtml(html, context))).toEqual(blocks);
+    expect(sketch(blocksOfHtml(html, context).blocks)).toEqual(blocks);
   });
 
   test("may nest as deep as it likes", () => {
-    const deep = blocksOfHtml(`${"<blockquote><ul><li>".repeat(3_000)}x`, context);
+    const deep = blocksOfHtml(`${"<blockquote><ul><li>".repeat(3_000)}x`, context).blocks;
     expect(deep.map(({ depth, quoteDepth }) => [depth, quoteDepth])).toEqual([[100, 100]]);
   });
 });
@@ -104,11 +104,16 @@ describe("a message of our own", () => {
 });
 
 test("lists show a message on one line and cover its spoilers", () => {
-  const blocks = blocksOfHtml("<p>a\nb</p><ul><li>c <span data-mx-spoiler><b>d</b> e</span></li></ul>", context);
+  const blocks = blocksOfHtml("<p>a\nb</p><ul><li>c <span data-mx-spoiler><b>d</b> e</span></li></ul>", context).blocks;
   expect(previewOfBlocks(blocks)).toBe("a b c (spoiler)");
   expect(
     sketch([
-      { kind: "Paragraph", depth: 0, quoteDepth: 0, runs: firstLineOf(blocksOfHtml("<br>a <i>b<br>c</i>", context)) },
+      {
+        kind: "Paragraph",
+        depth: 0,
+        quoteDepth: 0,
+        runs: firstLineOf(blocksOfHtml("<br>a <i>b<br>c</i>", context).blocks),
+      },
     ]),
   ).toEqual(["a {italic|b}"]);
 });
@@ -124,4 +129,31 @@ test("an older client's quoted answer is no part of a reply", () => {
     "m.relates_to": { "m.in_reply_to": { event_id: "$a" } },
   };
   expect(messageText(content, nameOf).body).toBe("hi");
+});
+
+describe("a long message", () => {
+  const beginning = (content: Record<string, unknown>, room: number) => messageText(content, nameOf, { room });
+  const html = (formatted_body: string) => ({ body: "", format: "org.matrix.custom.html", formatted_body });
+
+  test.each([
+    ["ends between two words", { body: "word ".repeat(30) }, `${"word ".repeat(15)}word`],
+    ["ends with a whole character", { body: "🜁".repeat(60) }, "🜁".repeat(40)],
+    ["ends sooner with many lines", { body: "a\n".repeat(60) }, "a\na\na\na\na"],
+    ["ends in the middle of its blocks", html("<p>one</p>".repeat(60)), "one\none\none\none"],
+  ])("%s", (_, content, text) => {
+    expect(beginning(content, 100)).toMatchObject({ body: text, isCut: true });
+    expect(beginning(content, 10_000).isCut).toBe(false);
+  });
+
+  test("that is longer than any event can be is read without its formatting", () => {
+    const content = { ...html(`<b>${"a".repeat(70_000)}</b>`), body: "plain" };
+    expect(sketch(beginning(content, 100).blocks)).toEqual(["plain"]);
+  });
+});
+
+test("marks piled up on a character are drawn as far as a script needs them", () => {
+  const syllable = "ཧྐྵྨླྺྼྻྂ";
+  const { blocks, isCut } = messageText({ body: `e${"\u0301".repeat(500)} ${syllable}` }, nameOf, { room: 1000 });
+  expect(sketch(blocks)).toEqual([`e${"\u0301".repeat(9)} ${syllable}`]);
+  expect(isCut).toBe(false);
 });

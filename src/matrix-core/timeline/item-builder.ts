@@ -3,6 +3,7 @@ import { present } from "../../shared/core-port/present.ts";
 import { mentionsPerson } from "../inbox/push-rules.ts";
 import { type Content, record, text } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
+import { LINE_LENGTH, PORTION } from "../text/drawable.ts";
 import { mentionsOf } from "../text/message-text.ts";
 import { firstLineOf } from "../text/runs.ts";
 import { answeredBy, isMessage, isRedacted, POLL_START, threadRootOf } from "./event-kinds.ts";
@@ -87,7 +88,7 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
   const isPoll = POLL_START.includes(event.type);
   const kind: MessageItemKind =
     isPoll || event.type === "m.sticker" || MESSAGE_TYPES.has(msgtype ?? "") ? "Message" : "Other";
-  const { body, blocks, link } = textOf(event.type, content, view.nameOf);
+  const { body, blocks, link, isCut } = textOf(event.type, content, view.nameOf, PORTION);
   const answered = answeredBy(content);
   return present({
     ...shared,
@@ -97,6 +98,7 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
     isEmote: msgtype === "m.emote",
     body: kind === "Other" ? body || "Unsupported message" : body,
     rich: kind === "Other" ? [] : blocks,
+    isCut: (kind !== "Other" && isCut) || undefined,
     link,
     media: mediaOf(event.type, content),
     contentRevision: current.revision,
@@ -191,7 +193,7 @@ export function replyOf(eventId: string, sources: Pick<ItemSources, "context" | 
   if (!stored || stored.room !== view.room) return { kind: missing(eventId), firstLine: [] };
   if (isRedacted(stored)) return { kind: "Unavailable", firstLine: [] };
   const { content } = contentNow(stored, sources);
-  const { blocks } = textOf(stored.event.type, content, view.nameOf);
+  const { blocks } = textOf(stored.event.type, content, view.nameOf, LINE_LENGTH);
   return present({
     kind: "Ready" as const,
     ...senderOf(view, stored.event.sender),

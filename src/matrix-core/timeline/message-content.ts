@@ -3,6 +3,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { Content } from "../matrix-event.ts";
 import { record, text } from "../matrix-event.ts";
 import type { EventStore, StoredEvent } from "../storage/event-store.ts";
+import { LINE_LENGTH } from "../text/drawable.ts";
 import { type MessageText, messageText } from "../text/message-text.ts";
 import { previewOfBlocks } from "../text/runs.ts";
 import { isRedacted, POLL_START } from "./event-kinds.ts";
@@ -43,22 +44,25 @@ export function currentContent(stored: StoredEvent, events: Pick<EventStore, "re
   };
 }
 
-/** The text of a message, or the one that goes with its file. */
-export function textOf(type: string, content: Content, nameOf: RoomView["nameOf"]): MessageText {
+/** The text of a message, or the one that goes with its file; all of it, unless only so much is wanted. */
+export function textOf(type: string, content: Content, nameOf: RoomView["nameOf"], room?: number): MessageText {
   if (type === "m.sticker" || POLL_START.includes(type)) {
-    return { body: questionOf(content) ?? text(content.body) ?? "", blocks: [], link: undefined };
+    const words = questionOf(content) ?? text(content.body) ?? "";
+    return { body: words.slice(0, room), blocks: [], link: undefined, isCut: false };
   }
   const hasFile = mediaOf(type, content) !== undefined;
-  if (!hasFile) return messageText(content, nameOf);
+  if (!hasFile) return messageText(content, nameOf, { room });
   const caption = captionOf(content);
-  return caption === "" ? { body: "", blocks: [], link: undefined } : messageText(content, nameOf, caption);
+  return caption === ""
+    ? { body: "", blocks: [], link: undefined, isCut: false }
+    : messageText(content, nameOf, { body: caption, room });
 }
 
 /** A message on one line, for the lists outside of its timeline. */
 export function messageLineOf(stored: StoredEvent, view: RoomView, events: Pick<EventStore, "related">): MessageLine {
   const { event } = stored;
   const { content } = currentContent(stored, events);
-  const { blocks, body } = textOf(event.type, content, view.nameOf);
+  const { blocks, body } = textOf(event.type, content, view.nameOf, LINE_LENGTH);
   return present({
     ...senderOf(view, event.sender),
     timestampMs: event.origin_server_ts,

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
+import type { MessageItem } from "../../shared/core-port/messages.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
@@ -230,4 +231,17 @@ test("an answer to an alert is taken without a network too", async () => {
   await room.replyToAlert(room.roomId, asked.event_id, "on my way");
   const rows = await (await room.open()).reach((found) => found.length > 0);
   expect(rows.at(-1)).toMatchObject({ body: "on my way", replyEventId: asked.event_id, sendState: "Sending" });
+});
+
+test("a long message comes in portions, and whole to whoever copies or edits it", async () => {
+  const text = "Once upon a time. ".repeat(2000);
+  room.take({ event: said(text) });
+  const { timeline, reach } = await room.open();
+  const [{ itemId, body }] = (await reach((rows) => rows.at(-1)?.isCut === true)).slice(-1) as [MessageItem];
+  const { rich, isCut } = await timeline.longText(itemId, 2);
+  const shown = rich[0]?.runs[0]?.text ?? "";
+  expect([isCut, text.startsWith(shown), shown.length > 1.9 * body.length]).toEqual([true, true, true]);
+  expect((await timeline.longText(itemId, 4)).isCut).toBe(false);
+  expect(await timeline.wholeText(itemId)).toBe(text);
+  expect(await timeline.editTextOf(itemId)).toBe(text);
 });

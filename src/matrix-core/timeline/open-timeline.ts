@@ -2,7 +2,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { ReplyTarget } from "../../shared/core-port/composing.ts";
 import type { Gif } from "../../shared/core-port/gifs.ts";
 import type { ItemId, PollAnswerId } from "../../shared/core-port/identifiers.ts";
-import type { MessageItem } from "../../shared/core-port/messages.ts";
+import type { LongText, MessageItem } from "../../shared/core-port/messages.ts";
 import type { LinkPreview } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
 import { isHeld, type Outbox, type OutgoingMessage } from "../composer/outbox.ts";
@@ -16,6 +16,8 @@ import { writeWhole } from "../media/whole-file.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
+import { PORTION } from "../text/drawable.ts";
+import type { MessageText } from "../text/message-text.ts";
 import { type Acting, LINK_PREVIEWS, pollStartOf } from "./acting.ts";
 import type { EventSource } from "./event-source.ts";
 import type { History } from "./history.ts";
@@ -24,8 +26,8 @@ import { linkPreviewOf, pictureOf } from "./link-preview.ts";
 import { currentContent, textOf } from "./message-content.ts";
 import type { OwnPolls } from "./own-polls.ts";
 import { startedPoll } from "./poll-content.ts";
-import { mayEnd } from "./polls.ts";
 import { isCompletePoll } from "./poll-limits.ts";
+import { mayEnd } from "./polls.ts";
 import type { ReadTracker } from "./reading.ts";
 import type { RoomView } from "./room-view.ts";
 import { outgoingEvent, type TimelineRows } from "./timeline-rows.ts";
@@ -152,6 +154,21 @@ export class OpenTimeline implements CoreTimeline {
 
   async lastEditable(): Promise<ItemId | undefined> {
     return this.#parts.rows.rows.findLast((row) => row.canEdit)?.itemId;
+  }
+
+  // Texts
+
+  async longText(itemId: ItemId, portions: number): Promise<LongText> {
+    const { blocks, isCut } = this.#textOf(itemId, portions * PORTION);
+    return { rich: blocks, isCut };
+  }
+
+  async wholeText(itemId: ItemId): Promise<string> {
+    return this.#textOf(itemId).body;
+  }
+
+  #textOf(itemId: ItemId, room?: number): MessageText {
+    return textOf(this.stored(itemId).event.type, this.#contentOf(itemId), this.#parts.view.nameOf, room);
   }
 
   // Polls
@@ -301,7 +318,7 @@ export class OpenTimeline implements CoreTimeline {
     const stored = this.stored(itemId);
     const content = this.#contentOf(itemId);
     const previews = content[LINK_PREVIEWS];
-    const { link } = textOf(stored.event.type, content, view.nameOf);
+    const { link } = this.#textOf(itemId, PORTION);
     if (link === undefined || (Array.isArray(previews) && previews.length === 0)) return undefined;
     try {
       const about = record(await context.homeserver.linkPreview(link, stored.event.origin_server_ts));

@@ -1,4 +1,5 @@
 import { type Content, record, text } from "../matrix-event.ts";
+import { drawableText } from "../text/drawable.ts";
 
 /** When a poll ends by itself. Matrix has no word for it, so other clients see the end that we send then. */
 export const POLL_ENDS_AT = "io.talvero.poll_ends_at";
@@ -16,11 +17,11 @@ export function questionOf(content: Content): string | undefined {
 /** The text of a part of a poll, in any of the forms that clients write. */
 export function wordsOf(part: unknown): string | undefined {
   const { "m.text": texts, "org.matrix.msc1767.text": older, body } = record(part) ?? {};
-  if (Array.isArray(texts)) {
-    const plain = texts.map(record).find((one) => one?.mimetype === undefined || one.mimetype === "text/plain");
-    if (plain) return text(plain.body);
-  }
-  return text(older) ?? text(body);
+  const plain = Array.isArray(texts)
+    ? texts.map(record).find((one) => one?.mimetype === undefined || one.mimetype === "text/plain")
+    : undefined;
+  const words = plain ? text(plain.body) : (text(older) ?? text(body));
+  return words && drawableText(words);
 }
 
 /** A new poll's event. The older form is the one that every client reads today. */

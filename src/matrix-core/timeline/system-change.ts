@@ -2,6 +2,7 @@ import type { SystemChange } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, type MatrixEvent, record, text, texts } from "../matrix-event.ts";
 import { givenName, personFace } from "../people/face.ts";
+import { drawableText, PORTION } from "../text/drawable.ts";
 import type { RoomView } from "./room-view.ts";
 
 /** Within this time of a room's making, its first settings are part of that, and no news. */
@@ -30,7 +31,10 @@ export function systemChangeOf(
     case "m.room.topic":
       return isMaking
         ? undefined
-        : present({ kind: "TopicChanged" as const, topic: text(content.topic)?.trim() || undefined });
+        : present({
+            kind: "TopicChanged" as const,
+            topic: drawableText(text(content.topic)?.trim() ?? "", PORTION) || undefined,
+          });
     case "m.room.pinned_events": {
       const known = new Set(texts(before.pinned));
       return texts(content.pinned).some((id) => !known.has(id)) ? { kind: "Pinned" } : undefined;

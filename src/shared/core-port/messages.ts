@@ -189,6 +189,9 @@ export interface SendFailure {
   readonly message: string;
 }
 
+/** A long message's text, as far as its reader wants it. */
+export type LongText = Pick<MessageItem, "rich" | "isCut">;
+
 /** A row of a timeline. */
 export interface MessageItem {
   readonly itemId: ItemId;
@@ -213,6 +216,8 @@ export interface MessageItem {
   /** The plain text, possibly of several lines. */
   readonly body: string;
   readonly rich: readonly RichBlock[];
+  /** The message has more text than `body` and `rich` hold. */
+  readonly isCut?: boolean;
   /** The first web address in the text. */
   readonly link?: string;
   readonly media?: MediaInfo;

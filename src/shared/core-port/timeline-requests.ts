@@ -11,6 +11,7 @@ import type {
 } from "./composing.ts";
 import type { Gif, GifCategory, GifKeyState, GifPage } from "./gifs.ts";
 import type { ItemId, PollAnswerId, SpaceId } from "./identifiers.ts";
+import type { LongText } from "./messages.ts";
 import type { LinkPreview } from "./reading.ts";
 import type { Routes } from "./route.ts";
 
@@ -85,8 +86,12 @@ export const ACTING = {
   lastEditable: "timeline",
 } as const satisfies Routes<ActingRequests>;
 
-/** Polls, whole files and link previews of messages. */
+/** Long texts, polls, whole files and link previews of messages. */
 export interface MessageContentRequests {
+  /** The first portions of a message's text. Its row holds one. */
+  longText(key: TimelineKey, itemId: ItemId, portions: number): LongText;
+  /** All of a message's text, without formatting. */
+  wholeText(key: TimelineKey, itemId: ItemId): string;
   startPoll(key: TimelineKey, poll: PostedPoll): void;
   voteInPoll(key: TimelineKey, itemId: ItemId, answers: readonly PollAnswerId[]): void;
   removePollVote(key: TimelineKey, itemId: ItemId): void;
@@ -103,6 +108,8 @@ export interface MessageContentRequests {
 }
 
 export const MESSAGE_CONTENT = {
+  longText: "timeline",
+  wholeText: "timeline",
   startPoll: "core host",
   voteInPoll: "timeline, nothing",
   removePollVote: "timeline, nothing",

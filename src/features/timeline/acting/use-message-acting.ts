@@ -141,7 +141,7 @@ export function useMessageActing(sources: ActingSources): MessageActing {
           endPoll: () => endPoll(item),
           pin: (modifiers) => pin(item, modifiers),
           unpin: (modifiers) => unpin(item, modifiers),
-          copyText: () => actions.copyText(item.body),
+          copyText: () => actions.copyText(item),
           copyLink: () => copyLink(item),
           copyId: () => copyId(item),
           delete: ({ shift: isHeld }) => (isHeld ? deleteNow(item) : void confirmDelete(item)),

@@ -84,6 +84,8 @@ export class ListScrolling {
   #readToEnd = false;
   /** The scroll top of the list's own last move, until its scroll event has come. */
   #ownMove: number | undefined;
+  /** The next growth belongs to a row that the reader wants more of. */
+  #readsOn = false;
   #resizes: ResizeObserver | undefined;
 
   drawn(list: DrawnList): void {
@@ -138,6 +140,11 @@ export class ListScrolling {
     this.#place(editBoxScrollTop(scroller.scrollTop, top, bottom, scroller.clientHeight));
   };
 
+  /** Keeps the reader at the words that they are at while a row of theirs grows, also at the list's end. */
+  readonly readOn = (): void => {
+    this.#readsOn = true;
+  };
+
   /** Keeps the room's place. The list's elements must still stand in the page. */
   close(): void {
     this.#resizes?.disconnect();
@@ -159,8 +166,9 @@ export class ListScrolling {
   #resized(): void {
     const list = this.#drawn;
     if (!list || !this.#settled) return;
-    if (this.followsEnd()) this.#followEnd(list, this.#settled);
+    if (this.followsEnd() && !this.#readsOn) this.#followEnd(list, this.#settled);
     else this.#keepView(list, this.#settled);
+    this.#readsOn = false;
     this.#settleAfterMove("Layout");
   }
 

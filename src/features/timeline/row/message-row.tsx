@@ -16,6 +16,7 @@ import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { offersAnything } from "../acting/message-offers.ts";
 import { MessageToolbar } from "../acting/message-toolbar.tsx";
 import { EditBox } from "../editing/edit-box.tsx";
+import { LongText } from "./long-text.tsx";
 import styles from "./message-row.module.css";
 import type { RowHost } from "./row-host.ts";
 import { rowState } from "./row-lines.tsx";
@@ -172,6 +173,7 @@ function SenderName({ item, host }: Pick<MessageRowProps, "item" | "host">) {
 }
 
 function RowText({ item, host, reveals, edit }: MessageRowProps): ReactNode {
+  if (!edit && item.isCut) return <LongText item={item} host={host} reveals={reveals} />;
   if (!edit) return <MessageText item={item} reveals={reveals} faded={isFaded(item)} />;
   const { emoji, form, complete, save, cancel, keep } = host.editing;
   return (

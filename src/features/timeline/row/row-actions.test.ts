@@ -36,6 +36,14 @@ test("a link that the core can't make is not copied, and the reader hears of it"
   expect(copyText).not.toHaveBeenCalled();
 });
 
+test("a message that is shown in part is copied whole", async () => {
+  const copyText = vi.fn(async () => {});
+  const { actions } = actionsOn({ copyText });
+  pair.host.answers("wholeText", "all of it");
+  actions.copyText({ itemId: "item", body: "all", isCut: true });
+  await vi.waitFor(() => expect(copyText).toHaveBeenCalledWith("all of it"));
+});
+
 test("the quick reactions are read again after a reaction was added, not after one was taken away", async () => {
   const { actions } = actionsOn({});
   pair.host.answers("quickReactions", ["👍"]).answers("react", true);

@@ -41,6 +41,8 @@ export interface RowHost {
   readonly marks: RowMarkStore;
   readonly pointed: PointedRow;
   readonly jump: (eventId: EventId) => void;
+  /** To be called before a row grows below what its reader is at: the list stays there, also at its end. */
+  readonly readOn: () => void;
   readonly openThread: (rootEventId: EventId) => void;
   readonly openRoom: (roomId: RoomId) => void;
   readonly verifyDevice: () => void;

@@ -4,6 +4,7 @@ import { type ShowToast, useToast } from "../../../common/controls/toasts/use-to
 import type { Core } from "../../../common/core/core.ts";
 import type { System } from "../../../common/core/system.ts";
 import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
+import type { LongText, MessageItem } from "../../../shared/core-port/messages.ts";
 import { type LogFields, Logger } from "../../../shared/log.ts";
 import { type TimelineKey, timelineKeyOf } from "../../../shared/timeline-key.ts";
 import { QuickReactions } from "./quick-reactions.ts";
@@ -18,7 +19,10 @@ export interface RowActions {
   /** Adds the reader's reaction, or takes it away. */
   readonly react: (itemId: ItemId, reaction: string) => void;
   readonly deleteMessage: (itemId: ItemId) => void;
-  readonly copyText: (text: string) => void;
+  /** The first portions of a message's text; nothing when they can't be had. */
+  readonly longText: (itemId: ItemId, portions: number) => Promise<LongText | undefined>;
+  /** Copies all of a message's text. */
+  readonly copyText: (item: Pick<MessageItem, "itemId" | "body" | "isCut">) => void;
   readonly copyLink: (eventId: EventId) => void;
   readonly copyId: (eventId: EventId) => void;
   readonly saveFile: (itemId: ItemId, name: string) => void;
@@ -40,15 +44,16 @@ export function rowActions(core: Core, key: TimelineKey, system: System, toast: 
   const { roomId } = key;
   const quickReactions = new QuickReactions(core, roomId);
 
-  const run = async (
-    action: () => Promise<unknown>,
+  const run = async <Answer>(
+    action: () => Promise<Answer>,
     failure: { readonly log: string; readonly fields: LogFields; readonly toast?: string },
-  ): Promise<void> => {
+  ): Promise<Answer | undefined> => {
     try {
-      await action();
+      return await action();
     } catch (error) {
       logger.warn(failure.log, { ...failure.fields, error });
       if (failure.toast) toast({ kind: "Failure", text: failure.toast });
+      return undefined;
     }
   };
 
@@ -83,8 +88,14 @@ export function rowActions(core: Core, key: TimelineKey, system: System, toast: 
         fields: { ...key, itemId },
         toast: "The message could not be deleted.",
       }),
-    copyText: (text) =>
-      void run(() => system.copyText(text), {
+    longText: (itemId, portions) =>
+      run(() => core.longText(key, itemId, portions), {
+        log: "more of a long message could not be read",
+        fields: { ...key, itemId },
+        toast: "The rest of the message could not be loaded.",
+      }),
+    copyText: ({ itemId, body, isCut }) =>
+      void run(async () => system.copyText(isCut ? await core.wholeText(key, itemId) : body), {
         log: "a message's text could not be copied",
         fields: { roomId },
         toast: "The message's text could not be copied.",

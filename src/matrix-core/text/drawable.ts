@@ -1,0 +1,57 @@
+import type { RichBlock, TextRun } from "../../shared/core-port/messages.ts";
+import type { TextBlocks } from "./formatted-body.ts";
+
+/**
+ * How much of a message's text is shown until its reader asks for more: so many characters, where each thing that the
+ * page draws by itself counts for several. With much more the page would stand still while it is drawn.
+ */
+export const PORTION = 10_000;
+
+/** The same for a text on one line. */
+export const LINE_LENGTH = 1000;
+
+/** What a block, a run, a line or an emoji counts beside its characters. */
+const PIECE = 10;
+
+const PIECES_IN_TEXT = /\n|\p{Emoji_Presentation}|\uFE0F/gu;
+
+/** The highest pile that a script needs stands in Tibetan, with nine marks on one letter. */
+const MARKS_BEYOND_NEED = /(\p{M}{9})\p{M}+/gu;
+
+/** A text that is drawn in one piece, such as a name or a poll's answer, as far as anybody reads it. */
+export function drawableText(text: string, length = LINE_LENGTH): string {
+  return text.slice(0, length).replace(MARKS_BEYOND_NEED, "$1");
+}
+
+/** As much of a message as fits into the given room, without the marks that no script piles up on one character. */
+export function drawable({ blocks, isCut }: TextBlocks, room: number): TextBlocks {
+  const drawn: RichBlock[] = [];
+  let left = room;
+  for (const block of blocks) {
+    const runs: TextRun[] = [];
+    left -= PIECE;
+    for (const run of block.runs) {
+      const text = run.text.replace(MARKS_BEYOND_NEED, "$1");
+      const { end, cost } = fitting(text, left - PIECE);
+      if (end > 0) runs.push({ ...run, text: text.slice(0, end) });
+      if (end < text.length) return { blocks: runs.length > 0 ? [...drawn, { ...block, runs }] : drawn, isCut: true };
+      left -= cost + PIECE;
+    }
+    drawn.push({ ...block, runs });
+  }
+  return { blocks: drawn, isCut };
+}
+
+/** Where a text must end to fit into the room, and what it costs up to there. */
+function fitting(text: string, room: number): { readonly end: number; readonly cost: number } {
+  let pieces = 0;
+  for (const { index } of text.matchAll(PIECES_IN_TEXT)) {
+    if (index + pieces * PIECE >= room) break;
+    pieces += 1;
+  }
+  const end = Math.max(0, room - pieces * PIECE);
+  if (text.length <= end) return { end: text.length, cost: text.length + pieces * PIECE };
+  const words = text.slice(0, end).search(/\s\S{0,99}$/);
+  // Without a blank near the end, at least no character is cut in two.
+  return { end: words > 0 ? words : end - (/[\uD800-\uDBFF]$/.test(text.slice(0, end)) ? 1 : 0), cost: room };
+}
