@@ -1,6 +1,9 @@
 import type { SearchFilters, SearchSort } from "../../shared/core-port/reading.ts";
+import { Logger } from "../../shared/log.ts";
 import type { SearchableMessage } from "./searchable-message.ts";
 import { type IndexBlock, pieceOf, type SearchIndex } from "./search-index.ts";
+
+const log = new Logger("matrix-core/search/find-messages");
 
 export const MOST_HITS = 100;
 
@@ -61,10 +64,18 @@ export async function findMessages(
     await new Promise(setImmediate);
     turn = performance.now();
   };
+  const refresh = async (block: number): Promise<void> => {
+    try {
+      while (!end.aborted && !index.refresh(block)) await nextTurn();
+    } catch (error) {
+      // As on a full disk. What was indexed before can be found all the same.
+      log.warn("a search does without the newest messages", { error });
+    }
+  };
   for (const best of blocks) {
     const worst = found[MOST_HITS - 1];
     if (worst && isBefore(worst, best) <= 0) break;
-    while (!end.aborted && !index.refresh(best.number)) await nextTurn();
+    await refresh(best.number);
     if (end.aborted) break;
     const more = index.read(best.number, pieces).filter((message) => matches(message, query));
     if (more.length > 0) {
