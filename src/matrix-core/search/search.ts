@@ -8,8 +8,8 @@ import { isOnItsOwn } from "../rooms/room-lists.ts";
 import { withEarlierRooms } from "../rooms/upgrades.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { EventSource } from "../timeline/event-source.ts";
-import { viewRoom } from "../timeline/room-view.ts";
 import { keepIndexed } from "./index-upkeep.ts";
+import { memberNamed } from "./member-named.ts";
 import { searchMessages } from "./message-search.ts";
 import { SearchIndex } from "./search-index.ts";
 import { searchQueryOf } from "./search-words.ts";
@@ -61,18 +61,10 @@ export function startSearch(
 
     async parseSearchWords(roomId: string, text: string): Promise<SearchQuery> {
       const room = rooms.numberOf(roomId);
-      const members = (): readonly { readonly userId: string; readonly names: readonly string[] }[] => {
-        if (room === undefined) return [];
-        const view = viewRoom(context, room, roomId);
-        return rooms.memberIds(room, "join", "leave", "invite", "ban").map((userId) => ({
-          userId,
-          names: [view.face(userId).displayName, userId.slice(1).replace(/:.*/, "")].map((name) => name.toLowerCase()),
-        }));
-      };
       return searchQueryOf(text, (name) => {
         if (/^@[^:]+:.+/.test(name)) return name;
-        const wanted = name.replace(/^@/, "").toLowerCase();
-        return wanted === "" ? undefined : members().find(({ names }) => names.includes(wanted))?.userId;
+        const wanted = name.replace(/^@/, "");
+        return wanted === "" || room === undefined ? undefined : memberNamed(context.database, room, wanted);
       });
     },
   };
