@@ -109,9 +109,11 @@ export function recoveryOperations(
           await crypto.bootstrapCrossSigning({});
         }
         await crypto.loadSessionBackupPrivateKeyFromSecretStorage().catch((error: unknown) => {
-          if (!hasIdentity) throw wrongKey();
+          if (!hasIdentity) throw error;
           log.warn("the recovery key opens no key backup", { error });
         });
+        // Recovery is never set up without an identity where one can be had.
+        if (!hasIdentity) keepValue(own, NO_IDENTITIES, true);
       });
       await crypto.checkKeyBackupAndEnable();
       await watch.check();

@@ -62,7 +62,7 @@ const recovers = async ({ session, signInAgain }: Reader): Promise<void> => {
   const second = await signInAgain();
   await until(latest(second.followNotice), (now) => now?.recovery === "EnterKey");
   await second.recover(key);
-  await until(latest(second.followNotice), (now) => now?.recovery === undefined);
+  await until(latest(second.followRecovery), (now) => now === "Enabled");
 };
 
 const showsPicture = async ({ session, ada, kim }: Reader): Promise<void> => {

@@ -252,7 +252,11 @@ export async function threadHistory(
     get isComplete() {
       return isComplete;
     },
-    ids: () => (isComplete ? [rootId, ...events.threadIds(rootId, 0)] : events.threadIds(rootId, since)),
+    ids() {
+      const replies = events.threadIds(rootId, isComplete ? 0 : since);
+      // Without any reply the first message is all that there is to show so far.
+      return isComplete || replies.length === 0 ? [rootId, ...replies] : replies;
+    },
     reachBack: () => false,
     async older(count) {
       if (!isComplete) await load(count);

@@ -188,6 +188,25 @@ test("whoever has left keeps their name over what they said", async () => {
   expect(chat.find("so long")).toMatchObject({ senderName: "Ada Lovelace" });
 });
 
+test("a thread opens with the replies that are known, and gets the others when a slow homeserver tells them", async () => {
+  const root = said("root");
+  const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };
+  const replies = ["one", "two", "three"].map((text) => said(text, { content }));
+  const counted = { "m.relations": { "m.thread": { count: 3, current_user_participated: false } } };
+  let tell = (_: object): void => undefined;
+  const relations = (): Promise<object> =>
+    new Promise((resolve) => {
+      tell = resolve;
+    });
+  Object.assign(room.context.homeserver, { relations });
+  room.take({ event: { ...root, unsigned: counted } }, { event: replies[2] as MatrixEvent });
+  const thread = followRows(await room.openThread(room.roomId, root.event_id));
+  await thread.reach((rows) => rows.length > 0);
+  expect(thread.texts()).toEqual(["three"]);
+  tell({ chunk: replies.toReversed() });
+  await until(thread.texts, (texts) => texts.join(" ") === "root one two three");
+});
+
 test("an open thread gets the replies that lie in a gap", async () => {
   const root = said("root");
   const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };
