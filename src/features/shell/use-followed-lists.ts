@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import type { Core } from "../../common/core/core.ts";
-import { homeListsOf, placementListsOf } from "../../common/core/places/places.ts";
+import { followedListsOf, placementListsOf } from "../../common/core/places/places.ts";
 import { useStore } from "../../common/core/use-store.ts";
 
 /**
@@ -10,8 +10,7 @@ import { useStore } from "../../common/core/use-store.ts";
 export function useFollowedLists(core: Core): void {
   const lists = placementListsOf(useStore(core.roomsPlacement));
   useEffect(() => {
-    const { roomsServer } = lists;
-    const rooms = [...homeListsOf(lists), ...(roomsServer ? [roomsServer] : [])].map((name) => core[name]);
+    const rooms = followedListsOf(lists).map((name) => core[name]);
     const stops = [core.rail, core.ownProfile, core.ownStatus, ...rooms].map((store) => store.subscribe(() => {}));
     return () => {
       for (const stop of stops) stop();

@@ -36,6 +36,11 @@ export function homeListsOf({ homeDirect, homeRooms }: PlacementLists): readonly
   return homeRooms === undefined ? [homeDirect] : [homeDirect, homeRooms];
 }
 
+/** The lists that are followed for as long as somebody is signed in: every room outside the spaces is in one of them. */
+export function followedListsOf(lists: PlacementLists): readonly RoomListName[] {
+  return [...homeListsOf(lists), ...(lists.roomsServer === undefined ? [] : [lists.roomsServer])];
+}
+
 export function placeOfRoomsInNoSpace(placement: RoomsPlacement | undefined): Place {
   return placementListsOf(placement).roomsServer === undefined ? HOME : ROOMS;
 }

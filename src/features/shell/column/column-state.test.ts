@@ -7,14 +7,15 @@ import {
   type ColumnState,
   columnPanelOf,
   emptiesFieldBetween,
+  fillsContent,
   heldSearch,
   inRoom,
-  threadFillsContent,
   toggleShownOn,
   turnedFiles,
   turnedToggle,
   withModView,
   withoutPanel,
+  withPanelAside,
   withSearch,
   withThread,
 } from "./column-state.ts";
@@ -96,12 +97,19 @@ test("another room drops what was taken, but a jump takes its results along", ()
   expect(emptiesFieldBetween(seen("!r", start), seen("!s", start))).toBe(true);
 });
 
-test("a thread fills the content only once split view is known to be off", () => {
+test("a thread fills the content once split view is known to be off, and every panel fills a narrow room's", () => {
   const { taken } = threadOverSearch;
-  expect([undefined, true, false].map((splitView) => threadFillsContent(taken, splitView))).toEqual([
-    false,
-    false,
-    true,
-  ]);
-  expect(threadFillsContent(searched.taken, false)).toBe(false);
+  const fills = [undefined, true, false].map((splitView) => fillsContent(taken, splitView, "Wide"));
+  expect(fills).toEqual([false, false, true]);
+  expect(fillsContent(searched.taken, false, "Wide")).toBe(false);
+  expect(fillsContent(searched.taken, true, "Narrow")).toBe(true);
+  expect(fillsContent(undefined, false, "Narrow")).toBe(false);
+});
+
+test("results that gave way to their message are still their field's, until it is emptied or the room another", () => {
+  const aside = withPanelAside(searched);
+  expect([columnPanelOf(general, aside, "!r", "Narrow"), heldSearch(aside)]).toEqual([undefined, searched.taken]);
+  expect(withoutPanel(aside, "Search")).toEqual(start);
+  expect([inRoom(aside, "!r", "Other"), inRoom(aside, "!s", "Other")]).toEqual([aside, start]);
+  expect(withPanelAside(turnedFiles(start, "!r"))).toEqual(start);
 });

@@ -9,13 +9,14 @@ import type { SearchOrigin } from "../../search/search-origin.ts";
 /**
  * What the column beside the open room shows. Two toggles, for the whole workspace, say whether the room's standing
  * panel is wanted. A narrow room has toggles of its own: its standing panel lies over the messages, and only for as long
- * as the reader wants it in that room. A panel that the reader takes for one room stands in its place. Every change is a function from the
- * old record to the new one, and gives back the very record where nothing changes, so that nothing is drawn for it.
+ * as the reader wants it in that room. A panel that the reader takes for one room stands in its place. Every change is a
+ * function from the old record to the new one, and gives back the very record where nothing changes, so that nothing is
+ * drawn for it.
  */
 export interface ColumnState {
   readonly toggles: Readonly<Record<RoomWidth, Readonly<Record<ColumnToggle, boolean>>>>;
   readonly taken?: TakenPanel;
-  /** Results that come back when the thread over them is closed. They are always of that thread's room. */
+  /** Results that come back when the thread over them is closed, or with a press in their field. */
   readonly hiddenSearch?: TakenSearch;
 }
 
@@ -92,9 +93,12 @@ export function filesShownOn(state: ColumnState, roomId: RoomId): boolean {
   return takenIn(state, roomId)?.kind === "Files";
 }
 
-/** Whether a thread takes the conversation's place. Until the setting is known it stands beside it. */
-export function threadFillsContent(taken: TakenPanel | undefined, splitView: boolean | undefined): boolean {
-  return taken?.kind === "Thread" && splitView === false;
+/**
+ * Whether a taken panel takes the conversation's place: each does in a narrow room, and a thread also in a wide one
+ * where the reader wants it so. Until that setting is known a thread stands beside the conversation.
+ */
+export function fillsContent(taken: TakenPanel | undefined, splitView: boolean | undefined, width: RoomWidth): boolean {
+  return taken !== undefined && (width === "Narrow" || (taken.kind === "Thread" && splitView === false));
 }
 
 /** The search whose results the column shows or keeps. */
@@ -150,11 +154,16 @@ export function withModView({ toggles }: ColumnState, target: ModViewTarget): Co
   return { toggles, taken: { kind: "ModView", target } };
 }
 
+/** Lets a panel that fills the content give way to the message to which it led. Results are kept with their field. */
+export function withPanelAside({ toggles, taken }: ColumnState): ColumnState {
+  return taken?.kind === "Search" ? { toggles, hiddenSearch: taken } : { toggles };
+}
+
 /** Closes the panel if it is there. Closed under a thread, a search takes its kept results along. */
 export function withoutPanel(state: ColumnState, kind: TakenPanel["kind"]): ColumnState {
   const { toggles, taken, hiddenSearch } = state;
   if (taken?.kind !== kind) {
-    return kind === "Search" && taken && hiddenSearch ? { toggles, taken } : state;
+    return kind === "Search" && hiddenSearch ? { toggles, ...(taken && { taken }) } : state;
   }
   return hiddenSearch ? { toggles, taken: hiddenSearch } : { toggles };
 }
@@ -164,11 +173,12 @@ export type RoomChangeWay = "ResultJump" | "Other";
 
 /** The column once the room is shown. What was taken for another room goes, but results follow a jump into them. */
 export function inRoom(state: ColumnState, roomId: RoomId | undefined, way: RoomChangeWay): ColumnState {
-  const { taken } = state;
+  const { taken, hiddenSearch } = state;
+  const held = taken ?? hiddenSearch;
   const toggles = { ...state.toggles, Narrow: NONE_WANTED };
   const liesOver = Object.values(state.toggles.Narrow).includes(true);
-  if (!taken || roomOfPanel(taken) === roomId) return liesOver ? { ...state, toggles } : state;
-  if (way === "ResultJump" && taken.kind === "Search" && roomId !== undefined) {
+  if (!held || roomOfPanel(held) === roomId) return liesOver ? { ...state, toggles } : state;
+  if (way === "ResultJump" && taken?.kind === "Search" && roomId !== undefined) {
     return { toggles, taken: { ...taken, roomId } };
   }
   return { toggles };

@@ -29,8 +29,8 @@ interface ColumnOperations {
   readonly turnFiles: (roomId: RoomId) => void;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
   readonly openSearch: (origin: SearchOrigin, query: SearchQuery) => void;
-  /** Opens a result's message; the results stay open, also beside another room. */
-  readonly jumpToResult: (roomId: RoomId, eventId: EventId) => void;
+  /** Opens the message to which the panel leads. The panel stays open beside it where there is room. */
+  readonly jumpFromPanel: (roomId: RoomId, eventId: EventId, width: RoomWidth) => void;
   readonly openModView: (target: ModViewTarget) => void;
   readonly closePanel: (kind: TakenPanel["kind"]) => void;
 }
@@ -58,7 +58,7 @@ export function useColumnToggles(
       openSearch: (origin, query) => setColumn((state) => withSearch(state, origin, query)),
       openModView: (target) => setColumn((state) => withModView(state, target)),
       closePanel: (kind) => setColumn((state) => withoutPanel(state, kind)),
-      jumpToResult: (roomId, eventId) => void following.jumpToResult(roomId, eventId),
+      jumpFromPanel: (roomId, eventId, width) => void following.jumpFromPanel(roomId, eventId, width),
     }),
     [following],
   );

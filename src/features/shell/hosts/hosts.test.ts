@@ -1,9 +1,11 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { Toast } from "../../../common/controls/toasts/use-toast.ts";
 import { PageStores } from "../../../common/core/page-stores.ts";
+import type { RoomsPlacement } from "../../../shared/core-port/settings.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
 import { gardenTree, rail, rooms, spaces } from "../../../testing/stories.ts";
 import { openReport } from "./report-opening.ts";
+import { inviteRoomOf } from "./room-settings-host.tsx";
 import { subjectOfRoom, subjectOfSpace } from "./subject-reading.ts";
 
 const pair = pairedCore();
@@ -77,4 +79,24 @@ test("invitations name the space and the channel in which people land, whatever 
   expect(await subjectOfSpace(core, spaceId)).toEqual({ roomId: spaceId, name: "Rooftop Garden", isPrivate: false });
   expect(logged.filter(({ level }) => level === "warn")).toHaveLength(3);
   for (const end of ends) end();
+});
+
+test.each<[RoomsPlacement, "conversations" | "roomsByActivity"]>([
+  ["DirectMessages", "conversations"],
+  ["HomeSection", "roomsByActivity"],
+])("an invitation from a room's settings knows a private room that is listed under %s", async (placement, list) => {
+  const { core, host } = pair;
+  const choir = { ...rooms.choir, isPrivate: true };
+  host.answers("setRoomsPlacement", undefined).starts(list, [{ kind: "Reset", values: [choir] }]);
+  await core.setRoomsPlacement(placement);
+  const end = core[list].subscribe(() => {});
+  await vi.waitFor(() => expect(core[list].snapshot()).toHaveLength(1));
+  const asked = { roomId: choir.roomId, spaceId: undefined };
+  expect(inviteRoomOf(core, asked, "Town choir")).toMatchObject({ isPrivate: true });
+  expect(inviteRoomOf(core, { ...asked, roomId: "!x" }, "X")).toEqual({
+    roomId: "!x",
+    displayName: "X",
+    isPrivate: false,
+  });
+  end();
 });

@@ -4,6 +4,7 @@ import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import { followedListsOf, placementListsOf } from "../../../common/core/places/places.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import { RoomSettingsDialog } from "../../room-settings/room-settings-dialog.tsx";
 import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
@@ -39,14 +40,12 @@ export function useRoomSettingsRequest(chosenPlace: ChosenPlaceStore): RoomSetti
 }
 
 /** The room as an invitation must know it; one that no list holds goes by the name that its settings show. */
-export function inviteRoomOf(
-  core: Pick<Core, "spaceTree" | "roomsByName">,
-  { roomId, spaceId }: AskedSettings,
-  displayName: string,
-): RoomToInviteTo {
+export function inviteRoomOf(core: Core, { roomId, spaceId }: AskedSettings, displayName: string): RoomToInviteTo {
   const inSpace = spaceId === undefined ? undefined : roomInTree(core.spaceTree(spaceId).snapshot(), roomId);
-  const known = inSpace ?? core.roomsByName.snapshot().find((room) => room.roomId === roomId);
-  return known ?? { roomId, displayName, isPrivate: false };
+  const listed = followedListsOf(placementListsOf(core.roomsPlacement.snapshot())).flatMap((name) =>
+    core[name].snapshot(),
+  );
+  return inSpace ?? listed.find((room) => room.roomId === roomId) ?? { roomId, displayName, isPrivate: false };
 }
 
 interface RoomSettingsHostProps {

@@ -1,6 +1,8 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useState } from "react";
+import { classNames } from "../../../common/controls/class-names.ts";
 import { partnerFaceOf } from "../../../common/controls/people/partner-face.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { timelineKeyText } from "../../../shared/timeline-key.ts";
 import { MemberList } from "../../members/member-list.tsx";
 import { ModViewColumn } from "../../moderation/mod-view-column.tsx";
@@ -21,52 +23,57 @@ import { isInThread, THREAD_COLUMN, useTypingAnywhere } from "./use-typing-anywh
 interface RoomSideProps extends ShownRoomProps {
   readonly senders: SenderActions;
   readonly width: RoomWidth;
-  readonly threadFills: boolean;
+  /** The panel takes the conversation's place. */
+  readonly fills: boolean;
 }
 
 /** The column beside the open room, with the panel that it shows. Without one it takes no width. */
 export function RoomSide(props: RoomSideProps): ReactNode {
   const { core, room, roomId, avatars, columns, people, requests, profileHost, memberList } = props;
-  const { closePanel } = columns.operations;
+  const { closePanel, jumpFromPanel } = columns.operations;
   const taken = takenIn(columns.column, roomId);
   const panel = columnPanelOf(room, columns.column, roomId, props.width);
-  if (panel === undefined || !hasView(panel)) return null;
+  const isAwaited = useAwaited(room ? undefined : roomId);
+  if (panel === undefined || !hasView(panel) || (isAwaited && !taken)) return null;
+  const inPanel = (own: string | undefined) => classNames(own, props.fills && styles.filling);
   switch (taken?.kind) {
     case "Thread":
       return (
-        <div {...{ [THREAD_COLUMN]: "" }} className={props.threadFills ? styles.filling : styles.thread}>
+        <div {...{ [THREAD_COLUMN]: "" }} className={inPanel(styles.thread)}>
           <ThreadColumn key={timelineKeyText(taken.key)} {...props} thread={taken} />
         </div>
       );
     case "Search":
       return (
-        <div className={styles.search}>
+        <div className={inPanel(styles.search)}>
           <SearchColumn {...props} taken={taken} />
         </div>
       );
     case "Files":
       return (
-        <div className={styles.files}>
+        <div className={inPanel(styles.files)}>
           <FilesPanel
             key={roomId}
             core={core}
             roomId={roomId}
             system={props.system}
             objectUrls={profileHost.stores.objectUrls}
-            onJump={(eventId) => void props.opener.open(roomId, eventId)}
+            onJump={(eventId) => jumpFromPanel(roomId, eventId, props.width)}
             onClose={() => closePanel("Files")}
           />
         </div>
       );
     case "ModView":
       return (
-        <ModViewColumn
-          core={core}
-          avatars={avatars}
-          profileHost={profileHost}
-          target={taken.target}
-          onClose={() => closePanel("ModView")}
-        />
+        <div className={inPanel(styles.modView)}>
+          <ModViewColumn
+            core={core}
+            avatars={avatars}
+            profileHost={profileHost}
+            target={taken.target}
+            onClose={() => closePanel("ModView")}
+          />
+        </div>
       );
   }
   if (panel === "Profile") {
@@ -94,10 +101,24 @@ export function RoomSide(props: RoomSideProps): ReactNode {
   );
 }
 
+/** How long a room that no list holds may still come with one. */
+const LISTING_MS = 1000;
+
+/** Whether the lists may still tell of an unlisted room, and so whether the profile or the member list belongs there. */
+function useAwaited(unlisted: RoomId | undefined): boolean {
+  const [settled, setSettled] = useState<RoomId>();
+  useEffect(() => {
+    if (unlisted === undefined) return;
+    const timer = setTimeout(() => setSettled(unlisted), LISTING_MS);
+    return () => clearTimeout(timer);
+  }, [unlisted]);
+  return unlisted !== undefined && settled !== unlisted;
+}
+
 /** The results stay the same panel when a jump takes them into another room. */
-function SearchColumn({ taken, ...props }: ShownRoomProps & { readonly taken: TakenSearch }) {
+function SearchColumn({ taken, ...props }: RoomSideProps & { readonly taken: TakenSearch }) {
   const { core, place, room, search, sort, searchRun, columns, avatars, clock } = props;
-  const { openSearch, jumpToResult } = columns.operations;
+  const { openSearch, jumpFromPanel } = columns.operations;
   return (
     <ResultsPanel
       core={core}
@@ -109,7 +130,7 @@ function SearchColumn({ taken, ...props }: ShownRoomProps & { readonly taken: Ta
       avatars={avatars}
       clock={clock}
       onSearch={(query) => openSearch(room ? searchOriginOf(place, room) : taken.origin, query)}
-      onJump={jumpToResult}
+      onJump={(roomId, eventId) => jumpFromPanel(roomId, eventId, props.width)}
     />
   );
 }
@@ -119,7 +140,7 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
   const { columns, afterLeaving, opener } = props;
   const { openThread, closePanel } = columns.operations;
   const { timeline, composer, toComposer, toMessages, turnPage } = useFocusHandOver();
-  const isOurs = (element: Element): boolean => props.threadFills || isInThread(element);
+  const isOurs = (element: Element): boolean => props.fills || isInThread(element);
   useTypingAnywhere(isOurs, toComposer);
   const title = useThreadTitle(core, thread.key, thread.root);
   const timelineKey = thread.key;

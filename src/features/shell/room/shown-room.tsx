@@ -19,7 +19,7 @@ import type { SearchFieldState } from "../../search/field/use-search-field-state
 import type { SearchRun, SearchSorting } from "../../search/results/use-search-run.ts";
 import type { PlaybackStore } from "../../timeline/players/playback-store.ts";
 import { Timeline, type TimelineHandle } from "../../timeline/timeline.tsx";
-import { takenIn, threadFillsContent } from "../column/column-state.ts";
+import { fillsContent, takenIn } from "../column/column-state.ts";
 import type { ColumnToggles } from "../column/use-column-toggles.ts";
 import type { PeopleOperations } from "../people/use-people-layer.ts";
 import { CaughtFocus, OTHER_OR_POINTED } from "./caught-focus.tsx";
@@ -31,8 +31,8 @@ import { useNarrow } from "./use-narrow.ts";
 import { isInThread, useTypingAnywhere } from "./use-typing-anywhere.ts";
 
 /**
- * What a conversation and a panel beside it need, in pixels. In less a thread takes the conversation's place, and the
- * room's standing panel lies over it.
+ * What a conversation and a panel beside it need, in pixels. In less a panel that the reader opens takes the
+ * conversation's place, and the room's standing panel lies over it.
  */
 const WIDTH_FOR_BOTH = 700;
 
@@ -95,11 +95,11 @@ export function ShownRoom(props: ShownRoomProps) {
   const [isNarrow, measured] = useNarrow(WIDTH_FOR_BOTH);
   const width = isNarrow ? "Narrow" : "Wide";
   const taken = takenIn(columns.column, roomId);
-  const threadFills = threadFillsContent(taken, splitView && !isNarrow);
-  const isOurs = (element: Element): boolean => !threadFills && !isInThread(element);
+  const panelFills = fillsContent(taken, splitView, width);
+  const isOurs = (element: Element): boolean => !panelFills && !isInThread(element);
   useTypingAnywhere(isOurs, toComposer);
   return (
-    <div ref={measured} className={styles.room} data-thread={threadFills ? "FillsContent" : undefined}>
+    <div ref={measured} className={styles.room} data-panel={panelFills ? "FillsContent" : undefined}>
       <div className={styles.header}>
         <RoomHeader {...props} width={width} />
       </div>
@@ -122,7 +122,7 @@ export function ShownRoom(props: ShownRoomProps) {
             toComposer,
           }}
           openThread={columns.operations.openThread}
-          covered={threadFills}
+          covered={panelFills}
         />
       </FileDrop>
       <div className={styles.composer}>
@@ -135,7 +135,7 @@ export function ShownRoom(props: ShownRoomProps) {
         />
       </div>
       <div className={classNames(styles.side, isNarrow && !taken && styles.over)}>
-        <RoomSide {...props} width={width} senders={senders} threadFills={threadFills} />
+        <RoomSide {...props} width={width} senders={senders} fills={panelFills} />
       </div>
       <CaughtFocus key={roomId} catches={isOurs} onLost={toComposer} takesFrom={OTHER_OR_POINTED} />
     </div>
