@@ -60,7 +60,7 @@ test.each<[string, () => Promise<Uint8Array> | Uint8Array, string]>([
   ["a drawing that would take minutes", () => Buffer.from("<svg xmlns='http://www.w3.org/2000/svg'/>"), "unsupported"],
   ["a GIF that would fill the memory", () => gif(60_000), "limit"],
   ["one that is too slow to be read", () => gif(5000), "too large to be drawn"],
-  ["a file of 45 MB", () => Buffer.alloc(45_000_000), "has more than 33554432 bytes"],
+  ["a file of 45 MB", () => Buffer.alloc(45_000_000), "the file has more than"],
 ])("draws what is a picture by its bytes, within limits: %s", async (_, make, expected) => {
   const file = await make();
   const server = createServer((question, answer) => {

@@ -18,11 +18,11 @@ export interface FileSource {
 const SMALL_SQUARE = 96;
 
 /** What a picture may weigh that is only to be drawn, and one that the homeserver made small. */
-const PICTURE_BYTES = 32 * 1024 * 1024;
+const PICTURE_BYTES = 24 * 1024 * 1024;
 const SMALL_BYTES = 4 * 1024 * 1024;
 const PICTURE_LIMIT_MS = 60_000;
 /** Whole pictures that are loaded at a time, and lie in memory. */
-const READ_AT_ONCE = 4;
+const READ_AT_ONCE = 3;
 
 /** Loads pictures and files, in the size in which they are shown. */
 export class MediaLibrary {

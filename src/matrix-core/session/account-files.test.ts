@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -104,9 +113,25 @@ test("a store in which damage was found in use is begun anew at the next opening
   third?.close();
 });
 
-test("an account whose own file is damaged says so, and is not taken for none", async () => {
-  await begin(KIM);
-  writeFileSync(join(root, "account/own.db"), "x".repeat(50_000));
+const own = () => join(root, "account/own.db");
+
+test.each<[string, () => void]>([
+  ["is no database any more", () => writeFileSync(own(), "x".repeat(50_000))],
+  ["is damaged at its end", () => writeFileSync(own(), readFileSync(own()).fill("x", 9000))],
+  ["is empty", () => truncateSync(own(), 0)],
+  ["is gone", () => rmSync(own())],
+])("an account's own file that %s gives way to its copy, and without one is not taken for none", async (_, harm) => {
+  const files = await accounts.create(KIM, TOKENS);
+  for (let number = 0; number < 500; number += 1) keepValue(files.own, `words ${number}`, "of some length");
+  files.close();
+  harm();
+  const again = await accounts.open();
+  expect([again?.record, again?.tokens()]).toEqual([KIM, TOKENS]);
+  expect(keptValue(again?.own as Database, "words 499")).toBe("of some length");
+  again?.close();
+
+  rmSync(join(root, "account/own.copy.db"));
+  harm();
   await expect(accounts.open()).rejects.toMatchObject({ kind: "Damaged" });
 });
 

@@ -14,7 +14,7 @@ import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import type { Tokens } from "./connection.ts";
-import { takeFromStore } from "./earlier-account.ts";
+import { copyOwnFile, hasOwnFile, OWN, openOwnFile, RECORD } from "./own-file.ts";
 
 const log = new Logger("matrix-core/session/account-files");
 
@@ -55,10 +55,8 @@ export interface AccountFiles {
 }
 
 const FOLDER = "account";
-const OWN = "own.db";
 const STORE = "store.db";
 const KEYS = "crypto.db";
-const RECORD = "session/record";
 const TOKENS = "session/tokens";
 /** Kept from the moment that the store is found damaged until it is made anew. */
 const STORE_DAMAGED = "session/store-damaged";
@@ -138,6 +136,7 @@ export class AccountStore {
     await this.#secrets.write(secretName(record), key);
     removeDatabase(files.keyFile);
     const renewed = files.signedInAgain({ ...record, publicKey: undefined, isKeyless: undefined }, tokens);
+    copyOwnFile(files.own, this.#folder);
     if (secretName(record) !== secretName(files.record)) await this.#secrets.remove(secretName(files.record));
     return renewed;
   }
@@ -152,14 +151,12 @@ export class AccountStore {
   }
 
   #isThere(): boolean {
-    return [OWN, STORE].some((file) => existsSync(join(this.#folder, file)));
+    return hasOwnFile(this.#folder) || existsSync(join(this.#folder, STORE));
   }
 
   #openOwn(): Database {
     try {
-      const own = new Database(join(this.#folder, OWN), OWN_TABLES);
-      if (keptValue(own, RECORD) === undefined) takeFromStore(own, join(this.#folder, STORE));
-      return own;
+      return openOwnFile(this.#folder, join(this.#folder, STORE));
     } catch (error) {
       throw this.failure(error);
     }
@@ -211,11 +208,7 @@ export class AccountStore {
   }
 }
 
-function recordIn(own: Database): SessionRecord {
-  const record = keptValue<SessionRecord>(own, RECORD);
-  if (!record) throw new CoreError({ kind: "Damaged", message: "the stored session does not say whose it is" });
-  return record;
-}
+const recordIn = (own: Database): SessionRecord => keptValue(own, RECORD) as SessionRecord;
 
 function writeTokens(own: Database, vault: Vault, tokens: Tokens): void {
   own.run(
@@ -261,6 +254,7 @@ function openFiles(
       return openFiles(folder, changed, own, database, vault);
     },
     close() {
+      if (own.isOpen) copyOwnFile(own, folder);
       database.close();
       own.close();
     },

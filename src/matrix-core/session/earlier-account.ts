@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { Database } from "../storage/database.ts";
+import { Database, versionOf } from "../storage/database.ts";
 import { OWN_TAKEN_OUT, OWN_VALUES, SESSION_TABLES } from "../storage/session-tables.ts";
 
 /**
@@ -7,8 +7,9 @@ import { OWN_TAKEN_OUT, OWN_VALUES, SESSION_TABLES } from "../storage/session-ta
  * has it; the store lets go of it when it is opened next.
  */
 export function takeFromStore(own: Database, file: string): void {
-  if (!existsSync(file)) return;
-  const store = new Database(file, SESSION_TABLES.slice(0, SESSION_TABLES.indexOf(OWN_TAKEN_OUT)));
+  const earlier = SESSION_TABLES.slice(0, SESSION_TABLES.indexOf(OWN_TAKEN_OUT));
+  if (!existsSync(file) || versionOf(file) > earlier.length) return;
+  const store = new Database(file, earlier);
   try {
     own.durably(() => {
       for (const name of OWN_VALUES) {

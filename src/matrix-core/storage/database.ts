@@ -161,6 +161,16 @@ export function isDamage(error: unknown): boolean {
   return DAMAGE.includes(code & 0xff) || UNREADABLE.includes(code);
 }
 
+/** How many of its migrations a closed database has taken. */
+export function versionOf(file: string): number {
+  const connection = new DatabaseSync(file);
+  try {
+    return Number(connection.prepare("PRAGMA user_version").get()?.user_version);
+  } finally {
+    connection.close();
+  }
+}
+
 /** Deletes a closed database with all that lies beside it. */
 export function removeDatabase(file: string): void {
   for (const each of [file, `${file}-wal`, `${file}-shm`]) rmSync(each, { force: true });
