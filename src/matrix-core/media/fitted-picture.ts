@@ -14,8 +14,11 @@ export const LARGE = { width: 800, height: 600 };
  */
 const READERS = ["Jpeg", "Png", "Webp", "Nsgif", "Heif"].map((kind) => `VipsForeignLoad${kind}`);
 
-/** The most pixels of a picture that is read line by line, of one that must lie in memory, and of the slowest kinds. */
-const MOST_PIXELS = { lines: 120_000_000, whole: 50_000_000, slow: 16_000_000 };
+/**
+ * The most pixels of a picture that is read line by line, of one that must lie in memory, of the slowest kinds, and of one
+ * that is drawn by the page as it is.
+ */
+const MOST_PIXELS = { lines: 120_000_000, whole: 50_000_000, slow: 16_000_000, small: 2_000_000 };
 const LONGEST_SECONDS = 8;
 
 /** They share their threads with all files that are read and written. */
@@ -62,6 +65,14 @@ function drawn(picture: Sharp, size: FittedSize): Promise<Uint8Array> {
     .webp({ quality: 85 })
     .timeout({ seconds: LONGEST_SECONDS })
     .toBuffer();
+}
+
+/** A picture that some homeserver made small, as it is; but anybody can run one, and call anything small. */
+export function madeSmall(bytes: Uint8Array, width: number, height: number): Promise<Uint8Array> {
+  return inTurn(async () => {
+    const { picture, about } = await opened(bytes);
+    return about.width * about.height <= MOST_PIXELS.small ? bytes : drawn(picture, { width, height, fit: "inside" });
+  });
 }
 
 /** A picture no larger than asked for. One that moves stays whole. */

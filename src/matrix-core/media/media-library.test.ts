@@ -46,6 +46,22 @@ test("an encrypted file is shown only as its sender sent it, whoever else names 
   expect(`${await library.whole(encrypted)}`).toBe("the real one");
 });
 
+test("a small picture of some homeserver's making is shown as it is only when it is one", async () => {
+  let made: Uint8Array = await canvas(800, 600).png().toBuffer();
+  const library = libraryOver({ mediaThumbnail: async () => made });
+  const shown = async (name: string) => {
+    const { format, width } = await sharp(
+      await library.fitted({ address: `mxc://x/${name}`, key: undefined }, 800, 600),
+    ).metadata();
+    return `${format} ${width}`;
+  };
+  expect(await shown("small")).toBe("png 800");
+  made = await canvas(6000, 6000).png().toBuffer();
+  expect(await shown("large")).toBe("webp 600");
+  made = Buffer.from("<svg xmlns='http://www.w3.org/2000/svg'/>");
+  await expect(shown("drawing")).rejects.toThrow("unsupported");
+});
+
 const canvas = (width: number, height: number) =>
   sharp({ create: { width, height, channels: 3, background: "#c0ffee" } });
 /** A moving picture's first bytes, which say how large it is. */

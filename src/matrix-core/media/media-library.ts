@@ -5,7 +5,7 @@ import { type Content, number, record, text } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { decryptFile } from "./attachment-cipher.ts";
-import { LARGE, resized, shrunk } from "./fitted-picture.ts";
+import { LARGE, madeSmall, resized, shrunk } from "./fitted-picture.ts";
 import { MediaCache } from "./media-cache.ts";
 
 /** Where a file lies, with what opens it when it is encrypted. */
@@ -70,7 +70,7 @@ export class MediaLibrary {
     return this.#cache.get(nameOf(source), `${width}x${height}`, async () => {
       if (!source.key && width <= LARGE.width && height <= LARGE.height) {
         const ready = await this.#thumbnail(source.address, { width, height, method: "scale" });
-        if (ready) return ready;
+        if (ready) return madeSmall(ready, width, height);
       }
       return this.#drawn(source, (bytes) => shrunk(bytes, width, height));
     });

@@ -48,7 +48,8 @@ export interface AccountFiles {
   tokens(): Tokens;
   /** The new tokens are on the disk when it returns. */
   keepTokens(tokens: Tokens): void;
-  keepRecord(record: SessionRecord): void;
+  /** Keeps what was found out of the session. Never fails: the next start finds it out again. */
+  noteRecord(record: SessionRecord): void;
   /** The same files for the session that was signed in again. */
   signedInAgain(record: SessionRecord, tokens: Tokens): AccountFiles;
   close(): void;
@@ -225,6 +226,13 @@ function openFiles(
   database: Database,
   vault: Vault,
 ): AccountFiles {
+  const note = (name: string, value: unknown): void => {
+    try {
+      keepValue(own, name, value);
+    } catch (error) {
+      log.warn("what was found out of the session could not be kept", { name, error });
+    }
+  };
   return {
     folder,
     keyFile: join(folder, KEYS),
@@ -237,15 +245,9 @@ function openFiles(
       if (!row) throw new CoreError({ kind: "SessionLost", message: "the stored session has no tokens" });
       return vault.openJson("tokens", row.value);
     },
-    giveUpStore() {
-      try {
-        keepValue(own, STORE_DAMAGED, true);
-      } catch (error) {
-        log.warn("the store's damage could not be kept in mind", { error });
-      }
-    },
+    giveUpStore: () => note(STORE_DAMAGED, true),
     keepTokens: (tokens) => own.durably(() => writeTokens(own, vault, tokens)),
-    keepRecord: (changed) => keepValue(own, RECORD, changed),
+    noteRecord: (changed) => note(RECORD, changed),
     signedInAgain(changed, tokens) {
       own.durably(() => {
         keepValue(own, RECORD, changed);

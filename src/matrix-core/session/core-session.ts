@@ -97,10 +97,10 @@ export function openSession(
       file: files.keyFile,
       storageKey: vault.key("crypto store"),
       publicKey: record.publicKey,
-      onMade: (publicKey) => files.keepRecord({ ...record, publicKey }),
+      onMade: (publicKey) => files.noteRecord({ ...record, publicKey }),
       onLost() {
         if (closing.signal.aborted) return;
-        files.keepRecord({ ...record, isKeyless: true });
+        files.noteRecord({ ...record, isKeyless: true });
         stopWith({ kind: "KeysLost" });
       },
     },
