@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
 import { message, reaction } from "../../testing/records.ts";
@@ -31,6 +31,14 @@ const account = (): ScriptedCore =>
 const rowOf = (page: Page, text: string) => page.getByRole("listitem", { name: new RegExp(text) });
 const focusedRow = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? "");
 const writes = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? "");
+/** Opens the edit of a message and gives its box, which has the keyboard. */
+async function openEdit(page: Page, text: string): Promise<Locator> {
+  await rowOf(page, text).hover();
+  await page.getByRole("button", { name: "Edit", exact: true }).click();
+  const box = page.getByRole("textbox", { name: "Edit message" });
+  await box.and(page.locator(":focus")).waitFor();
+  return box;
+}
 /** Puts the keyboard on the newest message, as from an empty box. */
 async function focusNewest(page: Page): Promise<void> {
   await page.getByRole("textbox", { name: "Message #seedlings" }).click();
@@ -265,10 +273,7 @@ test("an edit that is refused while the reader edits something else is told of, 
 test("an edit that is refused late comes back without the keyboard when the reader writes elsewhere by then", async () => {
   const core = account();
   const page = await open(core);
-  await rowOf(page, "It is at 24").hover();
-  await page.getByRole("button", { name: "Edit", exact: true }).click();
-  const box = page.getByRole("textbox", { name: "Edit message" });
-  await box.and(page.locator(":focus")).waitFor();
+  const box = await openEdit(page, "It is at 24");
   const saving = core.holds("editMessage");
   await page.keyboard.type("!");
   await page.keyboard.press("Enter");
@@ -284,10 +289,7 @@ test("an edit that is refused late comes back without the keyboard when the read
 test("an edit waits, as it was typed, for its message to come back into the list", async () => {
   const core = account();
   const page = await open(core);
-  await rowOf(page, "It is at 24").hover();
-  await page.getByRole("button", { name: "Edit", exact: true }).click();
-  const box = page.getByRole("textbox", { name: "Edit message" });
-  await box.and(page.locator(":focus")).waitFor();
+  const box = await openEdit(page, "It is at 24");
   await page.keyboard.type(", or 25");
   core.feeds("timeline", [{ kind: "Truncate", length: 2 }]);
   await box.waitFor({ state: "detached" });
@@ -300,10 +302,7 @@ test("an edit waits, as it was typed, for its message to come back into the list
 test("an edit ends when its message is deleted by somebody else, and keeps the list where it is", async () => {
   const core = account();
   const page = await open(core);
-  await rowOf(page, "It is at 24").hover();
-  await page.getByRole("button", { name: "Edit", exact: true }).click();
-  const box = page.getByRole("textbox", { name: "Edit message" });
-  await box.waitFor();
+  const box = await openEdit(page, "It is at 24");
   core.feeds("timeline", [{ kind: "Set", index: 2, value: { ...rows.own, kind: "Redacted", canEdit: false } }]);
   await page.getByText("Message deleted.").waitFor();
   await box.waitFor({ state: "detached" });

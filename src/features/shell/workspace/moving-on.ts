@@ -24,15 +24,17 @@ export function MovingOn({ core, chosenPlace }: MovingOnProps) {
   const rail = useStore(core.rail);
   const place = chosen?.place ?? HOME;
   // Whichever list of these changes, the place's rooms are read anew.
-  useStore(listOf(core, place));
+  const list = useStore(listOf(core, place));
   useHomeLists(core);
   const isOnRail = place.kind !== "Space" || !rail || rail.spaces.some(({ spaceId }) => spaceId === place.spaceId);
   const isListed = chosen?.roomId === undefined || placeRoomIds(core, place).includes(chosen.roomId);
+  // Before the lists have come, nothing is missing from them.
+  const isMissing = !isOnRail || (!isListed && rail !== undefined && list !== undefined);
   const listed = useRef<ChosenPlace>(undefined);
   useEffect(() => {
     if (isListed) listed.current = chosen;
-    if (chosen && !(isOnRail && isListed)) void moveOn(core, chosenPlace, chosen, listed.current === chosen);
-  }, [core, chosenPlace, chosen, isOnRail, isListed]);
+    if (chosen && isMissing) void moveOn(core, chosenPlace, chosen, listed.current === chosen);
+  }, [core, chosenPlace, chosen, isListed, isMissing]);
   return null;
 }
 
