@@ -30,6 +30,15 @@ it("shows a tooltip after a rest of 400 ms, and at once to the keyboard", async 
   expect(await tooltips(page)).toEqual(["Direct Messages"]);
 });
 
+it("wraps a long tooltip, and ends it at the window's edge", async () => {
+  const page = await open("cards");
+  await page.getByRole("button", { name: "Topic" }).hover();
+  const { x = 0, y = 0, width = 0, height = 0 } = (await page.getByRole("tooltip").boundingBox()) ?? {};
+  expect(width).toBeLessThanOrEqual(400);
+  expect(height).toBeGreaterThan(300);
+  expect([x, y, 1000 - x - width, 700 - y - height].every((room) => room >= 11)).toBe(true);
+});
+
 it("keeps a tooltip hidden while its control's own card is open", async () => {
   const page = await open("cards");
   const volume = page.getByRole("button", { name: "Volume" });

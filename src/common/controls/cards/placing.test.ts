@@ -42,17 +42,25 @@ describe("placeCard", () => {
 });
 
 describe("placeTooltip", () => {
-  it("stands above its control, or below it without room above", () => {
-    expect(placeTooltip("Above", target, CARD, WINDOW)).toEqual({ side: "Above", left: 375, top: 232, pointer: 50 });
-    const high = { ...target, top: 20 };
-    expect(placeTooltip("Above", high, CARD, WINDOW)).toEqual({ side: "Below", left: 375, top: 48, pointer: 50 });
+  it.each([
+    ["above its control", target, CARD, { side: "Above", left: 375, top: 232, room: 281, pointer: 50 }],
+    ["below it without room above", { ...target, top: 20 }, CARD, { side: "Below", top: 48, room: 741 }],
+    ["below it, as high as fits", target, { width: 100, height: 900 }, { side: "Below", top: 328, room: 461 }],
+    ["above it, as high as fits", { ...target, top: 700 }, { width: 100, height: 900 }, { side: "Above", top: 11 }],
+  ])("stands %s", (_, control, card, place) => {
+    expect(placeTooltip("Above", control, card, WINDOW)).toMatchObject(place);
   });
   it("keeps its pointer off the card's ends at the window's edge", () => {
     const narrow = { ...target, left: 0, width: 5 };
     expect(placeTooltip("Above", narrow, CARD, WINDOW)).toMatchObject({ left: 11, pointer: 14 });
   });
   it("stays at the right when asked, whatever the room", () => {
-    expect(placeTooltip("Right", at(940), CARD, WINDOW)).toEqual({ side: "Right", left: 1003, top: 280, pointer: 30 });
+    expect(placeTooltip("Right", at(940), CARD, WINDOW)).toMatchObject({
+      side: "Right",
+      left: 1003,
+      top: 280,
+      pointer: 30,
+    });
   });
 });
 

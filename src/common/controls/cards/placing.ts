@@ -34,6 +34,8 @@ interface PlacedTooltip {
   readonly side: "Above" | "Below" | "Right";
   readonly left: number;
   readonly top: number;
+  /** The height that there is for it. */
+  readonly room: number;
   readonly pointer: number;
 }
 
@@ -67,24 +69,28 @@ function aroundPoint(point: number, length: number, room: number): number {
   return inside(point, length, room);
 }
 
-/** Above its control, or below it when there is no room above; "Right" stays at the right. */
+/**
+ * Above its control, or below it when there is no room above; "Right" stays at the right. Where it fits on neither side
+ * it has what room the larger one gives.
+ */
 export function placeTooltip(placement: TooltipPlacement, control: TargetBox, card: Size, client: Size): PlacedTooltip {
   if (placement === "Right") {
     const centre = control.top + control.height / 2;
     const top = alongAxis(centre, card.height, client.height);
     const left = control.left + control.width + TOOLTIP_SIDE_GAP;
-    return { side: "Right", left, top, pointer: clamp(centre - top, POINTER_END, card.height - POINTER_END) };
+    const room = client.height - 2 * WINDOW_MARGIN;
+    return { side: "Right", left, top, room, pointer: clamp(centre - top, POINTER_END, card.height - POINTER_END) };
   }
   const centre = control.left + control.width / 2;
   const left = alongAxis(centre, card.width, client.width);
-  const above = control.top - TOOLTIP_GAP - card.height;
-  const fitsAbove = above >= WINDOW_MARGIN;
-  return {
-    side: fitsAbove ? "Above" : "Below",
-    left,
-    top: fitsAbove ? above : control.top + control.height + TOOLTIP_GAP,
-    pointer: clamp(centre - left, POINTER_END, card.width - POINTER_END),
-  };
+  const pointer = clamp(centre - left, POINTER_END, card.width - POINTER_END);
+  const bottom = control.top + control.height + TOOLTIP_GAP;
+  const above = control.top - TOOLTIP_GAP - WINDOW_MARGIN;
+  const below = client.height - WINDOW_MARGIN - bottom;
+  if (card.height > above && (card.height <= below || below >= above))
+    return { side: "Below", left, top: bottom, room: below, pointer };
+  const height = Math.min(card.height, above);
+  return { side: "Above", left, top: control.top - TOOLTIP_GAP - height, room: above, pointer };
 }
 
 function startBeside(anchor: CardAnchor & { readonly kind: "Beside" }, card: Size, client: Size): number {

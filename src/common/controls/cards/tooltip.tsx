@@ -124,6 +124,7 @@ export function TooltipCard({ id, text, lead, placement, target }: TooltipCardPr
     if (!element) return;
     element.style.left = "0";
     element.style.top = "0";
+    element.style.maxHeight = "";
     const place = placeTooltip(
       placement,
       target.getBoundingClientRect(),
@@ -132,6 +133,7 @@ export function TooltipCard({ id, text, lead, placement, target }: TooltipCardPr
     );
     element.style.left = `${place.left}px`;
     element.style.top = `${place.top}px`;
+    element.style.maxHeight = `${place.room}px`;
     element.style.setProperty("--tooltip-pointer", `${place.pointer}px`);
     element.dataset.side = place.side;
   }, [placement, target, text]);
@@ -143,16 +145,12 @@ export function TooltipCard({ id, text, lead, placement, target }: TooltipCardPr
       role="tooltip"
       className={classNames(styles.tooltip, placement === "Right" && styles.atRight, Boolean(lead) && styles.withLead)}
     >
-      {lead ? (
-        <>
-          <span className={styles.lead} aria-hidden="true">
-            {lead}
-          </span>
-          <span className={styles.words}>{text}</span>
-        </>
-      ) : (
-        <span className={styles.line}>{text}</span>
+      {lead && (
+        <span className={styles.lead} aria-hidden="true">
+          {lead}
+        </span>
       )}
+      <span className={styles.words}>{text}</span>
     </div>,
     document.body,
   );

@@ -189,7 +189,7 @@ const WIDTH_CLASSES: Record<MenuWidth, string | undefined> = {
   Message: styles.message,
   SpaceMenu: styles.space,
   Card: styles.card,
-  Choices: undefined,
+  Choices: styles.choices,
   Field: undefined,
 };
 

@@ -55,6 +55,8 @@ it("shows in an open submenu what its owner learns meanwhile", async () => {
   await page.getByRole("button", { name: "Message menu" }).click();
   await page.getByRole("menuitem", { name: "Mute" }).hover();
   await page.getByRole("menuitem", { name: "For 1 Hour" }).getByText("Until 15:05").waitFor();
+  const { width = 0 } = (await page.getByRole("menu").last().boundingBox()) ?? {};
+  expect(width, "with a name as long as a sentence in it").toBeLessThanOrEqual(320);
 });
 
 it("keeps the highlight of the arrow keys when the menu scrolls under a resting pointer", async () => {

@@ -29,6 +29,9 @@ export function Page() {
         <Tooltip text="Ada, Grace and 14 others reacted with :tada:" lead="🎉" placement="Above">
           <IconButton label="Reactions" icon="Smiley" />
         </Tooltip>
+        <Tooltip text={"What is talked about in this room. ".repeat(200)} placement="Above">
+          <IconButton label="Topic" icon="Smiley" />
+        </Tooltip>
         <Tooltip text="Volume" placement="Above" shut={shut}>
           <IconButton label="Volume" icon="SpeakerHigh" onClick={() => setShut(!shut)} />
         </Tooltip>

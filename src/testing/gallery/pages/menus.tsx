@@ -40,6 +40,7 @@ function entriesWith(note: Note, until: string | undefined): readonly MenuEntry[
         entries: [
           { kind: "Item", key: "15", label: "For 15 Minutes", action: run("15") },
           { kind: "Item", key: "60", label: "For 1 Hour", note: until, action: run("60") },
+          { kind: "Item", key: "long", label: `Until ${"everybody has read it, and ".repeat(9)}`, action: run("long") },
         ],
       },
     },
