@@ -7,13 +7,15 @@ const ROWS_AT_A_TIME = 50;
 interface GrowingRowsProps<Row> {
   readonly rows: readonly Row[];
   readonly children: (row: Row) => ReactNode;
+  /** What the list's items are. */
+  readonly as?: "li" | "div";
 }
 
 /**
  * The items of a list that may be long: its beginning, and more whenever its end comes near the view. Its owner gives it
  * another key to begin anew.
  */
-export function GrowingRows<Row>({ rows, children }: GrowingRowsProps<Row>) {
+export function GrowingRows<Row>({ rows, children, as: Item = "li" }: GrowingRowsProps<Row>) {
   const [count, setCount] = useState(ROWS_AT_A_TIME);
   const end = useCallback((element: HTMLElement | null) => {
     if (!element) return;
@@ -27,7 +29,7 @@ export function GrowingRows<Row>({ rows, children }: GrowingRowsProps<Row>) {
     <>
       {rows.slice(0, count).map(children)}
       {/* Another one each time: an observer tells nothing anew of an end that stays in view. */}
-      {count < rows.length && <li key={`end ${count}`} ref={end} aria-hidden="true" className={styles.end} />}
+      {count < rows.length && <Item key={`end ${count}`} ref={end} aria-hidden="true" className={styles.end} />}
     </>
   );
 }

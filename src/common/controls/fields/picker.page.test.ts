@@ -25,3 +25,23 @@ it("clears the one choice when it is picked again", async () => {
   expect(await page.getByRole("listbox").count()).toBe(0);
   expect(await field.textContent()).toBe("Any");
 });
+
+it("goes back to the field when Tab leaves its list on either side", async () => {
+  const page = await open("fields");
+  const field = page.getByRole("combobox", { name: "Kinds" });
+  for (const keys of [Array(7).fill("Tab"), ["Shift+Tab"], ["Tab", "Shift+Tab"]]) {
+    await field.press("Enter");
+    for (const key of keys) await page.keyboard.press(key);
+    expect(await page.getByRole("listbox").count()).toBe(0);
+    expect(await field.evaluate((element) => element === document.activeElement)).toBe(true);
+  }
+});
+
+it("draws of 10,000 options what is near the view", async () => {
+  const page = await open("fields");
+  await page.getByRole("combobox", { name: "People" }).click();
+  const options = page.getByRole("option");
+  expect(await options.count()).toBeLessThan(200);
+  await options.last().scrollIntoViewIfNeeded();
+  await page.getByRole("option", { name: "Person 60" }).waitFor();
+});

@@ -2,7 +2,9 @@ import { type KeyboardEvent, useId, useRef, useState } from "react";
 import { FloatingCard } from "../cards/floating-card.tsx";
 import type { CardAnchor } from "../cards/placing.ts";
 import { classNames } from "../class-names.ts";
+import { tabStopsOf } from "../dialogs/tab-stops.ts";
 import { Glyph } from "../glyphs/glyph.tsx";
+import { GrowingRows } from "../growing-rows.tsx";
 import styles from "./picker.module.css";
 import {
   choose,
@@ -46,8 +48,10 @@ export function Picker(props: PickerProps) {
     if (closesOnPick(props.kind)) close();
     choose(props, options, key);
   };
-  const keyPressed = (event: KeyboardEvent): void => {
-    if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+  const keyPressed = (event: KeyboardEvent<HTMLElement>): void => {
+    const leaves = event.key === "Tab" && isAtEnd(event.currentTarget, event.shiftKey);
+    if (event.nativeEvent.isComposing || !(leaves || event.key === "Escape")) return;
+    // The focus goes back to the field, and on from there.
     event.preventDefault();
     event.stopPropagation();
     close();
@@ -84,30 +88,39 @@ export function Picker(props: PickerProps) {
           opener={field}
         >
           <div className={styles.options} style={{ width: `calc(${list.width}px - 2 * var(--size-line))` }}>
-            {options.map((option) => {
-              const isChosen = chosen.includes(option.key);
-              return (
-                <button
-                  key={option.key}
-                  type="button"
-                  role="option"
-                  aria-selected={isChosen}
-                  onClick={() => pick(option.key)}
-                  className={styles.option}
-                >
-                  <span className={classNames(styles.box, isChosen && styles.chosen)} aria-hidden="true">
-                    {isChosen && <Glyph name="Check" />}
-                  </span>
-                  <span className={styles.optionWords}>
-                    <span className={styles.label}>{option.label}</span>
-                    {option.hint && <span className={styles.hint}>{option.hint}</span>}
-                  </span>
-                </button>
-              );
-            })}
+            <GrowingRows rows={options} as="div">
+              {(option) => {
+                const isChosen = chosen.includes(option.key);
+                return (
+                  <button
+                    key={option.key}
+                    type="button"
+                    role="option"
+                    aria-selected={isChosen}
+                    onClick={() => pick(option.key)}
+                    className={styles.option}
+                  >
+                    <span className={classNames(styles.box, isChosen && styles.chosen)} aria-hidden="true">
+                      {isChosen && <Glyph name="Check" />}
+                    </span>
+                    <span className={styles.optionWords}>
+                      <span className={styles.label}>{option.label}</span>
+                      {option.hint && <span className={styles.hint}>{option.hint}</span>}
+                    </span>
+                  </button>
+                );
+              }}
+            </GrowingRows>
           </div>
         </FloatingCard>
       )}
     </>
   );
+}
+
+/** Whether Tab leaves a list from where the focus is. */
+function isAtEnd(list: Element, backwards: boolean): boolean {
+  const stops = tabStopsOf(list);
+  const index = stops.findIndex((stop) => stop === document.activeElement);
+  return backwards ? index <= 0 : index === stops.length - 1;
 }

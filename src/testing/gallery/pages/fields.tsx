@@ -14,6 +14,8 @@ const OPTIONS: readonly PickerOption[] = [
   { key: "poll", label: "Polls" },
 ];
 
+const PEOPLE = Array.from({ length: 10_000 }, (_, index) => ({ key: `${index}`, label: `Person ${index}` }));
+
 export function Page() {
   const [text, setText] = useState("Talvero");
   const [term, setTerm] = useState("");
@@ -46,6 +48,7 @@ export function Page() {
         <Picker label="Kinds" kind="Many" options={OPTIONS} placeholder="Any kind" chosen={many} onChoose={setMany} />
         <Picker label="Kind" kind="AtMostOne" options={OPTIONS} placeholder="Any" chosen={one} onChoose={setOne} />
         <Picker label="Exactly" kind="ExactlyOne" options={OPTIONS} chosen={exact} onChoose={setExact} />
+        <Picker label="People" kind="Many" options={PEOPLE} placeholder="Anybody" chosen={[]} onChoose={setMany} />
         <Picker label="Disabled" kind="ExactlyOne" options={OPTIONS} chosen="file" disabled onChoose={setExact} />
         <output aria-label="Chosen">{JSON.stringify([many, one ?? null, exact])}</output>
       </Stand>
