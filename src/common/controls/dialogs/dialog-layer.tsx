@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { classNames } from "../class-names.ts";
 import { heirOfFocus } from "../focus/focus-memory.ts";
+import { useSinglePresses } from "../focus/single-presses.ts";
 import { ConfirmationDialog, type ConfirmationQuestion } from "./confirmation-dialog.tsx";
 import styles from "./dialog-layer.module.css";
 import { type DialogStack, withDialog, withoutDialog } from "./dialog-stack.ts";
@@ -24,6 +25,7 @@ interface DialogLayerProps {
 /** Holds the page's dialogues: their order, the focus that each of them gives back, and the questions being asked. */
 export function DialogLayer({ children, className, reader }: DialogLayerProps) {
   const [host, setHost] = useState<Element | null>(null);
+  useSinglePresses();
   const { content, stack, open, close } = useDialogStack();
   const { questions, handle } = useQuestions(reader);
   const slots = useMemo(() => ({ stack, host, open, close }), [stack, host, open, close]);

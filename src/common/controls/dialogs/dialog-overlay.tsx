@@ -124,12 +124,15 @@ export function DialogOverlay({
   );
 }
 
-const isPrimaryOnItself = ({ button, target, currentTarget }: MouseEvent): boolean =>
-  button === 0 && target === currentTarget;
+/** The backdrop's scroll bar is not the backdrop. */
+const isPrimaryOnItself = ({ button, target, currentTarget, clientX }: MouseEvent): boolean =>
+  button === 0 && target === currentTarget && clientX < currentTarget.clientWidth;
 
+/** In a low window a dialogue begins with its title, wherever the button is that Enter presses. */
 function giveFirstFocus(target: HTMLElement, caret: "All" | "End"): void {
-  target.focus();
+  target.focus({ preventScroll: true });
   if (!(target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement)) return;
+  target.scrollIntoView({ block: "nearest" });
   if (caret === "All") target.select();
   else target.setSelectionRange(target.value.length, target.value.length);
 }
@@ -139,9 +142,6 @@ function answerKey(event: KeyboardEvent): void {
   // Keys of a card that floats over the dialogue come here too; they take their own way there.
   if (!(target instanceof Node && currentTarget.contains(target))) return;
   if (key === "Tab") cycleTab(event);
-  // Still held from the press that opened the dialogue, it must not answer what the reader has not seen.
-  if (key === "Enter" && event.repeat && (target instanceof HTMLButtonElement || target instanceof HTMLInputElement))
-    event.preventDefault();
 }
 
 function cycleTab(event: KeyboardEvent): void {

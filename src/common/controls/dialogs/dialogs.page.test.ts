@@ -87,6 +87,47 @@ it("closes on the backdrop only when press and release are both there", async ()
   expect(await dialogs(page), "a question waits for its answer").toHaveLength(1);
 });
 
+it("takes no press on its scroll bar for one beside the dialogue", async () => {
+  const page = await open("dialogs", { height: 120 });
+  await press(page, "Plain dialogue");
+  const { width = 0 } = (await page.getByRole("dialog").boundingBox()) ?? {};
+  await page.mouse.click(width - 3, 60);
+  expect(await dialogs(page)).toHaveLength(1);
+});
+
+it("shows a question with its answers in a low window, however long the message is that it asks about", async () => {
+  const page = await open("dialogs", { height: 400 });
+  await press(page, "Delete long message");
+  const question = page.getByRole("dialog");
+  expect(await question.evaluate((overlay) => overlay.scrollHeight - overlay.clientHeight)).toBe(0);
+  expect(await focusedName(page)).toBe("Delete");
+});
+
+it("leads Tab through a text that scrolls, also where it holds nothing to press", async () => {
+  const page = await open("dialogs");
+  await press(page, "Terms");
+  await page.keyboard.press("Tab");
+  expect(await focusedName(page)).toBe("Close (Escape)");
+  await page.keyboard.press("Tab");
+  expect(await focusedName(page)).toContain("puts out the lamp");
+  await page.keyboard.press("Tab");
+  expect(await focusedName(page)).toBe("Close (Escape)");
+});
+
+it("presses nothing that comes up under a key which is still held", async () => {
+  const page = await open("dialogs");
+  await press(page, "Plain dialogue");
+  await press(page, "Open another");
+  const size = page.getByRole("combobox", { name: "Size" });
+  await size.press("Enter");
+  await page.keyboard.press("Tab");
+  await page.keyboard.down("Enter");
+  await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  expect(await page.getByRole("listbox").count()).toBe(0);
+  expect(await focusedName(page)).toBe("Size");
+});
+
 it("sends a field on Enter, and selects it when there is a problem", async () => {
   const page = await open("dialogs");
   await press(page, "Rename");
@@ -98,6 +139,7 @@ it("sends a field on Enter, and selects it when there is a problem", async () =>
   await press(page, "Save");
   expect(await page.getByRole("alert").textContent()).toContain("could not be saved");
   expect(await page.evaluate(() => window.getSelection()?.toString())).toBe("Desk");
+  expect(await page.getByLabel("Answers").textContent(), "the form from which it was opened").toBe("");
 });
 
 it("signs out only after asking, and says when that failed", async () => {

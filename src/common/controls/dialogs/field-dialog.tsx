@@ -58,6 +58,8 @@ export function FieldDialog({
         noValidate
         onSubmit={(event) => {
           event.preventDefault();
+          // React hands it on to a form from which the dialogue was opened.
+          event.stopPropagation();
           if (!primary.disabled) primary.onClick();
         }}
       >

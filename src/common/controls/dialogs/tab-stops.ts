@@ -10,10 +10,15 @@ function isLeftOut(element: Element): boolean {
   return group.querySelector(`input[type="radio"][name="${CSS.escape(element.name)}"]:checked`) !== null;
 }
 
+/** The engine makes a box that scrolls a stop of its own where nothing inside it is one. */
+const isScrolledByKeys = (box: Element): boolean => box.scrollHeight > box.clientHeight && tabStopsOf(box).length === 0;
+
 /** The elements inside `root` that Tab reaches, in the document's order. */
 export const tabStopsOf = (root: Element): readonly HTMLElement[] =>
-  [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (element) => element.checkVisibility({ visibilityProperty: true }) && !isLeftOut(element),
+  [...root.querySelectorAll<HTMLElement>(`${FOCUSABLE},[data-bar]`)].filter(
+    (element) =>
+      element.checkVisibility({ visibilityProperty: true }) &&
+      (element.matches(FOCUSABLE) ? !isLeftOut(element) : isScrolledByKeys(element)),
   );
 
 /**

@@ -38,6 +38,21 @@ test("the arrow keys move the selection while the search field keeps the focus, 
   expect(await openButton(page, 0).evaluate((button) => button === document.activeElement)).toBe(true);
 });
 
+test("typing still searches after the list was scrolled by its bar", async () => {
+  const page = await openGallery("emoji");
+  await openButton(page, 0).click();
+  const list = page.getByRole("listbox", { name: "Emoji" });
+  await page.getByRole("tab", { name: "Flags" }).waitFor();
+  const { x = 0, y = 0, width = 0 } = (await list.locator("xpath=ancestor::*[@data-bar]").boundingBox()) ?? {};
+  await page.mouse.move(x + width - 3, y + 10);
+  await page.mouse.down();
+  await page.mouse.move(x + width - 3, y + 100, { steps: 5 });
+  await page.mouse.up();
+  expect(await page.getByRole("option", { name: "grinning face", exact: true }).count(), "scrolled away").toBe(0);
+  await page.keyboard.type("waffle");
+  expect(await search(page).inputValue()).toBe("waffle");
+});
+
 test("a late answer or failure of an older search changes nothing, and a failed search says so", async () => {
   const page = await openGallery("emoji");
   await openButton(page, 0).click();

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useId, useLayoutEffect, useRef, useState } from "react";
 import type { EmojiCategory, EmojiEntry } from "../../../shared/core-port/emoji.ts";
+import { FOCUS_AWAY } from "../buttons/focus-away.ts";
 import { FloatingCard } from "../cards/floating-card.tsx";
 import type { CardAnchor } from "../cards/placing.ts";
 import { TextField } from "../fields/text-field.tsx";
@@ -167,7 +168,8 @@ export function EmojiPicker({ core, mode, anchor, onPick, onClose, opener }: Emo
           }}
         />
       </div>
-      <div className={styles.middle}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a press, on the scroll bar too, leaves the keys to the search. */}
+      <div className={styles.middle} onMouseDown={FOCUS_AWAY.onMouseDown}>
         <EmojiPickerTabs
           categories={sections?.map(({ category }) => category) ?? []}
           current={isSearching ? undefined : sectionAt(grid, scrollTop)}

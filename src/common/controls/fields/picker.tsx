@@ -121,6 +121,6 @@ export function Picker(props: PickerProps) {
 /** Whether Tab leaves a list from where the focus is. */
 function isAtEnd(list: Element, backwards: boolean): boolean {
   const stops = tabStopsOf(list);
-  const index = stops.findIndex((stop) => stop === document.activeElement);
+  const index = stops.indexOf(document.activeElement as HTMLElement);
   return backwards ? index <= 0 : index === stops.length - 1;
 }

@@ -9,7 +9,10 @@ import { FieldDialog } from "../../../common/controls/dialogs/field-dialog.tsx";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { Picker } from "../../../common/controls/fields/picker.tsx";
 import { TextField } from "../../../common/controls/fields/text-field.tsx";
+import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
+import { MessageText } from "../../../common/controls/messages/message-text.tsx";
+import { messageItem, textBlock, textRun } from "../../messages.ts";
 import { Stand } from "../stand.tsx";
 import styles from "./dialogs.module.css";
 
@@ -38,6 +41,22 @@ const PIN: ConfirmationQuestion = {
   danger: false,
 };
 
+const LONG_MESSAGE = messageItem({
+  rich: [
+    textBlock(["The boat leaves at nine, from the northern pier, and it waits for nobody. ".repeat(40)]),
+    textBlock(["It was ", textRun("the butler", { spoiler: true })]),
+  ],
+});
+
+const READ: ConfirmationQuestion = {
+  title: "Delete Message",
+  text: "Are you sure you want to delete this message?",
+  preview: <MessageText item={LONG_MESSAGE} reveals={{ isRevealed: () => false, reveal: () => {} }} faded={false} />,
+  protip: "You can hold down shift when clicking delete message to bypass this confirmation entirely.",
+  confirmLabel: "Delete",
+  danger: true,
+};
+
 export function Page() {
   return (
     <DialogLayer>
@@ -46,7 +65,7 @@ export function Page() {
   );
 }
 
-type Open = "Plain" | "Inner" | "Field" | "Both";
+type Open = "Plain" | "Inner" | "Field" | "Text";
 
 function Contents() {
   const { confirm } = useDialogLayer();
@@ -70,6 +89,9 @@ function Contents() {
         <Button kind="Secondary" type="button" onClick={() => ask(PIN)}>
           Pin
         </Button>
+        <Button kind="Secondary" type="button" onClick={() => ask(READ)}>
+          Delete long message
+        </Button>
         <Button
           kind="Secondary"
           type="button"
@@ -87,9 +109,20 @@ function Contents() {
         <Button kind="Secondary" type="button" onClick={() => show("Plain")}>
           Plain dialogue
         </Button>
-        <Button kind="Secondary" type="button" onClick={() => show("Field")}>
-          Rename
+        <Button kind="Secondary" type="button" onClick={() => show("Text")}>
+          Terms
         </Button>
+        <form
+          onSubmit={(event) => {
+            event.preventDefault();
+            setAnswers(["The form round the dialogue was sent"]);
+          }}
+        >
+          <Button kind="Secondary" type="button" onClick={() => show("Field")}>
+            Rename
+          </Button>
+          {open.includes("Field") && <RenameDialog onClose={() => hide("Field")} />}
+        </form>
         <Button ref={menuButton} kind="Secondary" type="button" expanded={menu} onClick={() => setMenu(!menu)}>
           Menu
         </Button>
@@ -137,7 +170,16 @@ function Contents() {
           </div>
         </DialogOverlay>
       )}
-      {open.includes("Field") && <RenameDialog onClose={() => hide("Field")} />}
+      {open.includes("Text") && (
+        <DialogOverlay label="Terms" onClose={() => hide("Text")}>
+          <div className={styles.card}>
+            <DialogHead title="Terms" onClose={() => hide("Text")} />
+            <ScrollArea bar="Thin" className={styles.terms}>
+              {"Whoever takes the last boat puts out the lamp. ".repeat(100)}
+            </ScrollArea>
+          </div>
+        </DialogOverlay>
+      )}
     </>
   );
 }
