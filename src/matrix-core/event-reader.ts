@@ -16,7 +16,7 @@ const log = new Logger("matrix-core/event-reader");
 const DEEPEST = 64;
 
 /** The year 3000: what claims to be later does not count in milliseconds. */
-const LATEST_MS = 32_503_680_000_000;
+export const LATEST_MS = 32_503_680_000_000;
 
 /**
  * Makes a value of its type of what came from outside; gives none where that can't be. Every event that enters the core

@@ -216,18 +216,38 @@ export async function threadHistory(
     throw new CoreError({ kind: "NotFound", message: "the thread's first message could not be loaded" });
   }
   const root = events.byId(rootId);
-  const known = events.threadIds(rootId, 0).length;
+  const knownCount = events.threadIds(rootId, 0).length;
   const counted = root ? (threadOf(root, context, view)?.replyCount ?? 0) : 0;
-  let isComplete = known > 0 && known >= counted;
+  /** Every reply is known. */
+  let isLoaded = knownCount > 0 && knownCount >= counted;
   let from: string | undefined;
   /** Known replies from before this time may have unknown ones between them. */
   let since = Number.POSITIVE_INFINITY;
+  /** The ends of what is shown. None stands for the end of what is known. */
+  let oldest: string | undefined;
+  let newest: string | undefined;
+
+  const shown = () => {
+    const replies = events.threadIds(rootId, isLoaded ? 0 : since);
+    const start = oldest === undefined ? 0 : Math.max(0, replies.indexOf(oldest));
+    const end = newest === undefined ? replies.length : replies.indexOf(newest) + 1;
+    return { replies, start, end };
+  };
+  const beginLive = (): void => {
+    newest = undefined;
+    oldest = shown().replies.at(-FIRST_EVENTS);
+  };
+  const reachBack = (count: number): boolean => {
+    const { replies, start } = shown();
+    oldest = replies[start - count];
+    return start > 0;
+  };
 
   const loadPage = async (count: number): Promise<void> => {
     const page = await source.thread(roomId, rootId, from, count);
     from = page.next;
     since = Math.min(since, page.since);
-    isComplete = from === undefined;
+    isLoaded = from === undefined;
   };
   let loading: Promise<void> | undefined;
   const load = (count: number): Promise<void> => {
@@ -237,7 +257,7 @@ export async function threadHistory(
     return loading;
   };
   let arrives: Promise<void> | undefined;
-  if (!isComplete) {
+  if (!isLoaded) {
     const first = load(FIRST_EVENTS).catch((error: unknown) => {
       if (!(error instanceof HomeserverError && error.mayPass)) throw error;
     });
@@ -246,23 +266,35 @@ export async function threadHistory(
     if (since === Number.POSITIVE_INFINITY) since = 0;
   }
 
+  beginLive();
+
   return {
     arrives,
-    isLive: true,
+    get isLive() {
+      return newest === undefined;
+    },
+    get isBehind() {
+      return newest !== undefined;
+    },
     get isComplete() {
-      return isComplete;
+      return isLoaded && shown().start === 0;
     },
     ids() {
-      const replies = events.threadIds(rootId, isComplete ? 0 : since);
+      const { replies, start, end } = shown();
       // Without any reply the first message is all that there is to show so far.
-      return isComplete || replies.length === 0 ? [rootId, ...replies] : replies;
+      const hasRoot = (isLoaded && start === 0) || replies.length === 0;
+      return [...(hasRoot ? [rootId] : []), ...replies.slice(start, end)];
     },
-    reachBack: () => false,
+    reachBack,
     async older(count) {
-      if (!isComplete) await load(count);
+      if (reachBack(count) || isLoaded) return;
+      await load(count);
+      reachBack(count);
     },
-    newer: () => Promise.resolve(),
-    isBehind: false,
+    async newer(count) {
+      const { replies, end } = shown();
+      newest = replies[end + count - 1];
+    },
     async closeGap() {
       let next: string | undefined;
       for (let page = 1; ; page += 1) {
@@ -275,12 +307,18 @@ export async function threadHistory(
         if (page < SMALL_GAP_PAGES) continue;
         from = next;
         since = loaded.since;
-        isComplete = false;
+        isLoaded = false;
         return;
       }
     },
-    toPresent: () => undefined,
-    beginWith: () => undefined,
-    endWith: () => undefined,
+    toPresent() {
+      if (newest !== undefined) beginLive();
+    },
+    beginWith(eventId) {
+      oldest = eventId;
+    },
+    endWith(eventId) {
+      newest = eventId;
+    },
   };
 }

@@ -225,6 +225,21 @@ test("an open thread gets the replies that lie in a gap", async () => {
   expect(thread.texts()).toEqual(bodies([root, ...replies]));
 });
 
+test("a long thread opens at its newest replies, and holds no more rows than a room as its reader goes through it", async () => {
+  const root = said("root");
+  const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };
+  const replies = Array.from({ length: 1500 }, (_, index) => said(`reply ${index + 1}`, { content }));
+  room.take(...[root, ...replies].map((event) => ({ event })));
+  const thread = followRows(await room.openThread(room.roomId, root.event_id));
+  await thread.reach((rows) => rows.length > 0);
+  expect(thread.texts()).toEqual(bodies(replies.slice(-50)));
+  while (!(await thread.timeline.paginateBackwards(100))) expect(thread.texts().length).toBeLessThan(550);
+  expect(thread.texts().slice(0, 2)).toEqual(["root", "reply 1"]);
+  expect(thread.texts()).not.toContain("reply 1500");
+  while (!(await thread.timeline.paginateForwards(100))) expect(thread.texts().length).toBeLessThan(550);
+  expect(thread.texts().at(-1)).toBe("reply 1500");
+});
+
 const AFTER_SIGN_IN = Date.now() + 3_600_000;
 
 test.each<readonly [string, Lock, string | undefined, number]>([

@@ -1,5 +1,6 @@
 import type { PollAnswer, PollCardInfo, PollEndInfo } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
+import { LATEST_MS } from "../event-reader.ts";
 import { type Content, number, record, text, texts } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { isRedacted, POLL_END, POLL_RESPONSE, POLL_START } from "./event-kinds.ts";
@@ -61,8 +62,10 @@ export function pollEndOf(end: StoredEvent, sources: ItemSources): PollEndInfo |
   };
 }
 
+/** A poll that is to end at no time that a calendar has does not end by itself. */
 function endsAtOf(content: Content): number | undefined {
-  return number(content[POLL_ENDS_AT]);
+  const time = number(content[POLL_ENDS_AT]);
+  return time !== undefined && time <= LATEST_MS ? time : undefined;
 }
 
 function countOf(stored: StoredEvent, content: Content, sources: ItemSources): Count {
