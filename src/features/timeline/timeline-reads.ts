@@ -25,14 +25,14 @@ export function useRoomOffering(
 /** Which parts the reader wants of every message. */
 export function useMessageParts(core: Core): MessageParts {
   const linkMedia = useSettingOn(core, "LinkMedia");
+  const uploadedMedia = useSettingOn(core, "UploadedMedia");
   const embeds = useSettingOn(core, "Embeds");
   const reactions = useSettingOn(core, "Reactions");
   const readReceipts = useSettingOn(core, "ReadReceipts");
   const gifsWhenFocused = useSettingOn(core, "GifsWhenFocused");
   return useMemo(
-    // Pictures come as files until they can be drawn, and files form no mosaic.
-    () => partsOf({ linkMedia, uploadedMedia: false, embeds, reactions, readReceipts, gifsWhenFocused }),
-    [linkMedia, embeds, reactions, readReceipts, gifsWhenFocused],
+    () => partsOf({ linkMedia, uploadedMedia, embeds, reactions, readReceipts, gifsWhenFocused }),
+    [linkMedia, uploadedMedia, embeds, reactions, readReceipts, gifsWhenFocused],
   );
 }
 

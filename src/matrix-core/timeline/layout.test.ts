@@ -60,6 +60,16 @@ test.each([
     ["DateDivider", "a", "b goes on mosaic", "c goes on", "d goes on"],
   ],
   [
+    "a picture that was not sent, or that a thread hangs on, says so in a row of its own",
+    [
+      message("a", 0, picture),
+      message("b", 0, { ...picture, sendFailure: { kind: "NoFile", message: "" } }),
+      message("c", 0, picture),
+      message("d", 0, { ...picture, thread: { replyCount: 1, hasUnread: false } }),
+    ],
+    ["DateDivider", "a", "b goes on", "c goes on", "d goes on"],
+  ],
+  [
     "an event that shows nothing parts no group",
     [message("a", 0), hidden("x", 1), message("b", 1)],
     ["DateDivider", "a", "b goes on"],

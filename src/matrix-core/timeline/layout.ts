@@ -94,7 +94,7 @@ export function rowsOf(
   let before: OwnItem | undefined;
   return rows.map(({ item, readBy, ends }) => {
     const continuesGroup = before !== undefined && isOneGroup(before, item);
-    const joinsMosaic = continuesGroup && before !== undefined && isOneMosaic(before, item);
+    const joinsMosaic = continuesGroup && ends.length === 0 && before !== undefined && isOneMosaic(before, item);
     before = item;
     return complete(item, { continuesGroup, joinsMosaic, readBy, pollEndLines: ends });
   });
@@ -115,7 +115,11 @@ function isOneMosaic(before: OwnItem, item: OwnItem): boolean {
   return (
     before.media?.kind === "Image" &&
     item.media?.kind === "Image" &&
+    // What has more to say than its picture does so in a row of its own.
     item.body === "" &&
+    item.thread === undefined &&
+    item.sendFailure === undefined &&
+    before.sendFailure === undefined &&
     (item.timestampMs ?? 0) - (before.timestampMs ?? 0) < MOSAIC_MS
   );
 }

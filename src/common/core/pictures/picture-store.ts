@@ -2,8 +2,14 @@ import type { ObjectUrls } from "../object-urls.ts";
 import type { Listener, ReadableStore, Remover } from "../readable-store.ts";
 import { Subscribers } from "../subscribers.ts";
 
-export type PictureState =
-  { readonly kind: "Unasked" | "Loading" | "Failed" } | { readonly kind: "Loaded"; readonly objectUrl: string };
+export type PictureState = { readonly kind: "Unasked" | "Loading" | "Failed" } | LoadedPicture;
+
+export interface LoadedPicture {
+  readonly kind: "Loaded";
+  readonly objectUrl: string;
+  /** What lies under the URL, from which the page may not read. */
+  readonly bytes: Blob;
+}
 
 const UNASKED: PictureState = { kind: "Unasked" };
 
@@ -58,8 +64,8 @@ export class PictureStore<Request> implements ReadableStore<string | undefined> 
       (content) => {
         if (!held()) return;
         const options = this.#mimeType === undefined ? {} : { type: this.#mimeType };
-        const objectUrl = urls.create(new Blob([content as Uint8Array<ArrayBuffer>], options));
-        this.#set({ kind: "Loaded", objectUrl });
+        const blob = new Blob([content as Uint8Array<ArrayBuffer>], options);
+        this.#set({ kind: "Loaded", objectUrl: urls.create(blob), bytes: blob });
       },
       (error) => {
         if (!held()) return;

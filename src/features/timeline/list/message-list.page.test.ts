@@ -42,15 +42,15 @@ test("scrolling measures no more rows in a longer list", async () => {
 test("a picture that another row draws keeps its place in the list and is measured by that row", async () => {
   const page = await open("message-list&rows=60&mosaics");
   await page.getByText("Message 59.").waitFor();
-  const pictures = page.getByRole("group", { name: "roof.jpg" });
-  expect(await pictures.count()).toBe(3);
+  const mosaic = page.getByRole("group", { name: "Pictures" });
+  expect(await mosaic.getByRole("img", { name: "roof.jpg" }).count()).toBe(3);
   const items = await page.evaluate(() => document.querySelector("ol")?.children.length);
   expect(items, "one item for every row").toBe(1 + 60 + 3);
-  const head = page.locator("li", { has: pictures.first() });
+  const head = page.locator("li", { has: mosaic });
   expect(await head.locator("~ li[hidden]").count()).toBe(2);
   // The last of the folded rows is jumped to: its head is shown and lit.
   await page.evaluate(() => window.list.jump("roof.jpg"));
-  await page.locator("li[data-jump=Held]", { has: pictures.first() }).waitFor();
+  await page.locator("li[data-jump=Held]", { has: mosaic }).waitFor();
   const { y = 0 } = (await head.boundingBox()) ?? {};
   expect(y).toBeGreaterThan(100);
   expect(y).toBeLessThan(500);

@@ -1,4 +1,4 @@
-import { type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type Ref, useCallback, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import type { CompletionSource } from "../../../common/controls/editor/completion-source.ts";
 import type { FieldForm } from "../../../common/controls/editor/use-field-editor.ts";
@@ -26,6 +26,7 @@ import type { RoomOffering } from "../acting/message-offers.ts";
 import { useDeleteQuestion } from "../acting/use-delete-question.ts";
 import { useMessageActing } from "../acting/use-message-acting.ts";
 import { useMessageEditing } from "../editing/use-message-editing.ts";
+import type { PictureSource } from "../media/picture-source.ts";
 import { usePollEnding } from "../polls/use-poll-ending.ts";
 import { OlderPlaceholder } from "../row/placeholder-rows.tsx";
 import type { RowHost } from "../row/row-host.ts";
@@ -106,7 +107,6 @@ export function MessageList(props: MessageListProps) {
   /** What counts as opened, read and arrived. */
   const opened = isOpening ? NO_ROWS : rows;
   const markers = useOpeningMarkers(opened);
-  const mosaics = useMosaics(rows, parts.formsMosaics);
 
   const markerShown = rows.some(({ itemId }) => markers.has(itemId));
   const reading = useReading({
@@ -163,6 +163,7 @@ export function MessageList(props: MessageListProps) {
     confirmDelete,
     toComposer,
   });
+  const mosaics = useMosaics(rows, parts.formsMosaics, editing.open?.itemId);
 
   const openThread = useLatest(props.openThread);
   const openRoom = useLatest(props.openRoom);
@@ -200,6 +201,11 @@ export function MessageList(props: MessageListProps) {
 
   const colouring = nameColouringIn(room);
   const { display, senders, fieldForm, complete } = props;
+  const { timelinePictures } = stores;
+  const pictures = useCallback<PictureSource>(
+    (itemId, width, height) => timelinePictures.picture(timelineKey, itemId, width, height),
+    [timelinePictures, timelineKey],
+  );
   const host = useMemo(
     (): RowHost => ({
       timeline: kind,
@@ -207,6 +213,7 @@ export function MessageList(props: MessageListProps) {
       parts,
       colouring,
       avatars,
+      pictures,
       senders,
       actions,
       acting,
@@ -225,6 +232,7 @@ export function MessageList(props: MessageListProps) {
       parts,
       colouring,
       avatars,
+      pictures,
       senders,
       actions,
       acting,

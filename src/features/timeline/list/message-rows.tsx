@@ -60,9 +60,13 @@ export function useOpeningMarkers(rows: readonly MessageItem[]): ReadonlySet<Ite
   return first;
 }
 
-export function useMosaics(rows: readonly MessageItem[], formsMosaics: boolean): Mosaics {
+/** `edited` is drawn as a row of its own, so that the edit has a place. */
+export function useMosaics(rows: readonly MessageItem[], formsMosaics: boolean, edited: ItemId | undefined): Mosaics {
   const last = useRef(NO_MOSAICS);
-  const mosaics = useMemo(() => (formsMosaics ? mosaicsOf(rows, last.current) : NO_MOSAICS), [rows, formsMosaics]);
+  const mosaics = useMemo(
+    () => (formsMosaics ? mosaicsOf(rows, edited, last.current) : NO_MOSAICS),
+    [rows, formsMosaics, edited],
+  );
   useLayoutEffect(() => {
     last.current = mosaics;
   }, [mosaics]);

@@ -29,6 +29,6 @@ test("pictures join the run before them, which only a picture can begin", () => 
 test("a run that is as it was stays the same list", () => {
   const run = [item("Image", false), item("Image", true)];
   const before = mosaicsOf(run);
-  const after = mosaicsOf([...run, item("File", false), item("Image", false), item("Image", true)], before);
+  const after = mosaicsOf([...run, item("File", false), item("Image", false), item("Image", true)], undefined, before);
   expect(after.mosaics.get(run[0]?.itemId ?? "")).toBe(before.mosaics.get(run[0]?.itemId ?? ""));
 });

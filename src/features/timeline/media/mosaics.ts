@@ -11,8 +11,11 @@ export interface Mosaics {
 
 export const NO_MOSAICS: Mosaics = { mosaics: new Map(), joined: new Set() };
 
-/** Groups runs of pictures. A run that is as it was before stays the same list, so that its row isn't drawn again. */
-export function mosaicsOf(rows: readonly MessageItem[], before: Mosaics = NO_MOSAICS): Mosaics {
+/**
+ * Groups runs of pictures; the row `first` joins none, and may begin one. A run that is as it was before stays the same
+ * list, so that its row isn't drawn again.
+ */
+export function mosaicsOf(rows: readonly MessageItem[], first?: ItemId, before: Mosaics = NO_MOSAICS): Mosaics {
   const mosaics = new Map<ItemId, readonly MessageItem[]>();
   const joined = new Set<ItemId>();
   let run: MessageItem[] = [];
@@ -25,7 +28,7 @@ export function mosaicsOf(rows: readonly MessageItem[], before: Mosaics = NO_MOS
     }
   };
   for (const row of rows) {
-    if (row.joinsMosaic && run.length > 0) {
+    if (row.joinsMosaic && row.itemId !== first && run.length > 0) {
       run.push(row);
       joined.add(row.itemId);
     } else {

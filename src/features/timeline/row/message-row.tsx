@@ -13,6 +13,7 @@ import { SenderAvatar } from "../../../common/controls/people/sender-avatar.tsx"
 import { gutterTime, headerTime } from "../../../common/controls/time-texts.ts";
 import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { offersAnything } from "../acting/message-offers.ts";
 import { MessageToolbar } from "../acting/message-toolbar.tsx";
 import { EditBox } from "../editing/edit-box.tsx";
@@ -87,7 +88,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             ) : (
               <DefaultContent {...props} />
             )}
-            {showsReaders && <ReaderFaces faces={item.readBy} avatars={host.avatars} className={styles.readers} />}
+            {showsReaders && <ReaderFaces faces={readersOf(props)} avatars={host.avatars} className={styles.readers} />}
           </div>
         </div>
       </MessageBoundary>
@@ -98,6 +99,10 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
 /** The pointer on a card that was opened from within the row is reported here too. */
 const isOwnPointer = ({ currentTarget, target }: PointerEvent): boolean =>
   target instanceof Node && currentTarget.contains(target);
+
+/** Whoever has read up to a picture of a mosaic is shown beside the whole. */
+const readersOf = ({ item, mosaic }: MessageRowProps): readonly PersonFace[] =>
+  mosaic ? mosaic.flatMap(({ readBy }) => readBy) : item.readBy;
 
 const jumpTo = ({ jump }: RowHost, eventId: string | undefined): (() => void) | undefined =>
   eventId === undefined ? undefined : () => jump(eventId);

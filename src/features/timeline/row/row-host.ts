@@ -11,6 +11,7 @@ import type { MessageDisplay } from "../../../shared/core-port/settings.ts";
 import type { TimelineKind } from "../../../shared/timeline-key.ts";
 import type { MessageActing } from "../acting/use-message-acting.ts";
 import type { PointedRow } from "../list/pointed-row.ts";
+import type { PictureSource } from "../media/picture-source.ts";
 import type { RowMarkStore } from "./row-marks.ts";
 import type { RowActions } from "./use-row-actions.ts";
 
@@ -34,6 +35,7 @@ export interface RowHost {
   readonly parts: MessageParts;
   readonly colouring: NameColouring;
   readonly avatars: AvatarPictures;
+  readonly pictures: PictureSource;
   readonly senders: SenderActions;
   readonly actions: RowActions;
   readonly acting: MessageActing;

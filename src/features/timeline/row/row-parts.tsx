@@ -15,8 +15,8 @@ export function RowParts({ item, host, mosaic }: Pick<MessageRowProps, "item" | 
   return (
     <>
       {item.undecryptable && <UndecryptableLine reason={item.undecryptable} onVerifyDevice={host.verifyDevice} />}
-      <MessageMedia item={item} mosaic={mosaic} onSaveFile={actions.saveFile} />
-      {uploaded !== undefined && <UploadBar percent={uploaded} />}
+      <MessageMedia item={item} mosaic={mosaic} host={host} />
+      {uploaded !== undefined && !mosaic && <UploadBar percent={uploaded} />}
       <NotSentLine item={item} onRetry={() => actions.retrySend(itemId)} onCancel={() => actions.cancelSend(itemId)} />
       {host.parts.reactionChips && !mosaic && item.reactions.length > 0 && (
         <ReactionChips

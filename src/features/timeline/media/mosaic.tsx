@@ -1,0 +1,82 @@
+import type { CSSProperties } from "react";
+import { contextMenuOf } from "../../../common/controls/menus/context-menu.ts";
+import { uploadShare } from "../../../common/controls/messages/message-item.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { ReactionChips } from "../row/reaction-chips.tsx";
+import type { RowHost } from "../row/row-host.ts";
+import { UploadBar } from "../row/row-lines.tsx";
+import { isGif } from "./gif-behaviour.ts";
+import styles from "./mosaic.module.css";
+import { type MosaicCell, type MosaicShape, mosaicShape } from "./mosaic-shape.ts";
+import { RowPicture } from "./row-picture.tsx";
+
+type MosaicHost = Pick<RowHost, "acting" | "parts" | "pictures">;
+
+interface MosaicProps {
+  readonly rows: readonly MessageItem[];
+  readonly host: MosaicHost;
+}
+
+/** Pictures that were sent one after another, as one. Each keeps its own reactions and menu. */
+export function Mosaic({ rows, host }: MosaicProps) {
+  const shape = mosaicShape(rows.length);
+  return (
+    <div
+      role="group"
+      aria-label="Pictures"
+      className={styles.mosaic}
+      style={{ width: shape.width, aspectRatio: `${shape.width} / ${shape.height}` }}
+    >
+      {shape.cells.map((cell, index) => {
+        const item = rows[index];
+        return item && <Tile key={item.itemId} item={item} cell={cell} place={placeIn(shape, cell)} host={host} />;
+      })}
+    </div>
+  );
+}
+
+/** As shares of the mosaic, which a narrow column draws smaller. */
+function placeIn(shape: MosaicShape, { left, top, width, height }: MosaicCell): CSSProperties {
+  return {
+    left: `${(100 * left) / shape.width}%`,
+    top: `${(100 * top) / shape.height}%`,
+    width: `${(100 * width) / shape.width}%`,
+    height: `${(100 * height) / shape.height}%`,
+  };
+}
+
+interface TileProps {
+  readonly item: MessageItem;
+  readonly cell: MosaicCell;
+  readonly place: CSSProperties;
+  readonly host: MosaicHost;
+}
+
+function Tile({ item, cell, place, host: { acting, parts, pictures } }: TileProps) {
+  const { itemId, media, reactions } = item;
+  const uploaded = uploadShare(item);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the menu of a message is also under its toolbar.
+    <div
+      className={styles.tile}
+      style={place}
+      onContextMenu={contextMenuOf((point) => acting.openCard("Menu", item, { kind: "Point", ...point }))}
+    >
+      <RowPicture
+        itemId={itemId}
+        size={cell}
+        pictures={pictures}
+        label={media?.filename ?? ""}
+        fill="Crop"
+        gifPlay={media && isGif(media) ? parts.gifPlay : undefined}
+        className={styles.picture}
+      />
+      <div className={styles.foot}>
+        {uploaded !== undefined && <UploadBar percent={uploaded} />}
+        {parts.reactionChips && reactions.length > 0 && (
+          <ReactionChips reactions={reactions} onToggle={(reaction) => acting.toggle(item, reaction)} />
+        )}
+      </div>
+    </div>
+  );
+}
