@@ -108,7 +108,6 @@ export class AccountStore {
 
   /** Begins the files of a new sign-in. They are all there, or none of them is. */
   async create(record: SessionRecord, tokens: Tokens): Promise<AccountFiles> {
-    await this.#makeRoom();
     const fresh = `${this.#folder}.new`;
     await rm(fresh, { recursive: true, force: true });
     await mkdir(fresh, { recursive: true, mode: 0o700 });
@@ -123,6 +122,7 @@ export class AccountStore {
     } finally {
       own.close();
     }
+    await this.#makeRoom();
     await rename(fresh, this.#folder);
     await syncFolder(join(this.#folder, ".."));
     const files = await this.open();
