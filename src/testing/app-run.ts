@@ -15,6 +15,8 @@ export interface AppRun {
   readonly configFolder: string;
   readonly appImage: string;
   start(...args: readonly string[]): AppProcess;
+  /** Waits for the window that says why the app ends, and closes it as a reader would. */
+  closeFailure(title: string): Promise<void>;
   close(): void;
 }
 
@@ -92,6 +94,14 @@ export async function openAppRun(): Promise<AppRun> {
           .map((name) => readFileSync(join(dataFolder, "logs", name), "utf8"))
           .join("");
       return { processId: app.pid ?? 0, exitCode, page, log };
+    },
+    closeFailure: async (title) => {
+      let window = "";
+      await until(`the window "${title}"`, async () => {
+        window = await desktop.run("xdotool", "search", "--onlyvisible", "--name", title);
+        return window !== "";
+      });
+      await desktop.run("xdotool", "windowfocus", "--sync", window, "key", "Escape");
     },
     close: () => {
       for (const app of running) app.kill("SIGKILL");

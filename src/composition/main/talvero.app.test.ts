@@ -99,22 +99,12 @@ it("starts hidden at login until the page needs the reader, and quits on close w
   expect(await app.exitCode).toBe(0);
 });
 
-/** Waits for the window that says why the app ends, and closes it as a reader would. */
-const closeFailure = async (title: string): Promise<void> => {
-  let window = "";
-  await until(`the window "${title}"`, async () => {
-    window = await run.desktop.run("xdotool", "search", "--onlyvisible", "--name", title);
-    return window !== "";
-  });
-  await run.desktop.run("xdotool", "windowfocus", "--sync", window, "key", "Escape");
-};
-
 it("says in a window that the core host has ended, and ends with code 1", async () => {
   const app = run.start();
   await signInShows(app);
   const host = await run.desktop.run("pgrep", "-P", `${app.processId}`, "-f", "core-host.js");
   process.kill(Number(host), "SIGKILL");
-  await closeFailure("Talvero has to end");
+  await run.closeFailure("Talvero has to end");
   expect(await app.exitCode).toBe(1);
   expect(app.log()).toContain("the core host ended on its own code=1");
 });
@@ -122,6 +112,6 @@ it("says in a window that the core host has ended, and ends with code 1", async 
 it("says in a window that its data folder can't be written", async () => {
   mkdirSync(join(run.dataFolder, "instance.lock"));
   const app = run.start();
-  await closeFailure("Talvero can't start");
+  await run.closeFailure("Talvero can't start");
   expect(await app.exitCode).toBe(1);
 });
