@@ -41,10 +41,12 @@ interface TooltipProps extends TooltipWords {
   readonly children: ReactElement<any>;
   /** Keeps the tooltip hidden, while the control's own card is open for instance. */
   readonly shut?: boolean | undefined;
+  /** Shows before anybody can press the control, for what they must know first. */
+  readonly atOnce?: boolean | undefined;
 }
 
 /** Words beside a control, shown while the pointer rests on it and at once when the keyboard reaches it. */
-export function Tooltip({ text, lead, placement, children, shut = false }: TooltipProps) {
+export function Tooltip({ text, lead, placement, children, shut = false, atOnce = false }: TooltipProps) {
   const id = useId();
   const [resting, setResting] = useState<HTMLElement>();
   const [target, setTarget] = useState<HTMLElement>();
@@ -64,9 +66,9 @@ export function Tooltip({ text, lead, placement, children, shut = false }: Toolt
 
   useEffect(() => {
     if (!resting) return;
-    const timer = setTimeout(() => setTarget(resting), HOVER_DELAY_MS);
+    const timer = setTimeout(() => setTarget(resting), atOnce ? 0 : HOVER_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [resting]);
+  }, [resting, atOnce]);
 
   useEffect(() => {
     if (!target) return;

@@ -16,10 +16,12 @@ interface MessageTextProps {
   readonly faded: boolean;
   /** Copies a code block's text; without it code blocks have no copy button. */
   readonly onCopyCode?: ((text: string) => void) | undefined;
+  /** Opens a page of the web; without it links lead nowhere. */
+  readonly onOpenLink?: ((address: string) => void) | undefined;
 }
 
 /** The text of a timeline row: its formatted message, or the line that stands for a deleted message or another event. */
-export function MessageText({ item, reveals, faded, onCopyCode }: MessageTextProps) {
+export function MessageText({ item, reveals, faded, onCopyCode, onOpenLink }: MessageTextProps) {
   const { itemId, body, rich } = item;
   const blocks = useMemo(() => blocksOf({ body, rich }), [body, rich]);
   const placeOf = useMemo(
@@ -28,8 +30,9 @@ export function MessageText({ item, reveals, faded, onCopyCode }: MessageTextPro
         kind: "Message",
         isRevealed: (run) => reveals.isRevealed(spoilerKey(itemId, block, run)),
         reveal: (run) => reveals.reveal(spoilerKey(itemId, block, run)),
+        openLink: onOpenLink,
       }),
-    [itemId, reveals],
+    [itemId, reveals, onOpenLink],
   );
 
   const kind = messageTextOf(item);

@@ -3,6 +3,8 @@ import type { TextRun } from "../../../shared/core-port/messages.ts";
 import { Tooltip } from "../cards/tooltip.tsx";
 import { classNames } from "../class-names.ts";
 import ring from "../focus/focus-ring.module.css";
+import { isWebAddress, namesOtherAddress } from "../links/link-words.ts";
+import { WebLink } from "../links/web-link.tsx";
 import { EmojiSpans } from "./emoji-spans.tsx";
 import { SPOILER_WORD } from "./message-item.ts";
 import styles from "./rich-runs.module.css";
@@ -17,6 +19,8 @@ export type RunPlace =
       readonly kind: "Message";
       readonly isRevealed: (run: number) => boolean;
       readonly reveal: (run: number) => void;
+      /** Opens a page of the web; without it links tell where they lead, and lead nowhere. */
+      readonly openLink?: ((address: string) => void) | undefined;
     };
 
 export const QUOTE_PLACE: RunPlace = { kind: "Quote" };
@@ -33,10 +37,11 @@ function styled(run: TextRun, content: ReactNode): ReactNode {
 
 interface StyledRunProps {
   readonly run: TextRun;
-  readonly linkWorks: boolean;
+  /** None where links are plain. */
+  readonly link?: LinkPart | undefined;
 }
 
-function StyledRun({ run, linkWorks }: StyledRunProps) {
+function StyledRun({ run, link }: StyledRunProps) {
   const content = styled(run, run.code || run.command ? run.text : <EmojiSpans text={run.text} />);
   if (run.code) return <code className={styles.code}>{content}</code>;
   if (run.command) {
@@ -53,21 +58,62 @@ function StyledRun({ run, linkWorks }: StyledRunProps) {
       </span>
     );
   }
-  if (run.link !== undefined && linkWorks) {
-    return (
-      <Tooltip text={run.link} placement="Above">
+  if (run.link !== undefined && link) return <LinkRun address={run.link} part={link} content={content} />;
+  return content;
+}
+
+/** A link of several styles is several runs. */
+interface LinkPart {
+  /** All words of the link. */
+  readonly words: string;
+  readonly isFirst: boolean;
+  readonly open: ((address: string) => void) | undefined;
+}
+
+function linkPartAt(runs: readonly TextRun[], index: number, open: LinkPart["open"]): LinkPart {
+  const address = runs[index]?.link;
+  const isPart = (run: TextRun | undefined): boolean => run !== undefined && run.link === address;
+  let [first, end] = [index, index + 1];
+  while (isPart(runs[first - 1])) first -= 1;
+  while (isPart(runs[end])) end += 1;
+  const words = runs.slice(first, end).map(({ text }) => text);
+  return { words: words.join(""), isFirst: index === first, open };
+}
+
+interface LinkRunProps {
+  readonly address: string;
+  readonly part: LinkPart;
+  readonly content: ReactNode;
+}
+
+function LinkRun({ address, part: { words, isFirst, open }, content }: LinkRunProps) {
+  // As the engine reads it: marks in it that turn the direction of text can't make it look like another one.
+  const told = URL.parse(address)?.href ?? address;
+  return (
+    <Tooltip text={told} placement="Above" atOnce={namesOtherAddress(words, address)}>
+      {open && isWebAddress(address) ? (
+        <WebLink
+          address={address}
+          onOpen={open}
+          tabIndex={isFirst ? undefined : -1}
+          data-run="Link"
+          className={classNames(styles.link, ring.ring)}
+        >
+          {content}
+        </WebLink>
+      ) : (
         <span data-run="Link" className={styles.link}>
           {content}
         </span>
-      </Tooltip>
-    );
-  }
-  return content;
+      )}
+    </Tooltip>
+  );
 }
 
 interface SpoilerRunProps {
   readonly run: TextRun;
   readonly revealed: boolean;
+  readonly link: LinkPart | undefined;
   /** Without it the spoiler stays covered. */
   readonly onReveal?: (() => void) | undefined;
 }
@@ -76,11 +122,11 @@ interface SpoilerRunProps {
  * A spoiler. While it is covered its words are kept from assistive technology and from the clipboard as well. The
  * element stays when it is revealed, so a keyboard focus on it does not fall.
  */
-function SpoilerRun({ run, revealed, onReveal }: SpoilerRunProps) {
+function SpoilerRun({ run, revealed, link, onReveal }: SpoilerRunProps) {
   if (revealed) {
     return (
       <span data-spoiler="Revealed" tabIndex={-1} className={styles.revealed}>
-        <StyledRun run={run} linkWorks />
+        <StyledRun run={run} link={link} />
       </span>
     );
   }
@@ -97,7 +143,7 @@ function SpoilerRun({ run, revealed, onReveal }: SpoilerRunProps) {
     >
       <span className={styles.spoken}>{SPOILER_WORD}</span>
       <span aria-hidden="true">
-        <StyledRun run={run} linkWorks={false} />
+        <StyledRun run={run} />
       </span>
     </span>
   );
@@ -111,16 +157,18 @@ interface RichRunsProps {
 /** One line or block of styled text. */
 export function RichRuns({ runs, place }: RichRunsProps) {
   const isMessage = place.kind === "Message";
-  return runs.map((run, index) =>
-    run.spoiler ? (
+  return runs.map((run, index) => {
+    const link = isMessage && run.link !== undefined ? linkPartAt(runs, index, place.openLink) : undefined;
+    return run.spoiler ? (
       <SpoilerRun
         key={index}
         run={run}
+        link={link}
         revealed={isMessage && place.isRevealed(index)}
         onReveal={isMessage ? () => place.reveal(index) : undefined}
       />
     ) : (
-      <StyledRun key={index} run={run} linkWorks={isMessage} />
-    ),
-  );
+      <StyledRun key={index} run={run} link={link} />
+    );
+  });
 }

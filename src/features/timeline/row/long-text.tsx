@@ -32,7 +32,7 @@ export function LongText({ item, host, reveals }: LongTextProps) {
 
   return (
     <>
-      <MessageText item={shown} reveals={reveals} faded={isFaded(item)} />
+      <MessageText item={shown} reveals={reveals} faded={isFaded(item)} onOpenLink={host.actions.openLink} />
       {isCut && (
         <Button kind="Secondary" type="button" className={styles.more} onClick={() => void readMore()}>
           Show More

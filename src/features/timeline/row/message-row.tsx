@@ -179,7 +179,8 @@ function SenderName({ item, host }: Pick<MessageRowProps, "item" | "host">) {
 
 function RowText({ item, host, reveals, edit }: MessageRowProps): ReactNode {
   if (!edit && item.isCut) return <LongText item={item} host={host} reveals={reveals} />;
-  if (!edit) return <MessageText item={item} reveals={reveals} faded={isFaded(item)} />;
+  if (!edit)
+    return <MessageText item={item} reveals={reveals} faded={isFaded(item)} onOpenLink={host.actions.openLink} />;
   const { emoji, form, complete, save, cancel, keep } = host.editing;
   return (
     <EditBox

@@ -13,7 +13,7 @@ function actionsOn(system: Partial<System>) {
   return { actions, toasts };
 }
 
-test("a browser that did not open is noted in the log alone", async () => {
+test("a link that no browser opens is noted in the log, and the reader hears of it", async () => {
   const { actions, toasts } = actionsOn({ openInBrowser: async () => false });
   actions.openLink("https://example.org");
   await vi.waitFor(() => expect(pair.logged).toHaveLength(1));
@@ -22,7 +22,7 @@ test("a browser that did not open is noted in the log alone", async () => {
     message: "a link could not be opened in the browser",
     fields: { roomId: "!room" },
   });
-  expect(toasts).toEqual([]);
+  expect(toasts).toEqual([{ kind: "Failure", text: "The link could not be opened in your browser." }]);
 });
 
 test("a link that the core can't make is not copied, and the reader hears of it", async () => {

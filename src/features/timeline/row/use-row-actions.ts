@@ -118,7 +118,11 @@ export function rowActions(core: Core, key: TimelineKey, system: System, toast: 
         async () => {
           if (!(await system.openInBrowser(address))) throw new Error("the system opened no browser");
         },
-        { log: "a link could not be opened in the browser", fields: { roomId } },
+        {
+          log: "a link could not be opened in the browser",
+          fields: { roomId },
+          toast: "The link could not be opened in your browser.",
+        },
       ),
   };
 }

@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import { builtPages } from "../../../testing/built-page.ts";
+import { textBlock, textRun } from "../../../testing/messages.ts";
+import { message } from "../../../testing/records.ts";
+import { livelyAccount, people } from "../../../testing/stories.ts";
+import { StubBridge } from "../../../testing/stub-bridge.ts";
+
+const open = builtPages();
+
+const HARBOUR = "https://example.org/harbour";
+
+test("a link in a message opens in the browser, by mouse and by keyboard, and one in a quote does not", async () => {
+  const link = textRun("the harbour", { link: HARBOUR });
+  const linked = message(people.priya, "the harbour", {
+    rich: [
+      textBlock([link, textRun(", boats", { link: HARBOUR, bold: true }), textRun(" mail", { link: "mailto:a@b.c" })]),
+    ],
+    replyEventId: "$before",
+    reply: { kind: "Ready", senderName: "Jonas Weber", firstLine: [textRun("quoted", { link: HARBOUR })] },
+  });
+  const bridge = new StubBridge();
+  const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values: [linked] }]), { bridge });
+  const address = page.url();
+  await page.getByRole("link", { name: "the harbour" }).click();
+  await expect.poll(() => bridge.called("openInBrowser")).toEqual([[HARBOUR]]);
+
+  bridge.answers("openInBrowser", false);
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  await page.keyboard.press("Shift+Tab");
+  const focused = page.getByRole("link").and(page.locator(":focus"));
+  while (!(await focused.isVisible())) await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await page.getByText("The link could not be opened in your browser.").waitFor();
+  expect(bridge.called("openInBrowser")).toHaveLength(2);
+
+  // One link in two styles is one stop; other addresses and those in quotes are none.
+  await page.keyboard.press("Tab");
+  expect(await focused.count()).toBe(0);
+  expect(await page.getByRole("link").count()).toBe(2);
+  expect(page.url()).toBe(address);
+});
+
+test("a link that names another address than its own tells the real one before it can be pressed", async () => {
+  const words = (text: string) => textBlock([textRun(text, { link: "https://thief.example/bank.com" })]);
+  const sly = message(people.priya, "", { rich: [words("https://bank.com"), words("my bank")] });
+  const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values: [sly] }]), {
+    prepare: (page) => page.clock.install(),
+  });
+  await page.clock.runFor(1000);
+  const tooltip = page.getByRole("tooltip", { name: "https://thief.example/bank.com" });
+  await page.getByRole("link", { name: "my bank" }).hover();
+  await page.clock.runFor(100);
+  expect(await tooltip.count()).toBe(0);
+  await page.getByRole("link", { name: "https://bank.com" }).hover();
+  await page.clock.runFor(1);
+  expect(await tooltip.count()).toBe(1);
+});
