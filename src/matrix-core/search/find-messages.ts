@@ -41,7 +41,7 @@ export async function findMessages(
   end: AbortSignal,
 ): Promise<readonly number[]> {
   const { rooms, words, filters, sort } = query;
-  const isBefore = (one: Found, other: Found): number =>
+  const inOrder = (one: Found, other: Found): number =>
     other.score - one.score || (sort === "Oldest" ? one.time - other.time : other.time - one.time);
   const bestOf = ({ number, oldest, newest }: IndexBlock): Found => ({
     number,
@@ -51,7 +51,7 @@ export async function findMessages(
   const blocks = index
     .blocks(rooms, filters.fromMs ?? 0, filters.untilMs ?? Number.MAX_SAFE_INTEGER)
     .map(bestOf)
-    .sort(isBefore);
+    .sort(inOrder);
 
   // Each of them stands beside every message that passes.
   const marks = [...filters.has, ...[filters.from, filters.mentions, filters.authorTypes].filter(isOne).flat()];
@@ -64,17 +64,19 @@ export async function findMessages(
     await new Promise(setImmediate);
     turn = performance.now();
   };
+  let takesMore = true;
   const refresh = async (block: number): Promise<void> => {
     try {
-      while (!end.aborted && !index.refresh(block)) await nextTurn();
+      while (takesMore && !end.aborted && !index.refresh(block)) await nextTurn();
     } catch (error) {
       // As on a full disk. What was indexed before can be found all the same.
+      takesMore = false;
       log.warn("a search does without the newest messages", { error });
     }
   };
   for (const best of blocks) {
     const worst = found[MOST_HITS - 1];
-    if (worst && isBefore(worst, best) <= 0) break;
+    if (worst && inOrder(worst, best) <= 0) break;
     await refresh(best.number);
     if (end.aborted) break;
     const more = index.read(best.number, pieces).filter((message) => matches(message, query));
@@ -86,7 +88,7 @@ export async function findMessages(
           score: sort === "MostRelevant" ? scoreOf(text, words) : 0,
         })),
       );
-      found = found.sort(isBefore).slice(0, MOST_HITS);
+      found = found.sort(inOrder).slice(0, MOST_HITS);
     }
     await nextTurn();
   }

@@ -1,6 +1,5 @@
 import type { HitRun, SearchHit } from "../../shared/core-port/reading.ts";
-import type { StoredEvent } from "../storage/event-store.ts";
-import type { EventStore } from "../storage/event-store.ts";
+import type { EventStore, StoredEvent } from "../storage/event-store.ts";
 import { previewOfBlocks } from "../text/runs.ts";
 import { mediaOf } from "../timeline/media-info.ts";
 import { currentContent, messageLineOf, textOf } from "../timeline/message-content.ts";

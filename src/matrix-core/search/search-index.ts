@@ -35,8 +35,8 @@ export interface IndexBlock {
  *
  * Without the account's secret the disk tells of the index how many bytes the texts of a block have together, and which
  * messages came or changed a moment ago. There are no words in it, nor anything that stands for one, so nothing tells how
- * often a word is used or which messages share one. Times, senders and the length of each message lie open in the store
- * beside it, with or without an index.
+ * often a word is used or which messages share one. The store beside it tells more, with or without an index: when each
+ * message was sent, by whom and how long it is, and what was said in rooms without encryption.
  */
 export class SearchIndex {
   readonly #context: SessionContext;

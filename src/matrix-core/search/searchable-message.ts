@@ -20,6 +20,10 @@ export type SearchableMessage = readonly [
   marks: readonly string[],
 ];
 
+/** Longer texts and lists are for machines, and would make a block too large to be read in one go. */
+const MOST_LETTERS = 20_000;
+const MOST_MENTIONED = 100;
+
 const FILES = new Set<unknown>(["m.file", "m.audio", "m.video", "m.image"]);
 
 /** What can be found of an event as it stands now, after its last edit; nothing of one that is no message to be read. */
@@ -33,12 +37,12 @@ export function searchableMessage(
   const { type, sender, origin_server_ts: time } = stored.event;
   const { content } = currentContent(stored, events);
   const { body, link } = textOf(type, content, view.nameOf);
-  const text = `${body} ${mediaOf(type, content)?.filename ?? ""}`.toLowerCase();
+  const text = `${mediaOf(type, content)?.filename ?? ""} ${body}`.slice(0, MOST_LETTERS).toLowerCase();
   const marks: (SearchAuthorType | SearchContent)[] = [content.msgtype === "m.notice" ? "Bot" : "Person"];
   if (link !== undefined) marks.push("Link");
   if (FILES.has(content.msgtype)) marks.push("File");
   if (content.msgtype === "m.image") marks.push("Picture");
   if (content.msgtype === "m.video") marks.push("Video");
   const mentioned = mentionsOf(content)?.people.filter((person) => person.startsWith("@")) ?? [];
-  return [number, stored.room, time, sender, text, [...marks, ...mentioned]];
+  return [number, stored.room, time, sender, text, [...marks, ...mentioned.slice(0, MOST_MENTIONED)]];
 }
