@@ -24,7 +24,7 @@ function noteDrawings(): void {
   const visit = (fiber: Fiber, before: Fiber | null): void => {
     const props = fiber.memoizedProps;
     if (FUNCTIONS.has(fiber.tag) && fiber.flags & DREW && props) {
-      const about = (props.room ?? props.person) as { displayName?: string } | undefined;
+      const about = (props.room ?? props.person ?? props.member) as { displayName?: string } | undefined;
       drawings.push({ props: Object.keys(props), subject: (props.label as string | undefined) ?? about?.displayName });
     }
     if (fiber.child === before?.child) return;

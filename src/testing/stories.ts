@@ -147,7 +147,7 @@ const gardeners: MemberGroups = {
     { role: "Moderator", members: [member("Mara Lind", { userId: mara.userId, isReader: true })] },
     {
       role: "Member",
-      members: ["Jonas Weber", "Kofi Mensah", "Léa Fontaine", "Priya Nair"].map((name) => member(name)),
+      members: [jonas, kofi, lea, priya].map(({ displayName, userId }) => member(displayName, { userId })),
     },
   ],
 };

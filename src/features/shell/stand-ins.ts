@@ -9,7 +9,6 @@ const STAND_INS = [
   "timeline/accessibility-preview",
   "timeline/players/playback-store",
   "threads/threads-button",
-  "members/member-list",
   "moderation/mod-view-column",
   "search/field/search-field",
   "search/results/results-panel",

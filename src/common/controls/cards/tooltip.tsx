@@ -85,7 +85,7 @@ export function Tooltip({ text, lead, placement, children, shut = false, atOnce 
   return (
     <>
       {cloneElement(children, {
-        "aria-describedby": shown ? id : own["aria-describedby"],
+        "aria-describedby": [own["aria-describedby"], shown && id].filter(Boolean).join(" ") || undefined,
         onPointerEnter: (event: PointerEvent<never>) => {
           own.onPointerEnter?.(event);
           if (isOwn(event)) setResting(event.currentTarget);

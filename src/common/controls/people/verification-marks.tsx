@@ -3,6 +3,12 @@ import { Tooltip } from "../cards/tooltip.tsx";
 import { VerifiedMark } from "../marks/marks.tsx";
 import styles from "./verification-marks.module.css";
 
+/** What a mark says; nothing for somebody who has none. */
+export function verificationWords(verification: Verification): string | undefined {
+  if (verification === "NotVerified") return undefined;
+  return verification === "Verified" ? "Verified" : "Their identity changed since you verified them";
+}
+
 interface VerificationMarksProps {
   readonly verification: Verification;
   readonly size?: "Medium" | undefined;
@@ -10,13 +16,12 @@ interface VerificationMarksProps {
 
 /** Stands after a person's name, and says whether the reader has verified them. */
 export function VerificationMarks({ verification, size }: VerificationMarksProps) {
-  if (verification === "NotVerified") return null;
-  const isVerified = verification === "Verified";
-  const words = isVerified ? "Verified" : "Their identity changed since you verified them";
+  const words = verificationWords(verification);
+  if (!words) return null;
   return (
     <Tooltip text={words} placement="Above">
       <span role="img" aria-label={words} data-mark={verification} className={styles.mark}>
-        <VerifiedMark verified={isVerified} size={size} />
+        <VerifiedMark verified={verification === "Verified"} size={size} />
       </span>
     </Tooltip>
   );
