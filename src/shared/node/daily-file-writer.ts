@@ -29,7 +29,7 @@ export class DailyFileWriter {
     void this.#writes.run(async () => {
       try {
         await mkdir(this.#folder, { recursive: true });
-        await appendFile(file, `${line}\n`);
+        await appendFile(file, `${line}\n`, { mode: 0o600 });
       } catch (error) {
         process.stderr.write(`a log line could not be written to ${file}: ${reasonOf(error)}\n`);
       }
