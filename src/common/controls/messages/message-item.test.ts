@@ -2,7 +2,7 @@ import { describe, expect, test } from "vitest";
 import type { RichBlock, TextRun } from "../../../shared/core-port/messages.ts";
 import { textBlock, textRun } from "../../../testing/messages.ts";
 import { oneLineText, rowLabel, uploadShare } from "./message-item.ts";
-import { DEEPEST_QUOTE, isJumboMessage, type TextPart, textParts } from "./text-parts.ts";
+import { blockIndent, DEEPEST_LEVEL, isJumboMessage, type TextPart, textParts } from "./text-parts.ts";
 
 const paragraph = (runs: readonly TextRun[], quoteDepth = 0): RichBlock => textBlock(runs, { quoteDepth });
 
@@ -74,7 +74,17 @@ describe("quotations", () => {
     let parts = textParts([paragraph([textRun("a")], 5000), paragraph([textRun("b")], 100_000)]);
     let depth = 0;
     for (; parts[0]?.kind === "Quote"; depth++) parts = parts[0].parts;
-    expect([depth, parts.length]).toEqual([DEEPEST_QUOTE, 2]);
+    expect([depth, parts.length]).toEqual([DEEPEST_LEVEL, 2]);
+  });
+
+  test.each([
+    [1, 0, 0],
+    [3, 0, 32],
+    [80, 0, 160],
+    [80, 7, 48],
+    [80, 80, 0],
+  ])("a list of depth %i in %i quotations stands in by %i pixels", (depth, quoteDepth, indent) => {
+    expect(blockIndent({ depth, quoteDepth })).toBe(indent);
   });
 });
 

@@ -6,8 +6,8 @@ export type TextPart =
   | { readonly kind: "Block"; readonly block: RichBlock; readonly index: number }
   | { readonly kind: "Quote"; readonly parts: readonly TextPart[] };
 
-/** How deep quotations may nest: a stranger's message must not nest them until drawing runs out of stack. */
-export const DEEPEST_QUOTE = 100;
+/** How many levels of quotations and lists are told apart: more of them would leave no room for the words. */
+export const DEEPEST_LEVEL = 10;
 
 /** The indent of each list level beyond the first, in pixels. */
 const LIST_INDENT = 16;
@@ -25,7 +25,7 @@ function partsAt(
   const parts: TextPart[] = [];
   let index = start;
   for (let block = blocks[index]; block; block = blocks[index]) {
-    const quoteDepth = Math.min(block.quoteDepth, DEEPEST_QUOTE);
+    const quoteDepth = Math.min(block.quoteDepth, DEEPEST_LEVEL);
     if (quoteDepth < depth) break;
     if (quoteDepth > depth) {
       const inner = partsAt(blocks, index, depth + 1);
@@ -57,8 +57,8 @@ function isPlain({ text: _text, link, mention, ...flags }: TextRun): boolean {
 }
 
 /** How far a block stands in, in pixels. */
-export function blockIndent({ depth }: Pick<RichBlock, "depth">): number {
-  return LIST_INDENT * Math.max(0, depth - 1);
+export function blockIndent({ depth, quoteDepth }: Pick<RichBlock, "depth" | "quoteDepth">): number {
+  return LIST_INDENT * Math.max(0, Math.min(depth - 1, DEEPEST_LEVEL - quoteDepth));
 }
 
 /** What stands before a list item. */
