@@ -202,17 +202,21 @@ export function replyOf(eventId: string, sources: Pick<ItemSources, "context" | 
   });
 }
 
+/** A message shows so many different reactions, and the reader's own. */
+const MOST_REACTIONS = 100;
+
 /** The reactions in the order in which each was made first. */
 function reactionsOf(eventId: string, { context, view }: ItemSources): readonly Reaction[] {
   const people = new Map<string, Set<string>>();
   for (const reaction of context.events.related(eventId, "m.annotation")) {
     const key = text(record(reaction.event.content["m.relates_to"])?.key);
-    if (reaction.event.type !== "m.reaction" || isRedacted(reaction) || !key) continue;
+    if (reaction.event.type !== "m.reaction" || isRedacted(reaction) || !key || key.length > LINE_LENGTH) continue;
     const known = people.get(key);
     if (known) known.add(reaction.event.sender);
     else people.set(key, new Set([reaction.event.sender]));
   }
-  return [...people].map(([key, senders]) => ({
+  const shown = [...people].filter(([, senders], index) => index < MOST_REACTIONS || senders.has(view.userId));
+  return shown.map(([key, senders]) => ({
     key,
     count: senders.size,
     reactedByMe: senders.has(view.userId),

@@ -15,11 +15,13 @@ export function JumpBar({ aroundEvent, farFromPresent, onJump }: JumpBarProps) {
   const isFar = useStore(farFromPresent);
   if (!aroundEvent && !isFar) return null;
   return (
-    <section aria-label="Older messages" className={styles.bar}>
-      <span>You're Viewing Older Messages</span>
-      <Button kind="Primary" type="button" onClick={() => onJump()}>
-        Jump to Present
-      </Button>
-    </section>
+    <div className={styles.place}>
+      <section aria-label="Older messages" className={styles.bar}>
+        <span>You're Viewing Older Messages</span>
+        <Button kind="Primary" type="button" onClick={() => onJump()}>
+          Jump to Present
+        </Button>
+      </section>
+    </div>
   );
 }

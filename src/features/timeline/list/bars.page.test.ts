@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import { builtPages } from "../../../testing/built-page.ts";
+import { message, row } from "../../../testing/records.ts";
+import { livelyAccount, people } from "../../../testing/stories.ts";
+
+const open = builtPages();
+
+test.each([
+  ["first", "New 0"],
+  ["last", "New 4"],
+])("the bars over a list leave the toolbar free of the %s message in view", async (_, text) => {
+  const messages = (name: string) =>
+    Array.from({ length: 150 }, (_, index) => message(people.priya, `${name} ${index}`, { canEdit: true }));
+  const rows = [...messages("Old"), row("ReadMarker"), ...messages("New")];
+  const unread = { eventId: rows[0]?.eventId as string, timestampMs: Date.now(), count: 300 };
+  const core = livelyAccount()
+    .starts("timeline", [{ kind: "Reset", values: rows }])
+    .answers("unreadStart", unread);
+  const page = await open(core, { width: 940, height: 500 });
+  await page.getByRole("region", { name: "New messages" }).waitFor();
+  const list = page.locator("[data-bar]", { has: page.getByRole("list", { name: "Messages in seedlings" }) });
+  const { x = 0, y = 0 } = (await list.boundingBox()) ?? {};
+  await page.mouse.move(x + 100, y + 200);
+  await page.mouse.wheel(0, 20);
+  await page.getByRole("region", { name: "Older messages" }).waitFor();
+  await page.getByText(text, { exact: true }).hover();
+  const covered = await page.getByRole("toolbar", { name: "Message actions" }).evaluate(
+    (toolbar) =>
+      [...toolbar.querySelectorAll("button")].filter((button) => {
+        const { left, top, width } = button.getBoundingClientRect();
+        return !button.contains(document.elementFromPoint(left + width / 2, top + 4));
+      }).length,
+  );
+  expect(covered).toBe(0);
+});
