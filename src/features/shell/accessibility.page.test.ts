@@ -252,3 +252,29 @@ test("a space's places, lists and menus", async () => {
   await until("There are no channels here you can open yet.");
   await audit("an empty space");
 });
+
+test("what finds rooms and people", async () => {
+  const place = { spaceId: spaces.garden.spaceId, spaceName: "Rooftop Garden", categoryName: "Growing" };
+  const core = livelyAccount(HOME)
+    .answers("previousChannels", [
+      { kind: "Room", room: gardenTree.rooms[0] ?? room("welcome"), place },
+      { kind: "Person", person: jonas },
+      { kind: "Space", space: spaces.books },
+    ])
+    .answers("switchResults", { scope: "People", term: "nobody", entries: [] })
+    .answers("searchPeople", []);
+  const { press, until, audit, dialog, key, type } = await open(core);
+  await press("Find or start a conversation");
+  await until("Slow Readers");
+  await audit("the quick switcher", dialog);
+  await type("@nobody");
+  await until("No results found");
+  await audit("nothing found", dialog);
+  await press("Learn more");
+  await audit("its help", dialog.last());
+  await key("Escape");
+  await key("Escape");
+  await key("Control+/");
+  await until("Keyboard Combos");
+  await audit("the keyboard combos", dialog);
+});

@@ -3,9 +3,6 @@
  * Whoever builds one takes its line out, and the controls that lead to it appear.
  */
 const STAND_INS = [
-  "quick-switcher/find-button",
-  "quick-switcher/quick-switcher-dialog",
-  "quick-switcher/keyboard-combos-dialog",
   "timeline/accessibility-preview",
   "timeline/players/playback-store",
   "threads/threads-button",

@@ -20,7 +20,6 @@ import { CombosHost, SettingsHost, SwitcherHost } from "../hosts/reader-hosts.ts
 import { type RoomDialogRequests, RoomDialogs, useRoomDialogs } from "../hosts/room-dialogs.tsx";
 import { type PeopleOperations, usePeopleLayer } from "../people/use-people-layer.ts";
 import type { Surroundings } from "../shell.tsx";
-import { isStandIn } from "../stand-ins.ts";
 import { UserPanel } from "../user-panel/user-panel.tsx";
 import { ContentArea } from "./content-area.tsx";
 import { MovingOn } from "./moving-on.ts";
@@ -60,10 +59,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   const [noticesHost] = useState(() => new NoticesHost());
   const [notices] = useState(<NoticesPlace host={noticesHost} />);
   const { show } = readerDialogs.switcher;
-  const slots = useMemo(
-    () => ({ find: isStandIn("quick-switcher/find-button") ? undefined : <FindButton onOpen={show} /> }),
-    [show],
-  );
+  const slots = useMemo(() => ({ find: <FindButton onOpen={show} /> }), [show]);
   const listRef = useRef<HTMLDivElement>(null);
   const toList = useCallback(() => {
     // At the start nothing had the focus yet, and a ring would mean nothing to whoever takes the mouse.

@@ -1,0 +1,117 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { SwitchEntry, SwitchResults } from "../../shared/core-port/rooms.ts";
+import { builtPages } from "../../testing/built-page.ts";
+import { person } from "../../testing/records.ts";
+import { conversations, livelyAccount, people, rooms } from "../../testing/stories.ts";
+
+const openPage = builtPages();
+
+const roomEntry = (room: typeof rooms.welcome): SwitchEntry => ({ kind: "Room", room });
+const personEntry = (who: typeof people.lea): SwitchEntry => ({ kind: "Person", person: who });
+const everything = (term: string, ...entries: readonly SwitchEntry[]): SwitchResults => ({
+  ...{ scope: "Everything", term, entries },
+});
+
+const accountWith = (...previous: readonly SwitchEntry[]) =>
+  livelyAccount().answers("previousChannels", previous).answers("searchPeople", []);
+
+const switcherOf = (page: Page) => page.getByRole("dialog", { name: "Quick switcher", exact: true });
+const rowsOf = (page: Page) => switcherOf(page).getByRole("listitem");
+const namesOf = (page: Page) => rowsOf(page).evaluateAll((rows) => rows.map((row) => row.getAttribute("aria-label")));
+const chosenRoom = (page: Page) => page.getByRole("navigation").last().locator("[aria-current=page]");
+
+test("a few letters lead to a person, whatever comes late", async () => {
+  const core = accountWith(roomEntry(rooms.seedlings), roomEntry(rooms.harvest));
+  const page = await openPage(core);
+  await chosenRoom(page).waitFor();
+  await page.keyboard.press("Control+k");
+  await page.getByRole("heading", { name: "Previous Channels" }).waitFor();
+  // The open room is left out.
+  await expect.poll(() => namesOf(page)).toEqual(["harvest-party"]);
+
+  const [first, second] = [core.holds("switchResults"), core.holds("switchResults")];
+  await page.keyboard.type("l");
+  const forL = await first;
+  expect(await rowsOf(page).count(), "blank until the first answer").toBe(0);
+  await page.keyboard.type("e");
+  const forLe = await second;
+  const directory = core.holds("searchPeople");
+  forLe.answer(everything("le", roomEntry(rooms.welcome), personEntry(people.lea)));
+  forL.answer(everything("l", roomEntry(rooms.choir)));
+  await expect.poll(() => namesOf(page)).toEqual(["welcome", "Léa Fontaine"]);
+  await page.keyboard.press("ArrowDown");
+  (await directory).answer([people.lea, person("Lev Aronson")]);
+  await expect.poll(() => namesOf(page)).toEqual(["welcome", "Léa Fontaine", "Lev Aronson"]);
+
+  core.answers("openDirectMessage", conversations.lea.roomId);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Léa Fontaine" }).first().waitFor();
+  expect(core.sent("openDirectMessage"), "the row reached before the late answer").toEqual([[people.lea.userId]]);
+  expect(await switcherOf(page).count()).toBe(0);
+  expect(core.sent("switchResults")).toEqual([["l"], ["le"]]);
+  expect(core.sent("searchPeople")).toEqual([["le"]]);
+});
+
+test("Enter opens what was typed last, also before its answer is there, and nothing for an input method", async () => {
+  const core = accountWith().answers("switchResults", everything("w", roomEntry(rooms.watering)));
+  const page = await openPage(core);
+  await chosenRoom(page).waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("w");
+  await expect.poll(() => namesOf(page)).toEqual(["watering-plan"]);
+  await page.getByLabel("Where would you like to go?").dispatchEvent("keydown", { key: "Enter", isComposing: true });
+  const asking = core.holds("switchResults");
+  await page.keyboard.type("e");
+  await page.keyboard.press("Enter");
+  (await asking).answer(everything("we", roomEntry(rooms.welcome)));
+  await expect.poll(() => chosenRoom(page).getAttribute("aria-label")).toBe("welcome");
+  expect(await switcherOf(page).count()).toBe(0);
+});
+
+test("its key opens and closes it from inside the field, where the pointer leaves the keyboard", async () => {
+  const core = accountWith(roomEntry(rooms.harvest), roomEntry(rooms.committee));
+  const page = await openPage(core);
+  await chosenRoom(page).waitFor();
+  await page.keyboard.press("Control+k");
+  const field = page.getByLabel("Where would you like to go?");
+  await rowsOf(page).last().hover();
+  await expect.poll(() => field.getAttribute("aria-activedescendant")).toContain(rooms.committee.roomId);
+  await page.getByRole("button", { name: "Learn more" }).click();
+  await page.getByText("Moves the selection.").waitFor();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.keyboard.press("Control+k");
+  await switcherOf(page).waitFor({ state: "detached" });
+
+  await page.keyboard.press("Control+,");
+  await page.getByRole("dialog").waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.press("Control+/");
+  expect(await page.getByRole("dialog").count(), "both sleep while the settings are open").toBe(1);
+});
+
+test("the keyboard combos show the keys of the reader's keyboard, and nothing until these are known", async () => {
+  const page = await openPage(livelyAccount(), {
+    prepare: (opening) =>
+      opening.addInitScript(() => {
+        const keys = { KeyY: "z", KeyZ: "y", Slash: "-", BracketRight: "+", Backslash: "#", Digit7: "7" };
+        const getLayoutMap = () =>
+          new Promise((resolve) => window.addEventListener("known", () => resolve(new Map(Object.entries(keys)))));
+        Object.defineProperty(navigator, "keyboard", { value: { getLayoutMap } });
+      }),
+  });
+  await chosenRoom(page).waitFor();
+  await page.keyboard.press("Control+/");
+  const combos = page.getByRole("dialog", { name: "Keyboard Combos" });
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  await page.evaluate(() => window.dispatchEvent(new Event("known")));
+  await combos.waitFor();
+  expect(await combos.locator("header kbd").allTextContents()).toEqual(["CTRL", "SHIFT", "7"]);
+  expect(await combos.getByRole("heading").allTextContents()).toEqual([
+    ...["Keyboard Combos", "Messages", "Navigation", "Chat"],
+  ]);
+  await combos.getByText("These shortcuts work when focused on a message.").waitFor();
+  await page.keyboard.press("Control+/");
+  await combos.waitFor({ state: "detached" });
+});

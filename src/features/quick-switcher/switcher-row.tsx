@@ -1,0 +1,71 @@
+import { ChannelHash } from "../../common/controls/marks/marks.tsx";
+import { Avatar } from "../../common/controls/people/avatar.tsx";
+import { type FaceSource, useAvatarContent } from "../../common/controls/people/avatar-content.ts";
+import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
+import { RoomPicture } from "../../common/controls/people/room-picture.tsx";
+import { isConversation } from "../../common/controls/room-drawing.ts";
+import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
+import type { SwitcherEntry } from "./switcher-search.ts";
+import styles from "./switcher-row.module.css";
+
+const SIZE = AVATAR_SIZES.QuickSwitcher;
+
+interface SwitcherRowProps<Kind extends SwitcherEntry["kind"] = SwitcherEntry["kind"]> {
+  readonly entry: SwitcherEntry & { readonly kind: Kind };
+  readonly avatars: AvatarImages;
+}
+
+/** What a row of the quick switcher shows of its room, person or space. */
+export function SwitcherRow({ entry, avatars }: SwitcherRowProps) {
+  if (entry.kind === "Room") return <RoomContent entry={entry} avatars={avatars} />;
+  if (entry.kind === "Person") return <PersonContent entry={entry} avatars={avatars} />;
+  return <SpaceContent entry={entry} avatars={avatars} />;
+}
+
+function RoomContent({ entry: { room, place }, avatars }: SwitcherRowProps<"Room">) {
+  return (
+    <>
+      <span className={styles.picture}>
+        {isConversation(room) ? (
+          <RoomPicture room={room} size={SIZE} avatars={avatars} />
+        ) : (
+          <ChannelHash locked={room.isPrivate} />
+        )}
+      </span>
+      <span className={styles.name}>{room.displayName}</span>
+      {place?.categoryName && <span className={styles.label}>{place.categoryName}</span>}
+      {place && <span className={styles.space}>{place.spaceName}</span>}
+    </>
+  );
+}
+
+function PersonContent({ entry: { person }, avatars }: SwitcherRowProps<"Person">) {
+  return (
+    <>
+      <Picture face={person} shape="Circle" avatars={avatars} />
+      <span className={styles.name}>{person.displayName}</span>
+      <span className={styles.userId}>{person.userId}</span>
+    </>
+  );
+}
+
+function SpaceContent({ entry: { space }, avatars }: SwitcherRowProps<"Space">) {
+  return (
+    <>
+      <Picture face={space} shape="RoundedSquare" avatars={avatars} />
+      <span className={styles.name}>{space.displayName}</span>
+      <span className={styles.label}>SPACE</span>
+    </>
+  );
+}
+
+interface PictureProps {
+  readonly face: FaceSource;
+  readonly shape: "Circle" | "RoundedSquare";
+  readonly avatars: AvatarImages;
+}
+
+function Picture({ face, shape, avatars }: PictureProps) {
+  const content = useAvatarContent(avatars, face, SIZE);
+  return <Avatar content={content} size={SIZE} shape={shape} className={styles.picture} />;
+}
