@@ -226,6 +226,31 @@ test("a room that was left in its middle opens there again, once", async () => {
   expect(await topOf(page, "Message 50 of 80")).toBe(before);
 });
 
+test("a room that was left further back than it opens shows that place, and nothing else", async () => {
+  const all = messages(150);
+  const around = all[60] as MessageItem;
+  let first = true;
+  const core = livelyAccount().starts("timeline", ({ roomId }, eventId) => {
+    if (roomId !== rooms.seedlings.roomId) return reset(messages(3));
+    if (eventId !== undefined) return reset(all.slice(20, 110));
+    const rows = first ? all : all.slice(-50);
+    first = false;
+    return reset(rows);
+  });
+  const page = await open(core);
+  await page.getByText("Message 150 of 150").waitFor();
+  await page.getByText(around.body, { exact: true }).scrollIntoViewIfNeeded();
+  await scrollBy(page, -100);
+  const before = await topOf(page, around.body);
+  const room = (name: string) => page.getByRole("button", { name }).first();
+  await room("welcome").click();
+  await page.getByRole("list", { name: "Messages in welcome" }).waitFor();
+  await room("seedlings").click();
+  await page.getByRole("region", { name: "Older messages" }).waitFor();
+  await page.getByText("Message 150 of 150").waitFor({ state: "detached" });
+  expect(await topOf(page, around.body)).toBe(before);
+});
+
 test("a quoted message that is not loaded is shown with those round it, and the way back leads to the present", async () => {
   const reply = message(priya, "As I said", {
     replyEventId: "$far",

@@ -82,9 +82,10 @@ export function Timeline(props: TimelineProps) {
 
   // Before the page is painted: what a room was left with is there at once.
   useLayoutEffect(() => {
-    store.open(timelineKey);
+    const place = kind === "Room" ? reading.roomPositions.positionOf(timelineKey.roomId) : undefined;
+    store.open(timelineKey, place?.kind === "AtRow" ? place.eventId : undefined);
     return () => store.close();
-  }, [store, timelineKey]);
+  }, [store, timelineKey, kind, reading]);
   useImperativeHandle(
     props.ref,
     () => ({

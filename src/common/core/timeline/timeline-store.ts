@@ -69,15 +69,17 @@ export class TimelineStore implements ReadableStore<TimelineState> {
 
   /**
    * Opens a timeline in place of the one open before. The rows start anew, also for the same timeline; those of a room
-   * closed not long ago stand in for them until they come.
+   * closed not long ago stand in for them until they come. `place` is the event at which its reader left the room: where
+   * the newest rows don't reach back to it, the timeline opens around it.
    */
-  open({ roomId, threadRootId }: TimelineKey): void {
+  open({ roomId, threadRootId }: TimelineKey, place?: EventId): void {
     this.#leave();
     const opening = this.#opening;
     const key = timelineKeyOf(roomId, threadRootId);
     const left = this.#left?.get(roomId);
-    this.#set({ kind: "Opening", ...key, ...(left && { left }) });
-    this.#follow(key, undefined, undefined);
+    const standsIn = left && (place === undefined || holds(left.rows, place));
+    this.#set({ kind: "Opening", ...key, ...(standsIn && { left }) });
+    this.#follow(key, undefined, undefined, place);
     if (opening === this.#opening && this.#state.kind !== "Failed" && !isThread(key)) {
       void this.#askUnreadStart(roomId, opening);
     }
@@ -173,7 +175,12 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     });
   }
 
-  #follow(key: TimelineKey, eventId: EventId | undefined, fallback: Fallback | undefined): void {
+  #follow(
+    key: TimelineKey,
+    eventId: EventId | undefined,
+    fallback: Fallback | undefined,
+    place?: EventId | undefined,
+  ): void {
     const opening = this.#opening;
     const isCurrent = (): boolean => opening === this.#opening;
     let isFirst = true;
@@ -197,6 +204,11 @@ export class TimelineStore implements ReadableStore<TimelineState> {
       {
         rows: (batch) => {
           if (!isCurrent()) return;
+          if (isFirst && place !== undefined && !holds(apply([], batch), place)) {
+            void this.#replace(key, place, { around: undefined });
+            void this.#askUnreadStart(key.roomId, this.#opening);
+            return;
+          }
           this.#received(key, batch, isFirst, eventId);
           // A reader of the rows may have gone elsewhere already.
           if (isFirst && isCurrent()) this.#settleReplacing("Shown");
@@ -298,6 +310,8 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     this.#subscribers.notify();
   }
 }
+
+const holds = (rows: readonly MessageItem[], eventId: EventId): boolean => rows.some((row) => row.eventId === eventId);
 
 /** New rows, of which those that are on show already stay the same records: nothing of them is drawn anew. */
 function asShown(rows: readonly MessageItem[], state: TimelineState): readonly MessageItem[] {

@@ -155,7 +155,8 @@ export class ListScrolling {
   #open(list: DrawnList): void {
     const { places, roomId, scroller } = list;
     this.#move(openingTop(list, places.positionOf(roomId)));
-    places.forget(roomId);
+    // The rows of the last visit only stand in for those that it is kept for.
+    if (!list.isOpening) places.forget(roomId);
     if (this.#resizes) return;
     this.#resizes = new ResizeObserver(() => this.#resized());
     this.#resizes.observe(scroller);
