@@ -241,7 +241,8 @@ it("zooms the page, and the window stays the only one on the desktop", async () 
     await until("the zoom", async () => (await inPage("zoom")) === factor);
   }
   // Neither the browser's own zoom nor its list of processes is the reader's.
-  await run.desktop.run("xdotool", "mousemove", "500", "400", "keydown", "ctrl", "sleep", "0.2", "click", "4");
+  await run.desktop.run("xdotool", "mousemove", "500", "400", "click", "1", "sleep", "0.2");
+  await run.desktop.run("xdotool", "keydown", "ctrl", "sleep", "0.2", "click", "4");
   await run.desktop.run("xdotool", "click", "4", "keyup", "ctrl", "key", "shift+Escape", "sleep", "1");
   expect(await inPage("zooms")).toEqual([1.25, 1]);
   expect(run.shell.windows).toEqual([window]);
