@@ -111,6 +111,7 @@ export function Timeline(props: TimelineProps) {
       today={new Date(clock()).setHours(0, 0, 0, 0)}
       active={active}
       avatars={props.avatars}
+      playback={props.playback}
       system={system}
       actions={actions}
       senders={props.senders}

@@ -27,6 +27,7 @@ import { useDeleteQuestion } from "../acting/use-delete-question.ts";
 import { useMessageActing } from "../acting/use-message-acting.ts";
 import { useMessageEditing } from "../editing/use-message-editing.ts";
 import type { PictureSource } from "../media/picture-source.ts";
+import type { PlaybackStore } from "../players/playback-store.ts";
 import { usePollEnding } from "../polls/use-poll-ending.ts";
 import { OlderPlaceholder } from "../row/placeholder-rows.tsx";
 import type { RowHost } from "../row/row-host.ts";
@@ -73,6 +74,7 @@ interface MessageListProps {
   /** The window has the keyboard focus. */
   readonly active: boolean;
   readonly avatars: AvatarImages;
+  readonly playback: PlaybackStore;
   readonly system: System;
   readonly actions: RowActions;
   readonly senders: SenderActions;
@@ -200,7 +202,7 @@ export function MessageList(props: MessageListProps) {
   );
 
   const colouring = nameColouringIn(room);
-  const { display, senders, fieldForm, complete } = props;
+  const { display, senders, fieldForm, complete, playback } = props;
   const { timelinePictures } = stores;
   const pictures = useCallback<PictureSource>(
     (itemId, width, height) => timelinePictures.picture(timelineKey, itemId, width, height),
@@ -214,6 +216,7 @@ export function MessageList(props: MessageListProps) {
       colouring,
       avatars,
       pictures,
+      players: { playback, timelineKey },
       senders,
       actions,
       acting,
@@ -233,6 +236,8 @@ export function MessageList(props: MessageListProps) {
       colouring,
       avatars,
       pictures,
+      playback,
+      timelineKey,
       senders,
       actions,
       acting,

@@ -1,4 +1,7 @@
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { SoundCard } from "../players/sound-card.tsx";
+import { VideoPlayer } from "../players/video-player.tsx";
+import { VoicePill } from "../players/voice-pill.tsx";
 import type { RowHost } from "../row/row-host.ts";
 import { FileCard } from "./file-card.tsx";
 import { isGif } from "./gif-behaviour.ts";
@@ -11,17 +14,29 @@ interface MessageMediaProps {
   readonly item: MessageItem;
   /** The rows that are drawn with this one, itself first. */
   readonly mosaic: readonly MessageItem[] | undefined;
-  readonly host: Pick<RowHost, "acting" | "actions" | "parts" | "pictures">;
+  readonly host: Pick<RowHost, "acting" | "actions" | "parts" | "pictures" | "players">;
 }
 
 /** What a message carries beside its text. */
 export function MessageMedia({ item, mosaic, host }: MessageMediaProps) {
   const { itemId, media } = item;
-  const { actions, parts, pictures } = host;
+  const { actions, parts, pictures, players } = host;
   if (mosaic) return <Mosaic rows={mosaic} host={host} />;
   if (!media) return null;
-  const size = parts.formsMosaics || media.kind === "Sticker" ? pictureBox(media) : undefined;
-  if (!size) return <FileCard media={media} onDownload={() => actions.saveFile(itemId, media.filename)} />;
+  const download = (): void => actions.saveFile(itemId, media.filename);
+  const isUnwanted = !parts.formsMosaics && (media.kind === "Image" || media.kind === "Video");
+  if (isUnwanted || media.kind === "File") return <FileCard media={media} onDownload={download} />;
+  if (media.kind === "Video") {
+    return <VideoPlayer itemId={itemId} media={media} players={players} pictures={pictures} onDownload={download} />;
+  }
+  if (media.kind === "Audio") {
+    return media.isVoice ? (
+      <VoicePill itemId={itemId} media={media} players={players} />
+    ) : (
+      <SoundCard itemId={itemId} media={media} players={players} onDownload={download} />
+    );
+  }
+  const size = pictureBox(media);
   return (
     <div className={styles.box} style={{ width: size.width, aspectRatio: `${size.width} / ${size.height}` }}>
       <RowPicture

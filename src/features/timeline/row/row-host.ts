@@ -12,6 +12,7 @@ import type { TimelineKind } from "../../../shared/timeline-key.ts";
 import type { MessageActing } from "../acting/use-message-acting.ts";
 import type { PointedRow } from "../list/pointed-row.ts";
 import type { PictureSource } from "../media/picture-source.ts";
+import type { RowPlayers } from "../players/playback-store.ts";
 import type { RowMarkStore } from "./row-marks.ts";
 import type { RowActions } from "./use-row-actions.ts";
 
@@ -36,6 +37,7 @@ export interface RowHost {
   readonly colouring: NameColouring;
   readonly avatars: AvatarPictures;
   readonly pictures: PictureSource;
+  readonly players: RowPlayers;
   readonly senders: SenderActions;
   readonly actions: RowActions;
   readonly acting: MessageActing;

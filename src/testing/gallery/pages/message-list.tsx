@@ -7,6 +7,7 @@ import { PageStores } from "../../../common/core/page-stores.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { openPortCore } from "../../../composition/core-port/port-core.ts";
 import { MessageList, type MessageListHandle } from "../../../features/timeline/list/message-list.tsx";
+import { usePlayback } from "../../../features/timeline/players/playback-store.ts";
 import { useRowActions } from "../../../features/timeline/row/use-row-actions.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { textRun } from "../../messages.ts";
@@ -139,6 +140,7 @@ const complete = async () => [];
 function List() {
   const open = useStore(stores.timeline);
   const actions = useRowActions(core, key, SYSTEM);
+  const playback = usePlayback(core, stores.timeline);
   const handle = useRef<MessageListHandle>(null);
   list.focusNewest = () => handle.current?.focusNewest();
   if (open.kind !== "Open") return null;
@@ -156,6 +158,7 @@ function List() {
       today={0}
       active
       avatars={stores.avatars}
+      playback={playback}
       system={SYSTEM}
       actions={actions}
       senders={SENDERS}

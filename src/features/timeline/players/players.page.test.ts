@@ -1,0 +1,114 @@
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { MediaInfo, MessageItem } from "../../../shared/core-port/messages.ts";
+import { builtPages } from "../../../testing/built-page.ts";
+import { message } from "../../../testing/records.ts";
+import { silence } from "../../../testing/sounds.ts";
+import { livelyAccount, people } from "../../../testing/stories.ts";
+
+const open = builtPages();
+
+const withFile = (filename: string, media: Partial<MediaInfo> = {}): MessageItem =>
+  message(people.priya, "", { rich: [], media: { kind: "Video", filename, width: 320, height: 180, ...media } });
+const film = withFile("boat.mp4", { durationMs: 61_000 });
+const sound = withFile("waves.mp3", { kind: "Audio" });
+const voice = withFile("voice.ogg", { kind: "Audio", isVoice: true, durationMs: 61_000, waveform: [1, 2, 3] });
+const roomOf = (...values: MessageItem[]) =>
+  livelyAccount()
+    .starts("timeline", ({ roomId }) => [{ kind: "Reset", values: roomId.includes("seedlings") ? values : [] }])
+    .refuses("timelinePicture", "NotFound");
+
+const player = (page: Page, { media }: MessageItem): Locator =>
+  page.getByRole("group", { name: media?.filename ?? "", exact: true });
+const press = (where: Locator, name: "Play" | "Pause") => where.getByRole("button", { name, exact: true }).click();
+
+test("a film plays in its row once it has come; what is played next pauses it; leaving the room lets go of all", async () => {
+  const core = roomOf(film, sound, voice).answers("timelineMedia", silence(60));
+  const fetching = core.holds("timelineMedia");
+  const page = await open(core, {
+    prepare: (page) =>
+      page.addInitScript(() => {
+        const held = new Set<string>();
+        const { createObjectURL, revokeObjectURL } = URL;
+        URL.createObjectURL = (bytes: Blob) => {
+          const url = createObjectURL(bytes);
+          held.add(url);
+          return url;
+        };
+        URL.revokeObjectURL = (url) => {
+          held.delete(url);
+          revokeObjectURL(url);
+        };
+        Object.assign(window, { heldUrls: held });
+      }),
+  });
+  await press(player(page, film), "Play");
+  await player(page, film).getByText("0:00 / 1:01").waitFor();
+  (await fetching).answer(silence(60));
+  await player(page, film).getByRole("button", { name: "Pause" }).waitFor();
+  await player(page, film).getByText("0:01 / 1:00").waitFor();
+
+  await press(player(page, voice), "Play");
+  await player(page, film).getByRole("button", { name: "Play", exact: true }).waitFor();
+  await press(player(page, film), "Play");
+  await player(page, voice).getByRole("button", { name: "Play" }).waitFor();
+  expect(core.sent("timelineMedia")).toHaveLength(2);
+
+  await page
+    .getByRole("button", { name: /harvest-party/ })
+    .first()
+    .click();
+  await expect.poll(() => page.evaluate(() => (window as unknown as { heldUrls: Set<string> }).heldUrls.size)).toBe(0);
+});
+
+test("a file that comes late does not start over the head of what was played meanwhile", async () => {
+  const core = roomOf(sound, voice).answers("timelineMedia", silence(60));
+  const fetching = core.holds("timelineMedia");
+  const page = await open(core);
+  await press(player(page, sound), "Play");
+  await press(player(page, voice), "Play");
+  await press(player(page, voice), "Pause");
+  await press(player(page, voice), "Play");
+  (await fetching).answer(silence(20));
+  await player(page, sound).getByText("0:00 / 0:20").waitFor();
+  await player(page, voice).getByRole("button", { name: "Pause" }).waitFor();
+  await press(player(page, sound), "Play");
+  await player(page, voice).getByRole("button", { name: "Play" }).waitFor();
+});
+
+test("a film that can't be played says so and is fetched anew; a sound only says so", async () => {
+  const core = roomOf(film, sound).answers("timelineMedia", new Uint8Array([1, 2, 3]));
+  const page = await open(core);
+  await press(player(page, sound), "Play");
+  await player(page, sound).getByText("This file cannot be played.").waitFor();
+  await press(player(page, film), "Play");
+  await player(page, film).getByText("This file cannot be played.").waitFor();
+  core.answers("timelineMedia", silence(60));
+  await press(player(page, film), "Play");
+  await player(page, film).getByRole("button", { name: "Pause" }).waitFor();
+  expect(core.sent("timelineMedia")).toHaveLength(3);
+});
+
+test("the track seeks where it is pressed, and the volume's card closes by a press elsewhere or on its button", async () => {
+  const core = roomOf(sound).answers("timelineMedia", silence(100));
+  const page = await open(core);
+  const card = player(page, sound);
+  await press(card, "Play");
+  await card.getByText(/\/ 1:40/).waitFor();
+  const track = card.getByRole("slider", { name: "Seek" });
+  const { width = 0 } = (await track.boundingBox()) ?? {};
+  await track.click({ position: { x: width / 2, y: 2 } });
+  await card.getByText(/^0:5\d \/ 1:40/).waitFor();
+
+  const button = card.getByRole("button", { name: "Volume" });
+  const volume = card.getByRole("slider", { name: "Volume" });
+  await button.click();
+  const { x = 0, y = 0, height = 0 } = (await volume.boundingBox()) ?? {};
+  await page.mouse.click(x + 8, y + height - 1);
+  expect(await volume.getAttribute("aria-valuenow")).toBe("0");
+  await button.click();
+  expect(await volume.count()).toBe(0);
+  await button.click();
+  await track.click();
+  expect(await volume.count()).toBe(0);
+});

@@ -1,0 +1,66 @@
+import { useRef, useState } from "react";
+import { classNames } from "../../../common/controls/class-names.ts";
+import type { ItemId } from "../../../shared/core-port/identifiers.ts";
+import type { MediaInfo } from "../../../shared/core-port/messages.ts";
+import { AttachmentActions } from "../media/attachment-actions.tsx";
+import { pictureBox } from "../media/media-boxes.ts";
+import type { PictureSource } from "../media/picture-source.ts";
+import { RowPicture } from "../media/row-picture.tsx";
+import { PlayDisc } from "./play-disc.tsx";
+import { PlaybackControls } from "./playback-controls.tsx";
+import type { RowPlayers } from "./playback-store.ts";
+import { useFullScreen } from "./use-full-screen.ts";
+import { useRowPlayer } from "./use-row-player.ts";
+import styles from "./video-player.module.css";
+import waiting from "./waiting.module.css";
+
+interface VideoPlayerProps {
+  readonly itemId: ItemId;
+  readonly media: MediaInfo;
+  readonly players: RowPlayers;
+  readonly pictures: PictureSource;
+  readonly onDownload: () => void;
+}
+
+/** A film: its picture until the reader plays it, then the film itself. */
+export function VideoPlayer({ itemId, media, players, pictures, onDownload }: VideoPlayerProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  const fullScreen = useFullScreen(frame);
+  const player = useRowPlayer(players, itemId, media);
+  const [isOpened, setOpened] = useState(false);
+  const { filename } = media;
+  const { element, state } = player;
+  const size = pictureBox(media);
+  const problem = isOpened ? player.problem : undefined;
+
+  const open = (): void => {
+    setOpened(true);
+    if (problem === undefined) player.play();
+    else player.retry();
+  };
+
+  return (
+    <div
+      role="group"
+      aria-label={filename}
+      data-playing={state.playing}
+      className={styles.player}
+      style={{ width: size.width, aspectRatio: `${size.width} / ${size.height}` }}
+    >
+      <div ref={frame} className={styles.frame}>
+        {isOpened && element ? (
+          <video {...element} className={styles.video} onClick={state.playing ? player.pause : player.play} />
+        ) : (
+          <RowPicture itemId={itemId} size={size} pictures={pictures} label={filename} fill="Crop" />
+        )}
+        {(!isOpened || problem !== undefined) && <PlayDisc onPlay={open} className={styles.disc} />}
+        {isOpened && player.isWaiting && <div className={classNames(waiting.ring, styles.disc)} />}
+        {isOpened && problem === undefined && (
+          <PlaybackControls player={player} look="Video" onFullScreen={fullScreen.toggle} className={styles.bar} />
+        )}
+        {problem !== undefined && <p className={styles.problem}>{problem}</p>}
+      </div>
+      {!fullScreen.shown && <AttachmentActions className={styles.actions} onDownload={onDownload} />}
+    </div>
+  );
+}
