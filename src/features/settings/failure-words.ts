@@ -6,7 +6,16 @@ export interface FailureWords {
   readonly refused: string;
 }
 
-export const ACCESSIBILITY_WORDS: FailureWords = {
-  notSaved: "The Accessibility setting could not be saved for the next start.",
-  refused: "The Accessibility setting could not be changed",
-};
+const wordsFor = (subject: string): FailureWords => ({
+  notSaved: `${subject} could not be saved for the next start.`,
+  refused: `${subject} could not be changed`,
+});
+
+export const THEME_WORDS = wordsFor("The theme");
+export const LOOK_WORDS = wordsFor("The look");
+export const APP_ICON_WORDS = wordsFor("The app icon");
+export const MESSAGES_WORDS = wordsFor("The Messages setting");
+export const CHAT_BOX_WORDS = wordsFor("The Chat Box setting");
+export const SEARCH_WORDS = wordsFor("The search setting");
+export const ROOMS_WORDS = wordsFor("The Rooms Outside Spaces setting");
+export const ACCESSIBILITY_WORDS = wordsFor("The Accessibility setting");

@@ -1,46 +1,56 @@
-import type { ReactNode } from "react";
-import { useSignOut } from "../../common/controls/account/use-sign-out.ts";
-import { Button } from "../../common/controls/buttons/button.tsx";
-import card from "../../common/controls/dialogs/dialog-card.module.css";
-import { DialogHead } from "../../common/controls/dialogs/dialog-head.tsx";
+import { type ReactNode, useCallback, useId, useState } from "react";
+import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
-import type { Core } from "../../common/core/core.ts";
-import type { PageStores } from "../../common/core/page-stores.ts";
-import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
-import type { System } from "../../common/core/system.ts";
-import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
-import type { DesktopPlatform } from "../../shared/bridge/payloads.ts";
+import { AccessibilityPreview } from "./accessibility/accessibility-preview.tsx";
+import { type SettingsSection, titleOf } from "./navigation/sections.ts";
+import { SettingsNavigation } from "./navigation/settings-navigation.tsx";
+import { SectionPane } from "./pane/section-pane.tsx";
+import { type Landing, useSubsectionScroll } from "./pane/use-subsection-scroll.ts";
+import styles from "./settings-dialog.module.css";
+import { type SectionSurroundings, ShownSection } from "./shown-section.tsx";
 
-export interface SettingsDialogProps {
-  readonly core: Core;
-  readonly platform: DesktopPlatform;
-  readonly avatars: AvatarImages;
-  readonly stores: PageStores;
-  readonly system: System;
-  readonly clock: () => number;
-  readonly diagnostics: PageBridge;
-  readonly updates: PageBridge;
-  readonly startSettings: PageBridge;
-  readonly changelog: string;
+/** How much further a chosen heading of Accessibility is scrolled: under the preview it needs less room above it. */
+const PREVIEW_CHOSEN_LIFT = 34;
+
+export interface SettingsDialogProps extends SectionSurroundings {
   /** What the accessibility settings show of their effect. */
   readonly preview: ReactNode;
-  readonly onClose: () => void;
   readonly onEditProfiles: () => void;
-  readonly onReport: () => void;
 }
 
-/** Stands in for the reader's settings; it can sign out. */
-export function SettingsDialog({ core, onClose }: SettingsDialogProps) {
-  const { problem, signOut } = useSignOut(core);
+/** The reader's settings, at every opening from the first section on. */
+export function SettingsDialog(props: SettingsDialogProps) {
+  const { core, avatars, diagnostics, preview, onClose, onEditProfiles } = props;
+  const [{ section, landing }, setShown] = useState<{
+    readonly section: SettingsSection;
+    readonly landing?: Landing | undefined;
+  }>({ section: "MyAccount" });
+  const show = useCallback((next: SettingsSection, at?: Landing) => setShown({ section: next, landing: at }), []);
+  const hasPreview = section === "Accessibility";
+  const scroll = useSubsectionScroll(section, landing, hasPreview ? PREVIEW_CHOSEN_LIFT : 0);
+  const titleId = useId();
   return (
-    <DialogOverlay label="Settings" onClose={onClose} onBackdrop={onClose}>
-      <div className={card.card}>
-        <DialogHead title="Settings" onClose={onClose} />
-        <p>The settings are not part of Talvero yet.</p>
-        {problem && <p role="alert">{problem}</p>}
-        <Button type="button" kind="Danger" onClick={() => void signOut()}>
-          Sign out
-        </Button>
+    <DialogOverlay label="Settings" onClose={onClose}>
+      <div className={styles.card}>
+        <SettingsNavigation {...{ core, avatars, diagnostics, onEditProfiles, section, scroll }} onChoose={show} />
+        <section aria-labelledby={titleId} className={styles.side}>
+          <header className={styles.header}>
+            <h1 id={titleId} className={styles.title}>
+              {titleOf(section)}
+            </h1>
+            <IconButton label="Close (Escape)" icon="X" onClick={onClose} className={styles.close} />
+          </header>
+          <SectionPane scroll={scroll} className={styles.pane}>
+            {hasPreview && (
+              <div inert className={styles.preview}>
+                <AccessibilityPreview>{preview}</AccessibilityPreview>
+              </div>
+            )}
+            <div className={styles.column}>
+              <ShownSection section={section} surroundings={props} onShow={show} />
+            </div>
+          </SectionPane>
+        </section>
       </div>
     </DialogOverlay>
   );

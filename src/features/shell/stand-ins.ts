@@ -18,7 +18,6 @@ const STAND_INS = [
   "inviting/invite/invite-dialog",
   "room-settings/room-settings-dialog",
   "room-settings/edit-group",
-  "settings/settings-dialog",
   "settings/updates/update-notices",
 ] as const;
 

@@ -1,0 +1,52 @@
+import { useState } from "react";
+import type { Core } from "../../common/core/core.ts";
+import { useStore } from "../../common/core/use-store.ts";
+import type { DesktopPlatform } from "../../shared/bridge/payloads.ts";
+import { Logger } from "../../shared/log.ts";
+import { NOTIFICATIONS_SECTION_WORDS } from "./navigation/section-words.ts";
+import { rowAnchor } from "./pane/anchors.ts";
+import { ProblemLine } from "./rows/problem-line.tsx";
+import { SwitchRow } from "./rows/switch-row.tsx";
+
+const logger = new Logger("features/settings/notifications-section");
+
+const { desktopNotifications } = NOTIFICATIONS_SECTION_WORDS.rows;
+
+const PLATFORM_NOTIFICATIONS: Readonly<Record<DesktopPlatform, string>> = {
+  Windows: "Windows notifications",
+  macOS: "macOS notifications",
+  Linux: "Desktop notifications",
+};
+
+interface NotificationsSectionProps {
+  readonly core: Pick<Core, "desktopNotifications" | "setDesktopNotifications">;
+  readonly platform: DesktopPlatform;
+}
+
+/** Whether the app shows notifications at all. */
+export function NotificationsSection({ core, platform }: NotificationsSectionProps) {
+  const on = useStore(core.desktopNotifications);
+  const [problem, setProblem] = useState<string>();
+  const toggle = async (next: boolean): Promise<void> => {
+    setProblem(undefined);
+    try {
+      await core.setDesktopNotifications(next);
+    } catch (error) {
+      logger.warn("the desktop notifications setting could not be kept", { error });
+      setProblem("The setting could not be kept.");
+    }
+  };
+  return (
+    <>
+      <SwitchRow
+        title={desktopNotifications.label}
+        sentence={`${PLATFORM_NOTIFICATIONS[platform]} for messages that notify you. A room's own mode is in its menu in the channel list.`}
+        checked={on === true}
+        disabled={on === undefined}
+        onToggle={(next) => void toggle(next)}
+        dataAttributes={rowAnchor(desktopNotifications)}
+      />
+      <ProblemLine text={problem} />
+    </>
+  );
+}

@@ -1,0 +1,103 @@
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { SECTION_SUBSECTIONS, type SettingsSection } from "../navigation/sections.ts";
+import { anchorTops, headingTops } from "./anchors.ts";
+import { currentAt, landingPlace, PASSED_TOLERANCE, placedHeadings, roomFor } from "./places.ts";
+
+/** The marks of what the pane is to scroll to. Another landing counts as new also with the same marks. */
+export interface Landing {
+  readonly anchors: readonly string[];
+}
+
+export interface SubsectionScroll {
+  readonly scroller: RefObject<HTMLDivElement | null>;
+  /** The empty space under the section, which lets its last heading come to the top. */
+  readonly roomBox: RefObject<HTMLDivElement | null>;
+  readonly room: number;
+  /** The subsection that the reader is in; none in a section without any. */
+  readonly current: string | undefined;
+  readonly choose: (id: string) => void;
+  readonly onScroll: () => void;
+}
+
+/**
+ * Scrolls the settings' pane: to its top with every new section, to what a search found there, to a subsection that the
+ * reader chooses. A chosen heading goes further by the `lift`.
+ */
+export function useSubsectionScroll(
+  section: SettingsSection,
+  landing: Landing | undefined,
+  lift: number,
+): SubsectionScroll {
+  const subsections = SECTION_SUBSECTIONS[section];
+  const scroller = useRef<HTMLDivElement>(null);
+  const roomBox = useRef<HTMLDivElement>(null);
+  /** Where the last landing belongs, and how far the pane went for it: no further than its content reached then. */
+  const landed = useRef<{ readonly place: number; readonly kept: number }>(undefined);
+  const [room, setRoom] = useState(0);
+  const [followed, setFollowed] = useState({ section, current: subsections[0]?.id });
+  const current = followed.section === section ? followed.current : subsections[0]?.id;
+
+  const setCurrent = (id: string | undefined): void => {
+    if (followed.section !== section || id !== current) setFollowed({ section, current: id });
+  };
+  const placed = (pane: Element) => placedHeadings(subsections, headingTops(pane));
+  const follow = (): void => {
+    const pane = scroller.current;
+    if (pane && subsections.length > 0) setCurrent(currentAt(placed(pane), pane.scrollTop));
+  };
+  const land = (pane: Element, { anchors }: Landing): void => {
+    const place = landingPlace(subsections, anchorTops(pane), anchors) ?? 0;
+    pane.scrollTop = place;
+    landed.current = { place, kept: pane.scrollTop };
+  };
+
+  const show = useEffectEvent(() => {
+    const pane = scroller.current;
+    if (!pane) return;
+    landed.current = undefined;
+    pane.scrollTop = 0;
+    if (landing) land(pane, landing);
+    follow();
+  });
+  useLayoutEffect(() => show(), [section, landing]);
+
+  const measure = useEffectEvent((pane: Element, box: Element) => {
+    const lastHeading = placed(pane).at(-1);
+    if (!lastHeading) {
+      setRoom(0);
+      return;
+    }
+    const needed = Math.max(lastHeading.place + lift, landed.current?.place ?? 0);
+    const contentHeight = box.getBoundingClientRect().top - pane.getBoundingClientRect().top + pane.scrollTop;
+    setRoom(roomFor({ needed, paneHeight: pane.clientHeight, contentHeight }));
+    // What came late has moved the rows; a reader who has scrolled since stays where they are.
+    const isUntouched = landed.current && Math.abs(pane.scrollTop - landed.current.kept) <= PASSED_TOLERANCE;
+    if (landing && isUntouched) land(pane, landing);
+    follow();
+  });
+  const hasSubsections = subsections.length > 0;
+  useEffect(() => {
+    const [pane, box] = [scroller.current, roomBox.current];
+    if (!hasSubsections || !pane || !box?.parentElement) return;
+    const observer = new ResizeObserver(() => measure(pane, box));
+    observer.observe(pane);
+    observer.observe(box.parentElement);
+    return () => observer.disconnect();
+  }, [hasSubsections, section, landing, lift]);
+
+  return {
+    scroller,
+    roomBox,
+    room: hasSubsections ? room : 0,
+    current,
+    choose: (id) => {
+      const pane = scroller.current;
+      const heading = pane && placed(pane).find((one) => one.id === id);
+      if (!heading) return;
+      landed.current = undefined;
+      pane.scrollTop = heading.place + lift;
+      setCurrent(id);
+    },
+    onScroll: follow,
+  };
+}

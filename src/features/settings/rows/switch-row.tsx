@@ -1,0 +1,72 @@
+import { useId } from "react";
+import { classNames } from "../../../common/controls/class-names.ts";
+import { Switch } from "../../../common/controls/marks/switch.tsx";
+import { EmojiSpans } from "../../../common/controls/messages/emoji-spans.tsx";
+import type { AnchorAttributes } from "../pane/anchors.ts";
+import styles from "./switch-row.module.css";
+
+interface SwitchRowProps {
+  readonly title: string;
+  readonly sentence?: string | undefined;
+  readonly checked: boolean;
+  readonly disabled?: boolean | undefined;
+  /** Shows the sign in the switch whatever the reader's setting. */
+  readonly showsIndicator?: boolean | undefined;
+  /** Takes the wanted value; the row shows it once its owner passes it. */
+  readonly onToggle: (next: boolean) => void;
+  /** One of a group of rows that no lines part. */
+  readonly plain?: boolean | undefined;
+  /** Gives a plain row the height of a button. */
+  readonly tall?: boolean | undefined;
+  /** For a row between lines that has none before it. */
+  readonly lineAbove?: boolean | undefined;
+  /** The mark by which the search finds the row. */
+  readonly dataAttributes?: AnchorAttributes | undefined;
+}
+
+/** A setting that is on or off. */
+export function SwitchRow({
+  title,
+  sentence,
+  checked,
+  disabled = false,
+  showsIndicator,
+  onToggle,
+  plain = false,
+  tall = false,
+  lineAbove = false,
+  dataAttributes,
+}: SwitchRowProps) {
+  const titleId = useId();
+  return (
+    <div
+      {...dataAttributes}
+      className={classNames(
+        styles.row,
+        plain ? styles.plain : styles.divided,
+        plain && tall && styles.tall,
+        plain && !sentence && styles.single,
+        !plain && lineAbove && styles.lineAbove,
+        disabled && styles.disabled,
+      )}
+    >
+      <div className={styles.text}>
+        <p id={titleId} className={styles.title}>
+          {title}
+        </p>
+        {sentence && (
+          <p className={styles.sentence}>
+            <EmojiSpans text={sentence} />
+          </p>
+        )}
+      </div>
+      <Switch
+        checked={checked}
+        disabled={disabled}
+        labelledBy={titleId}
+        showsIndicator={showsIndicator}
+        onToggle={onToggle}
+      />
+    </div>
+  );
+}
