@@ -32,22 +32,21 @@ export function ComposerLine(props: ComposerLineProps) {
   return (
     <div className={styles.line}>
       <PlusMenu onPick={onPickFiles} />
-      <div className={styles.field}>
-        <RichTextEditor
-          ref={editor}
-          label={placeholder}
-          placeholder={placeholder}
-          disabled={disabled}
-          form={form}
-          avatars={avatars}
-          complete={text.complete}
-          onChange={text.changed}
-          onSubmit={text.submit}
-          onBlankChange={setIsBlank}
-        />
-      </div>
+      <RichTextEditor
+        ref={editor}
+        label={placeholder}
+        placeholder={placeholder}
+        disabled={disabled}
+        form={form}
+        avatars={avatars}
+        complete={text.complete}
+        onChange={text.changed}
+        onSubmit={text.submit}
+        onBlankChange={setIsBlank}
+        className={styles.field}
+      />
       <div className={styles.end}>
-        <EmojiButton core={core} look="Plain" onPick={(emoji) => editor.current?.insertText(emoji)} />
+        <EmojiButton core={core} onPick={(emoji) => editor.current?.insertText(emoji)} />
         {hasSendButton && <SendButton nothingToSend={isBlank && !filesWait} onSend={() => editor.current?.submit()} />}
       </div>
     </div>

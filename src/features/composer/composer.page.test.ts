@@ -386,3 +386,15 @@ test("says who is typing in the room, and moves its dots only in the window in u
   typing();
   await line.waitFor({ state: "detached" });
 });
+
+test("a press beside the text's line puts the caret into it", async () => {
+  const { page, field, text, type } = await openBox();
+  await type("to the boat");
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  const { x = 0, y = 0, height = 0 } = (await field.boundingBox()) ?? {};
+  await page.mouse.click(x + 1, y - 12);
+  await type("down ");
+  await page.mouse.click(x + 300, y + height + 12);
+  await type(" at nine");
+  expect((await text()).trim()).toBe("down to the boat at nine");
+});

@@ -1,7 +1,18 @@
 import { Selection } from "@tiptap/pm/state";
-import { type Ref, useEffect, useId, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import {
+  type MouseEvent,
+  type Ref,
+  useEffect,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import type { Pill } from "../../../shared/markup/document.ts";
 import { useStore } from "../../core/use-store.ts";
+import { clamp } from "../cards/placing.ts";
+import { classNames } from "../class-names.ts";
 import { ScrollArea } from "../focus/scroll-area.tsx";
 import type { AvatarPictures } from "../people/avatar-content.ts";
 import { applyFormat } from "./apply-format.ts";
@@ -37,6 +48,8 @@ interface RichTextEditorProps extends FieldEvents {
   readonly form: FieldForm;
   readonly avatars: AvatarPictures;
   readonly complete: CompletionSource;
+  /** The room round the text. */
+  readonly className?: string | undefined;
   /** Told at first, and whenever the field turns blank or no longer is. */
   readonly onBlankChange?: ((blank: boolean) => void) | undefined;
   readonly ref?: Ref<RichTextEditorHandle> | undefined;
@@ -56,6 +69,7 @@ export function RichTextEditor({
   onChange,
   onSubmit,
   onBlankChange,
+  className,
   ref,
 }: RichTextEditorProps) {
   const cardId = useId();
@@ -113,8 +127,24 @@ export function RichTextEditor({
     };
   }, [editor, completion]);
 
+  /** The room that the host leaves round the text belongs to it: a press there puts the caret into the nearest line. */
+  const pressBeside = (event: MouseEvent): void => {
+    const isBeside = event.target === event.currentTarget || event.target === scroller.current?.firstElementChild;
+    if (!isBeside || event.button !== 0 || disabled) return;
+    event.preventDefault();
+    const { view, state } = editor;
+    const text = view.dom.getBoundingClientRect();
+    const place = view.posAtCoords({
+      left: clamp(event.clientX, text.left + 1, text.right - 1),
+      top: clamp(event.clientY, text.top + 1, text.bottom - 1),
+    });
+    if (place) view.dispatch(state.tr.setSelection(Selection.near(state.doc.resolve(place.pos))));
+    view.focus();
+  };
+
   return (
-    <div ref={root} className={styles.root}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it takes the presses that just miss the text.
+    <div ref={root} className={classNames(styles.root, className)} onMouseDown={pressBeside}>
       <ScrollArea bar="Regular" className={styles.field} contentClassName={styles.content} ref={scroller}>
         {empty && (
           <div aria-hidden="true" className={styles.placeholder}>

@@ -6,13 +6,17 @@ interface TextSelection {
   readonly end: number;
 }
 
-/** The text with an insert in place of the selection, or at its end without one, and the caret after the insert. */
+/**
+ * The text with an insert in place of the selection, or at its end without one, and the caret after the insert. The whole
+ * text is selected for whoever comes to the field by Tab; that is none of theirs.
+ */
 export function insertedAtCaret(
   text: string,
   selection: TextSelection | undefined,
   insert: string,
 ): { readonly text: string; readonly caret: number } {
-  const { start, end } = selection ?? { start: text.length, end: text.length };
+  const isWhole = selection?.start === 0 && selection.end === text.length;
+  const { start, end } = selection && !isWhole ? selection : { start: text.length, end: text.length };
   return { text: text.slice(0, start) + insert + text.slice(end), caret: start + insert.length };
 }
 

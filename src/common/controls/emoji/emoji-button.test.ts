@@ -7,6 +7,7 @@ test.each([
   ["abc", { start: 1, end: 1 }, "a🙂bc", 3],
   ["abc", { start: 1, end: 2 }, "a🙂c", 3],
   ["abc", undefined, "abc🙂", 5],
+  ["abc", { start: 0, end: 3 }, "abc🙂", 5],
 ])("an emoji goes into %j at %j", (text, selection, expected, caret) => {
   expect(insertedAtCaret(text, selection, "🙂")).toEqual({ text: expected, caret });
 });

@@ -40,22 +40,21 @@ export function EditBox({ edit, core, form, avatars, complete, onSave, onCancel,
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are the editor's, on their way up.
     <div className={styles.edit} onKeyDown={(event) => escapeLeaves(event, onCancel)} {...{ [EDIT_BOX_ATTRIBUTE]: "" }}>
       <div className={styles.box}>
-        <div className={styles.field}>
-          <RichTextEditor
-            ref={editor}
-            label="Edit message"
-            placeholder=""
-            form={form}
-            avatars={avatars}
-            complete={complete}
-            onChange={(markdown) => {
-              typed.current = markdown;
-            }}
-            onSubmit={onSave}
-          />
-        </div>
+        <RichTextEditor
+          ref={editor}
+          label="Edit message"
+          placeholder=""
+          form={form}
+          avatars={avatars}
+          complete={complete}
+          onChange={(markdown) => {
+            typed.current = markdown;
+          }}
+          onSubmit={onSave}
+          className={styles.field}
+        />
         <div className={styles.emoji}>
-          <EmojiButton core={core} look="Plain" onPick={(emoji) => editor.current?.insertText(emoji)} />
+          <EmojiButton core={core} onPick={(emoji) => editor.current?.insertText(emoji)} />
         </div>
       </div>
       <p className={styles.hint}>
