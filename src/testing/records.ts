@@ -1,5 +1,5 @@
 /** Records of the core port for tests: whole ones, of which a test names only the fields that matter to it. */
-import type { MessageItem, Reaction } from "../shared/core-port/messages.ts";
+import type { MessageItem, MessageLine, Reaction } from "../shared/core-port/messages.ts";
 import type { MemberFace, PersonFace } from "../shared/core-port/people.ts";
 import type { RoomSummary, SpaceSummary } from "../shared/core-port/rooms.ts";
 import { messageItem, textBlock } from "./messages.ts";
@@ -96,6 +96,20 @@ export function message(sender: PersonFace, body: string, more: Partial<MessageI
     ...item,
     eventId: `$event-${rows}`,
     timestampMs: Date.UTC(2026, 0, 5, 9) + rows * 60_000,
+    ...more,
+  };
+}
+
+/** A message of somebody as lists have it, on one line. */
+export function messageLine(sender: PersonFace, preview: string, more: Partial<MessageLine> = {}): MessageLine {
+  return {
+    senderId: sender.userId,
+    senderName: sender.displayName,
+    senderAvatarIndex: sender.avatarIndex,
+    senderInitials: sender.initials,
+    timestampMs: Date.UTC(2026, 0, 5, 9),
+    preview,
+    isEmote: false,
     ...more,
   };
 }

@@ -1,6 +1,6 @@
 import { test } from "vitest";
 import { auditedPages } from "../../testing/audited-page.ts";
-import { room } from "../../testing/records.ts";
+import { conversation, messageLine, room } from "../../testing/records.ts";
 import { gardenTree, livelyAccount, people, spaces } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
 
@@ -263,7 +263,7 @@ test("what finds rooms and people", async () => {
     ])
     .answers("switchResults", { scope: "People", term: "nobody", entries: [] })
     .answers("searchPeople", []);
-  const { press, until, audit, dialog, key, type } = await open(core);
+  const { page, press, until, audit, dialog, key, type } = await open(core);
   await press("Find or start a conversation");
   await until("Slow Readers");
   await audit("the quick switcher", dialog);
@@ -277,4 +277,22 @@ test("what finds rooms and people", async () => {
   await key("Control+/");
   await until("Keyboard Combos");
   await audit("the keyboard combos", dialog);
+  await key("Escape");
+
+  const message = messageLine(jonas, "Mara, are you there?");
+  core
+    .starts("inboxUnread", [{ room: conversation(jonas), latest: message }, { room: room("general") }])
+    .answers("inboxMentions", {
+      mentions: [{ room: room("general"), eventId: "$mention", place, message }],
+      nextFrom: "next",
+    });
+  await press("Inbox");
+  await until("Mara, are you there?");
+  await audit("unread rooms", dialog);
+  core.starts("inboxUnread", []);
+  await until("You're all caught up!");
+  await audit("nothing unread", dialog);
+  await page.getByRole("tab", { name: "Mentions" }).click();
+  await until("Rooftop Garden › Growing");
+  await audit("mentions", dialog);
 });

@@ -10,7 +10,6 @@ const STAND_INS = [
   "search/results/results-panel",
   "room-files/files-panel",
   "pins/pin-button",
-  "inbox/inbox-button",
   "joining/explore-page",
   "joining/explore-sidebar",
   "joining/join-or-create-dialog",

@@ -7,10 +7,9 @@ import { type AvatarPictures, useAvatarContent } from "../people/avatar-content.
 import { AVATAR_SIZES } from "../people/face-geometry.ts";
 import { PersonName } from "../people/person-name.tsx";
 import type { NameColouring } from "../room-drawing.ts";
+import { ATTACHMENT_HINT } from "./line-text.tsx";
 import styles from "./quote-line.module.css";
 import { QUOTE_PLACE, RichRuns } from "./rich-runs.tsx";
-
-const ATTACHMENT_HINT = "Click to see attachment";
 
 interface QuoteSender {
   readonly name: string;

@@ -1,25 +1,21 @@
 import { useId, useState } from "react";
-import { classNames } from "../../../common/controls/class-names.ts";
-import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import { EmptyState } from "../../../common/controls/notices/empty-state.tsx";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
+import { TabList } from "../../../common/controls/tabs/tab-list.tsx";
 import type { SpaceId, UserId } from "../../../shared/core-port/identifiers.ts";
 import type { SharedRoom } from "../../../shared/core-port/people.ts";
 import { SharedRoomRow } from "./shared-room-row.tsx";
 import styles from "./shared-tabs.module.css";
 import { useSharedRooms } from "./use-shared-rooms.ts";
 
-interface ProfileTab {
-  readonly name: string;
-  readonly holdsSpaces: boolean;
-  readonly emptySentence: string;
-}
+const FULL_PROFILE_TABS = ["Shared Spaces", "Shared Rooms"] as const;
+type ProfileTab = (typeof FULL_PROFILE_TABS)[number];
 
-const FULL_PROFILE_TABS: readonly [ProfileTab, ProfileTab] = [
-  { name: "Shared Spaces", holdsSpaces: true, emptySentence: "You share no spaces." },
-  { name: "Shared Rooms", holdsSpaces: false, emptySentence: "You share no rooms." },
-];
+const EMPTY_SENTENCES: Readonly<Record<ProfileTab, string>> = {
+  "Shared Spaces": "You share no spaces.",
+  "Shared Rooms": "You share no rooms.",
+};
 
 interface SharedTabsProps {
   readonly host: ProfileHost;
@@ -31,9 +27,9 @@ interface SharedTabsProps {
 /** The spaces and rooms that the reader shares with a person. */
 export function SharedTabs({ host, userId, onLeave }: SharedTabsProps) {
   const shared = useSharedRooms(host.core, userId);
-  const [shown, setShown] = useState(FULL_PROFILE_TABS[0]);
+  const [shown, setShown] = useState<ProfileTab>("Shared Spaces");
   const panel = useId();
-  const rows = shared?.filter(({ isSpace }) => isSpace === shown.holdsSpaces);
+  const rows = shared?.filter(({ isSpace }) => isSpace === (shown === "Shared Spaces"));
   const open = ({ roomId, isSpace }: SharedRoom): void => {
     onLeave();
     if (isSpace) host.actions.chooseSpace(roomId as SpaceId);
@@ -41,24 +37,10 @@ export function SharedTabs({ host, userId, onLeave }: SharedTabsProps) {
   };
   return (
     <div className={styles.shared}>
-      <div role="tablist" aria-label="Shared with the person" className={styles.tabs}>
-        {FULL_PROFILE_TABS.map((tab) => (
-          <button
-            key={tab.name}
-            type="button"
-            role="tab"
-            aria-selected={tab === shown}
-            aria-controls={panel}
-            onClick={() => setShown(tab)}
-            className={classNames(styles.tab, ring.ring)}
-          >
-            {tab.name}
-          </button>
-        ))}
-      </div>
-      <div id={panel} role="tabpanel" aria-label={shown.name} className={styles.panel}>
+      <TabList label="Shared with the person" tabs={FULL_PROFILE_TABS} shown={shown} onShow={setShown} panel={panel} />
+      <div id={panel} role="tabpanel" aria-label={shown} className={styles.panel}>
         {rows?.length === 0 ? (
-          <EmptyState icon="ChatTeardropText" text={shown.emptySentence} />
+          <EmptyState icon="ChatTeardropText" text={EMPTY_SENTENCES[shown]} />
         ) : (
           <ScrollArea bar="Thin">
             <ul className={styles.rows}>

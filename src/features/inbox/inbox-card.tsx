@@ -1,0 +1,76 @@
+import { type KeyboardEvent, type RefObject, useId } from "react";
+import { SecondaryIconButton } from "../../common/controls/buttons/icon-button.tsx";
+import { FloatingCard } from "../../common/controls/cards/floating-card.tsx";
+import type { CardAnchor } from "../../common/controls/cards/placing.ts";
+import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
+import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
+import { TabList } from "../../common/controls/tabs/tab-list.tsx";
+import type { Core } from "../../common/core/core.ts";
+import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
+import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
+import styles from "./inbox-card.module.css";
+import { INBOX, type InboxTab, TABS } from "./inbox-words.ts";
+import { MentionsTab } from "./mentions-tab.tsx";
+import { UnreadTab } from "./unread-tab.tsx";
+import { useTileFocus } from "./use-tile-focus.ts";
+import { useUnreadMarking } from "./use-unread-marking.ts";
+
+const WIDTH = 480;
+const MARK_ALL = "Mark All as Read";
+
+interface InboxCardProps {
+  readonly core: Core;
+  readonly clock: () => number;
+  readonly avatars: AvatarImages;
+  readonly anchor: CardAnchor;
+  readonly opener: RefObject<HTMLButtonElement | null>;
+  readonly tab: InboxTab;
+  readonly onShow: (tab: InboxTab) => void;
+  readonly onClose: () => void;
+  /** Opens a room, at one of its messages where one is given. */
+  readonly onOpen: (roomId: RoomId, eventId?: EventId) => void;
+}
+
+/** What waits for the reader: rooms with something unread, and messages that mention them. */
+export function InboxCard({ core, clock, avatars, anchor, opener, tab, onShow, onClose, onOpen }: InboxCardProps) {
+  const panel = useId();
+  const tileFocus = useTileFocus();
+  // Kept while the tabs change, so that what was marked as read stays away.
+  const marking = useUnreadMarking(core);
+  const keyPressed = (event: KeyboardEvent): void => {
+    if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    event.stopPropagation();
+    onClose();
+  };
+  return (
+    <FloatingCard
+      anchor={anchor}
+      role="dialog"
+      label={INBOX}
+      width={WIDTH}
+      opener={opener}
+      onClose={onClose}
+      onKeyDown={keyPressed}
+      className={styles.card}
+    >
+      <header className={styles.head}>
+        <Glyph name="Tray" className={styles.glyph} />
+        <h2 className={styles.title}>{INBOX}</h2>
+        {tab === "Unread" && (
+          <Tooltip text={MARK_ALL} placement="Above">
+            <SecondaryIconButton label={MARK_ALL} icon="Checks" onClick={() => void marking.markAll()} />
+          </Tooltip>
+        )}
+      </header>
+      <TabList label={INBOX} tabs={TABS} shown={tab} onShow={onShow} panel={panel} className={styles.tabs} />
+      <div ref={tileFocus} id={panel} role="tabpanel" aria-label={tab} className={styles.panel}>
+        {tab === "Unread" ? (
+          <UnreadTab marking={marking} clock={clock} avatars={avatars} onOpen={onOpen} />
+        ) : (
+          <MentionsTab core={core} clock={clock} avatars={avatars} onJump={onOpen} />
+        )}
+      </div>
+    </FloatingCard>
+  );
+}

@@ -1,0 +1,93 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { builtPages } from "../../testing/built-page.ts";
+import { messageLine } from "../../testing/records.ts";
+import { conversations, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+
+const openPage = builtPages();
+
+const inboxOf = (page: Page) => page.getByRole("dialog", { name: "Inbox" });
+const tilesOf = (page: Page) =>
+  inboxOf(page)
+    .getByRole("listitem")
+    .evaluateAll((tiles) => tiles.map((tile) => tile.getAttribute("aria-label")));
+const focused = (page: Page) =>
+  page.evaluate(() => {
+    const { activeElement } = document;
+    return [activeElement?.closest("li"), activeElement].map((element) => element?.getAttribute("aria-label"));
+  });
+
+test("a room that is marked as read goes at once, and comes back to its place where the core refuses", async () => {
+  const core = livelyAccount().starts("inboxUnread", [
+    { room: rooms.harvest, latest: messageLine(people.priya, "Who brings plates?") },
+    { room: conversations.jonas },
+    { room: rooms.choir },
+  ]);
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "Inbox" }).waitFor();
+  await page.keyboard.press("Control+Shift+I");
+  expect(await inboxOf(page).count()).toBe(0);
+  await page.keyboard.press("Control+i");
+  await expect.poll(() => tilesOf(page)).toEqual(["harvest-party", "Jonas Weber", "Town choir"]);
+
+  const marking = core.holds("markRead");
+  await inboxOf(page)
+    .getByRole("listitem", { name: "Jonas Weber" })
+    .getByRole("button", { name: "Mark as read" })
+    .focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => tilesOf(page)).toEqual(["harvest-party", "Town choir"]);
+  expect(await focused(page), "the keyboard goes on with the next room").toEqual(["Town choir", "Mark as read"]);
+  (await marking).refuse("Network");
+  await page.getByText("The room could not be marked as read.").waitFor();
+  expect(await tilesOf(page)).toEqual(["harvest-party", "Jonas Weber", "Town choir"]);
+
+  await page.keyboard.press("Control+Shift+E");
+  await expect.poll(() => tilesOf(page)).toEqual(["Jonas Weber", "Town choir"]);
+  core.answers("markAllRead", undefined);
+  await page.getByRole("button", { name: "Mark All as Read" }).click();
+  await page.getByText("You're all caught up!").waitFor();
+  expect(core.sent("markAllRead")).toEqual([[[conversations.jonas.roomId, rooms.choir.roomId]]]);
+
+  await page.keyboard.press("Control+i");
+  await page.keyboard.press("Control+i");
+  // What is drawn on the tile lets the press through to it.
+  await inboxOf(page).getByText("Who brings plates?").click({ force: true });
+  await inboxOf(page).waitFor({ state: "detached" });
+  await page.getByRole("navigation").last().locator("[aria-current=page][aria-label=harvest-party]").waitFor();
+});
+
+test("mentions are read page by page, each once, and lead to their message", async () => {
+  const place = { spaceId: spaces.garden.spaceId, spaceName: "Rooftop Garden", categoryName: "Growing" };
+  const mention = (eventId: string, text: string) => ({
+    ...{ eventId, room: rooms.seedlings, place, message: messageLine(people.kofi, text) },
+  });
+  const core = livelyAccount().answers("inboxMentions", { mentions: [mention("$a", "one")], nextFrom: "next" });
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "Inbox" }).click();
+  await page.getByRole("tab", { name: "Mentions" }).click();
+  await page.getByText("Rooftop Garden › Growing").waitFor();
+  core.refuses("inboxMentions", "Network");
+  await page.getByRole("button", { name: "Load more" }).click();
+  await page.getByText("The next mentions could not be loaded.").waitFor();
+  core.answers("inboxMentions", { mentions: [mention("$b", "two"), mention("$a", "one again")] });
+  await page.getByRole("button", { name: "Load more" }).click();
+  const texts = () => inboxOf(page).getByRole("listitem").locator("p").allTextContents();
+  await expect.poll(texts).toEqual(["one", "two"]);
+  expect(core.sent("inboxMentions")).toEqual([[undefined], ["next"], ["next"]]);
+  expect(await page.getByRole("button", { name: "Load more" }).count()).toBe(0);
+
+  const removing = core.holds("removeMention");
+  await page.getByRole("button", { name: "Remove" }).first().click();
+  await expect.poll(texts).toEqual(["two"]);
+  (await removing).refuse("Network");
+  await page.getByText("The mention could not be removed.").waitFor();
+  expect(await texts()).toEqual(["one", "two"]);
+  await page.keyboard.press("Control+Shift+E");
+  await expect.poll(texts).toEqual(["two"]);
+  expect(core.sent("markRead")).toContainEqual([rooms.seedlings.roomId]);
+
+  await page.getByRole("button", { name: "Jump" }).click();
+  await inboxOf(page).waitFor({ state: "detached" });
+  await core.followed("timeline", { roomId: rooms.seedlings.roomId }, "$b");
+});

@@ -1,0 +1,57 @@
+import { useState } from "react";
+import { LoadMoreButton } from "../../common/controls/buttons/row-button.tsx";
+import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
+import { GrowingRows } from "../../common/controls/growing-rows.tsx";
+import { useWindowShortcut } from "../../common/controls/shortcuts/use-window-shortcut.ts";
+import type { Core } from "../../common/core/core.ts";
+import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
+import { useStore } from "../../common/core/use-store.ts";
+import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
+import styles from "./inbox-card.module.css";
+import { InboxEmptyState } from "./inbox-empty-state.tsx";
+import { MentionTile } from "./mention-tile.tsx";
+import { StateLine } from "./state-line.tsx";
+import { useMentions } from "./use-mentions.ts";
+
+interface MentionsTabProps {
+  readonly core: Core;
+  readonly clock: () => number;
+  readonly avatars: AvatarImages;
+  readonly onJump: (roomId: RoomId, eventId: EventId) => void;
+}
+
+/** The messages that mention the reader. */
+export function MentionsTab({ core, clock, avatars, onJump }: MentionsTabProps) {
+  const { state, loadMore, remove, markTop } = useMentions(core);
+  const spaces = useStore(core.rail)?.spaces;
+  const [now] = useState(clock);
+  useWindowShortcut("MarkTopInboxRead", () => void markTop());
+  if (state.kind !== "Shown") {
+    return state.kind === "Failed" ? (
+      <StateLine kind="Problem" text="The mentions could not be loaded." />
+    ) : (
+      <StateLine kind="Status" text="Loading..." />
+    );
+  }
+  const { mentions, hasMore, more } = state;
+  if (mentions.length === 0 && !hasMore) return <InboxEmptyState kind="NoMentions" />;
+  return (
+    <ScrollArea bar="Thin" className={styles.list} contentClassName={styles.listContent}>
+      <ul aria-label="Mentions" className={styles.tiles}>
+        <GrowingRows rows={mentions}>
+          {(mention) => (
+            <MentionTile
+              key={mention.eventId}
+              {...{ mention, now, avatars }}
+              space={spaces?.find(({ spaceId }) => spaceId === mention.place?.spaceId)}
+              onJump={() => onJump(mention.room.roomId, mention.eventId)}
+              onRemove={() => void remove(mention)}
+            />
+          )}
+        </GrowingRows>
+      </ul>
+      {hasMore && <LoadMoreButton inCard disabled={more === "Reading"} onClick={() => void loadMore()} />}
+      {more === "Failed" && <StateLine kind="Problem" text="The next mentions could not be loaded." />}
+    </ScrollArea>
+  );
+}
