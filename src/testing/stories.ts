@@ -2,8 +2,9 @@
  * One made-up account for tests and pictures: Mara's, with spaces, rooms, conversations and messages. `livelyAccount`
  * plays it through a scripted core; a test changes what matters to it afterwards.
  */
+import { PERMISSION_ORDER } from "../common/controls/person-menus/permission-words.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
-import type { MemberGroups } from "../shared/core-port/people.ts";
+import type { MemberGroups, RoomAction } from "../shared/core-port/people.ts";
 import type { Place, Rail, RoomRights, RoomSummary, SpaceTree } from "../shared/core-port/rooms.ts";
 import { defaultLookSettings } from "../shared/look/look-settings.ts";
 import { lookSheet } from "../shared/look/look-sheet.ts";
@@ -171,6 +172,7 @@ export function livelyAccount({
   answerSettings(core);
   answerRooms(core);
   answerPeople(core);
+  answerAdministration(core);
   return core
     .answers("rememberedPlaces", {
       shown,
@@ -275,6 +277,32 @@ function answerRooms(core: ScriptedCore): void {
     .answers("uploadLimit", undefined)
     .answers("lastEditable", undefined)
     .answers("completions", []);
+}
+
+function answerAdministration(core: ScriptedCore): void {
+  const everyRole = [{ role: "Admin" }, { role: "Moderator" }, { role: "Member" }] as const;
+  const moderators: readonly RoomAction[] = ["ManageChannel", "KickMembers", "BanMembers", "ManageMessages"];
+  const known = [...Object.values(rooms), ...Object.values(conversations)];
+  core
+    .answers("roomSettings", (roomId) => {
+      const space = Object.values(spaces).find((one) => one.spaceId === roomId);
+      const { displayName, avatarIndex, initials } = space ?? known.find((one) => one.roomId === roomId) ?? rooms.choir;
+      const topic = known.find((one) => one.roomId === roomId)?.topic ?? "";
+      return { displayName, name: displayName, topic, isSpace: space !== undefined, avatarIndex, initials };
+    })
+    .answers("mayDeleteChannel", true)
+    .answers(
+      "roomPermissions",
+      PERMISSION_ORDER.map((action) => ({
+        action,
+        needed: { role: moderators.includes(action) ? "Moderator" : "Member" },
+        choices: everyRole,
+      })),
+    )
+    .answers("roomPrivacy", { isPrivate: false, openTo: "SpaceMembers", canChange: true })
+    .answers("invitedMembers", [{ person: yuki, by: tomasz, atMs: Date.UTC(2026, 0, 4, 12) }])
+    .answers("bannedMembers", [{ person: person("Rolf Adler"), by: tomasz, reason: "Sold our tomatoes" }])
+    .answers("memberAccount", { joinedAtMs: Date.UTC(2025, 2, 5, 12), invitedBy: tomasz });
 }
 
 function answerPeople(core: ScriptedCore): void {

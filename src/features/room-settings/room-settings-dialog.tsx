@@ -1,13 +1,26 @@
-import { StandInDialog } from "../../common/controls/dialogs/stand-in-dialog.tsx";
+import { useState } from "react";
+import { classNames } from "../../common/controls/class-names.ts";
+import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
+import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
+import { ChangesBar } from "../../common/controls/notices/changes-bar.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { RoomSettings } from "../../shared/core-port/rooms.ts";
+import { PageBody } from "./page-body.tsx";
+import { subjectOf } from "./placement.ts";
+import styles from "./room-settings-dialog.module.css";
+import { RoundClose } from "./round-close.tsx";
+import { SettingsNavigation } from "./settings-navigation.tsx";
+import { pageLeadOf, pageTitleOf, type SettingsPage } from "./settings-pages.ts";
+import { useChannelDeletion } from "./use-channel-deletion.ts";
+import { useRoomSettings } from "./use-room-settings.ts";
 
 interface RoomSettingsDialogProps {
   readonly core: Core;
   readonly roomId: RoomId;
+  /** The space in which the room was shown. */
   readonly spaceId?: SpaceId | undefined;
   readonly avatars: AvatarImages;
   readonly objectUrls: ObjectUrls;
@@ -17,7 +30,68 @@ interface RoomSettingsDialogProps {
   readonly onClose: () => void;
 }
 
-/** Stands in for the settings of a room or space. */
-export function RoomSettingsDialog({ onClose }: RoomSettingsDialogProps) {
-  return <StandInDialog title="Settings" onClose={onClose} />;
+/** The settings of one room or space, over the whole window. */
+export function RoomSettingsDialog(props: RoomSettingsDialogProps) {
+  const { core, roomId, spaceId, avatars, objectUrls, onInvite, onDeleted, onClose } = props;
+  const editor = useRoomSettings(core, objectUrls, roomId, spaceId, onClose);
+  const deleteChannel = useChannelDeletion(core, roomId, editor?.loaded.settings.displayName ?? "", onDeleted);
+  const [page, setPage] = useState<SettingsPage>("Overview");
+  const [nudges, setNudges] = useState(0);
+  if (!editor) return null;
+
+  const { loaded, unsaved } = editor;
+  const { settings, placement, mayDelete } = loaded;
+  const { isSpace } = settings;
+  const title = pageTitleOf(page, isSpace);
+  const lead = pageLeadOf(page, isSpace);
+  /** Changes that are not saved are neither lost nor forgotten: the bar that holds them asks for a decision. */
+  const unlessUnsaved = (leave: () => void): void => {
+    if (unsaved) setNudges((before) => before + 1);
+    else leave();
+  };
+
+  return (
+    <DialogOverlay label={isSpace ? "Space Settings" : "Channel Settings"} onClose={onClose}>
+      <div data-fills-window="" className={styles.frame}>
+        <SettingsNavigation
+          subject={subjectOf(settings, placement)}
+          offersDelete={mayDelete}
+          page={page}
+          onChoose={(chosen) => unlessUnsaved(() => setPage(chosen))}
+          onDelete={() => unlessUnsaved(deleteChannel)}
+        />
+        <div className={styles.side}>
+          <ScrollArea
+            key={page}
+            bar="Regular"
+            className={styles.scroller}
+            contentClassName={classNames(unsaved && styles.withChanges)}
+          >
+            <section aria-label={title} className={styles.column}>
+              <h1 className={styles.title}>{title}</h1>
+              {lead && <p className={styles.lead}>{lead}</p>}
+              <PageBody
+                page={page}
+                editor={editor}
+                core={core}
+                roomId={roomId}
+                avatars={avatars}
+                onInvite={() => onInvite(settings)}
+              />
+            </section>
+          </ScrollArea>
+          <RoundClose onClose={onClose} className={styles.close} />
+          {unsaved && (
+            <ChangesBar
+              canSave={editor.canSave}
+              nudges={nudges}
+              onReset={editor.reset}
+              onSave={editor.save}
+              className={styles.changes}
+            />
+          )}
+        </div>
+      </div>
+    </DialogOverlay>
+  );
 }

@@ -15,7 +15,6 @@ const STAND_INS = [
   "joining/join-or-create-dialog",
   "joining/create-in-space-dialog",
   "inviting/invite/invite-dialog",
-  "room-settings/room-settings-dialog",
   "room-settings/edit-group",
   "settings/updates/update-notices",
 ] as const;

@@ -161,10 +161,6 @@ export class Composer implements CoreComposer {
     this.#parts.drafts.keep(markdown);
   }
 
-  uploadLimit(): Promise<number | undefined> {
-    return this.#parts.uploadLimit.get();
-  }
-
   complete(list: CompletionList, query: string, spaceId?: SpaceId): Promise<readonly CompletionRow[]> {
     return this.#parts.completions.complete(list, query, spaceId);
   }

@@ -10,7 +10,7 @@ import type {
 import { present } from "../../shared/core-port/present.ts";
 import type { PermissionRow } from "../../shared/core-port/rooms.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
-import { personFace } from "../people/face.ts";
+import { givenName, personFace } from "../people/face.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import { changeState, takeOwnState } from "../sync/own-step.ts";
@@ -117,7 +117,7 @@ export function moderationOperations(context: SessionContext) {
     invitedMembers: (roomId: string): Promise<readonly ModeratedPerson[]> =>
       peopleWho(roomId, "invite", (event) => ({ atMs: event.origin_server_ts })),
     bannedMembers: (roomId: string): Promise<readonly ModeratedPerson[]> =>
-      peopleWho(roomId, "ban", (event) => present({ reason: text(event.content.reason) })),
+      peopleWho(roomId, "ban", (event) => present({ reason: givenName(event.content.reason) })),
 
     /** Only an invitation tells who invited somebody; the event before the join is asked for. */
     async memberAccount(roomId: string, userId: string): Promise<MemberAccount> {

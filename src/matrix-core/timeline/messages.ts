@@ -142,6 +142,7 @@ export function startMessages(options: MessagesOptions) {
 
       followTyping: typing.follow,
       avatar: (url: string, size: number): Promise<Uint8Array> => library.avatar(url, size),
+      uploadLimit: (): Promise<number | undefined> => uploadLimit.get(),
       messageLink: async (roomId: string, eventId: string): Promise<string> =>
         roomLink(rooms, roomId, serverName, eventId),
       unreadStart: (roomId: string): Promise<UnreadStart | undefined> => loadedUnreadStart(context, source, roomId),

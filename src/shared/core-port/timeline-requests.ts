@@ -45,7 +45,7 @@ export interface ComposerRequests {
   draft(key: TimelineKey): string | undefined;
   keepDraft(key: TimelineKey, markdown: string): void;
   /** The largest file that the homeserver takes, in bytes; nothing when it doesn't say. */
-  uploadLimit(key: TimelineKey): number | undefined;
+  uploadLimit(): number | undefined;
   /** The rooms are those of the space, if one is given. */
   completions(key: TimelineKey, list: CompletionList, query: string, spaceId?: SpaceId): readonly CompletionRow[];
   completeBanned(key: TimelineKey, query: string): readonly CompletionRow[];
@@ -60,7 +60,7 @@ export const COMPOSER = {
   setTyping: "core host",
   draft: "core host",
   keepDraft: "composer, at once",
-  uploadLimit: "composer",
+  uploadLimit: "session",
   completions: "core host",
   completeBanned: "core host",
   completeOthers: "core host",

@@ -28,7 +28,7 @@ const madeUrls = () => {
 test("of two picked files the newer wins, and the late one leaves no address behind", async () => {
   const urls = madeUrls();
   const chosen: ChosenPicture[] = [];
-  const picking = picturePicking(urls);
+  const picking = picturePicking(urls, async () => true);
   const [first, second] = [slowFile("first"), slowFile("second")];
   picking.pick(first.file, (picture) => chosen.push(picture));
   picking.pick(second.file, (picture) => chosen.push(picture));
@@ -43,7 +43,7 @@ test("of two picked files the newer wins, and the late one leaves no address beh
 test("a picture removed while a file is read stays removed; a file that can't be read changes nothing", async () => {
   const urls = madeUrls();
   const onChosen = vi.fn();
-  const picking = picturePicking(urls);
+  const picking = picturePicking(urls, async () => true);
   const { file, arrive } = slowFile("late");
   picking.pick(file, onChosen);
   picking.forget();

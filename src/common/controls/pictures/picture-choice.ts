@@ -1,6 +1,10 @@
-import { useEffect, useMemo } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import type { NewPicture } from "../../../shared/core-port/people.ts";
+import type { Core } from "../../core/core.ts";
 import type { ObjectUrls } from "../../core/object-urls.ts";
+import { readUploadLimit } from "../../core/upload-limit.ts";
+import { tooLargeText } from "../files/too-large.ts";
+import { useToast } from "../toasts/use-toast.ts";
 
 /** A picture made from a file that the reader picked. */
 export interface ChosenPicture extends NewPicture {
@@ -25,13 +29,25 @@ export function previewUrlOf(choice: PictureChoice): string | undefined {
   return choice.kind === "Chosen" ? choice.picture.previewUrl : undefined;
 }
 
-/** Revokes the preview address of a draft's picture once another takes its place, or when the view goes. */
-export function usePreviewRevoked(previewUrl: string | undefined, urls: ObjectUrls): void {
+/** Revokes each preview address that a view shows once it shows it no longer, or when the view goes. */
+export function usePreviewsRevoked(previewUrls: readonly (string | undefined)[], urls: ObjectUrls): void {
+  const shown = useRef<readonly string[]>([]);
   useEffect(() => {
-    if (previewUrl === undefined) return;
-    return () => urls.revoke(previewUrl);
-  }, [previewUrl, urls]);
+    const before = shown.current;
+    shown.current = previewUrls.filter((url) => url !== undefined);
+    for (const url of before) if (!previewUrls.includes(url)) urls.revoke(url);
+  });
+  useEffect(
+    () => () => {
+      for (const url of shown.current) urls.revoke(url);
+    },
+    [urls],
+  );
 }
+
+/** The same for the one preview address of a draft's picture. */
+export const usePreviewRevoked = (previewUrl: string | undefined, urls: ObjectUrls): void =>
+  usePreviewsRevoked([previewUrl], urls);
 
 interface PicturePicking {
   /** Reads the file and hands its picture on, unless another choice was made meanwhile. */
@@ -40,31 +56,45 @@ interface PicturePicking {
   readonly forget: () => void;
 }
 
-/** The reading of picked files: of two the newer wins, however long the older one takes. */
-export function picturePicking(urls: ObjectUrls): PicturePicking {
+/**
+ * The reading of picked files: of two the newer wins, however long the older one takes. A file that `fits` refuses is
+ * not read.
+ */
+export function picturePicking(urls: ObjectUrls, fits: (file: File) => Promise<boolean>): PicturePicking {
   let newest = 0;
+  const read = async (file: File, onChosen: (picture: ChosenPicture) => void): Promise<void> => {
+    newest += 1;
+    const own = newest;
+    if (!(await fits(file)) || own !== newest) return;
+    const picture = await chosenPictureOf(file, urls);
+    if (own === newest) onChosen(picture);
+    else urls.revoke(picture.previewUrl);
+  };
   return {
-    pick: (file, onChosen) => {
-      newest += 1;
-      const own = newest;
-      chosenPictureOf(file, urls).then(
-        (picture) => {
-          if (own === newest) onChosen(picture);
-          else urls.revoke(picture.previewUrl);
-        },
-        // A file that can't be read leaves the draft as it was.
-        () => {},
-      );
-    },
+    // A file that can't be read leaves the draft as it was.
+    pick: (file, onChosen) => void read(file, onChosen).catch(() => {}),
     forget: () => {
       newest += 1;
     },
   };
 }
 
-/** A view's picking of pictures; a file that is still being read when the view goes is forgotten. */
-export function usePicturePicking(urls: ObjectUrls): PicturePicking {
-  const picking = useMemo(() => picturePicking(urls), [urls]);
+/**
+ * A view's picking of pictures. One that is too large for the homeserver is refused in a toast; a file that is still
+ * being read when the view goes is forgotten.
+ */
+export function usePicturePicking(core: Pick<Core, "uploadLimit">, urls: ObjectUrls): PicturePicking {
+  const toast = useToast();
+  const picking = useMemo(
+    () =>
+      picturePicking(urls, async ({ name, size }) => {
+        const limit = await readUploadLimit(core);
+        if (limit === undefined || size <= limit) return true;
+        toast({ kind: "Failure", text: `${name}: ${tooLargeText({ size, limit })}.` });
+        return false;
+      }),
+    [core, urls, toast],
+  );
   useEffect(() => picking.forget, [picking]);
   return picking;
 }

@@ -1,4 +1,5 @@
 import { type CSSProperties, useRef, useState } from "react";
+import type { Core } from "../../core/core.ts";
 import type { ObjectUrls } from "../../core/object-urls.ts";
 import type { TargetBox } from "../cards/placing.ts";
 import { classNames } from "../class-names.ts";
@@ -20,6 +21,7 @@ const DRAWN_SIZES: Readonly<Record<EditorSize, number>> = {
 };
 
 interface EditorProps {
+  readonly core: Pick<Core, "uploadLimit">;
   /** Names the editor, its menu and its dialogue. */
   readonly title: string;
   readonly picture: PictureChoice;
@@ -70,11 +72,11 @@ function PictureCircle({ url }: { readonly url: string | undefined }) {
   );
 }
 
-function CompactEditor({ title, picture, savedUrl, urls, disabled, onChange, className }: EditorProps) {
+function CompactEditor({ core, title, picture, savedUrl, urls, disabled, onChange, className }: EditorProps) {
   const pencil = useRef<HTMLButtonElement>(null);
   const field = useRef<HTMLInputElement>(null);
   const [target, setTarget] = useState<TargetBox>();
-  const picking = usePicturePicking(urls);
+  const picking = usePicturePicking(core, urls);
   const url = shownUrlOf(picture, savedUrl);
 
   const remove = (): void => {
@@ -130,9 +132,9 @@ function CompactEditor({ title, picture, savedUrl, urls, disabled, onChange, cla
   );
 }
 
-function LargeEditor({ title, picture, savedUrl, urls, disabled, onChange, className }: EditorProps) {
+function LargeEditor({ core, title, picture, savedUrl, urls, disabled, onChange, className }: EditorProps) {
   const [isOpen, setIsOpen] = useState(false);
-  const picking = usePicturePicking(urls);
+  const picking = usePicturePicking(core, urls);
   return (
     <>
       <button

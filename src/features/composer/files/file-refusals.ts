@@ -1,12 +1,11 @@
-import { readableSize } from "../../../common/controls/readable-size.ts";
+import { tooLargeText } from "../../../common/controls/files/too-large.ts";
 import type { FileRefusal, StagedTile } from "../../../common/core/timeline/staged-files-store.ts";
 import type { OversizedFile } from "../../../shared/core-port/composing.ts";
 
 /** Why a file did not go, in words that follow its name. */
 export function fileRefusalText(refusal: FileRefusal): string {
   if (refusal.kind === "NotSent") return "the file could not be sent";
-  const { size, limit } = refusal;
-  return `the file is ${readableSize(size)} and the server takes at most ${readableSize(limit)}`;
+  return tooLargeText(refusal);
 }
 
 /** The refusals of the sent tiles that are over the limit, by tile id. */

@@ -1,6 +1,7 @@
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { FileRefusal, StagedFilesStore, StagedTile } from "../../../common/core/timeline/staged-files-store.ts";
+import { readUploadLimit } from "../../../common/core/upload-limit.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { FilesOutcome } from "../../../shared/core-port/composing.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -30,9 +31,6 @@ export interface FileSending {
 
 const NO_TILES: readonly StagedTile[] = [];
 
-/** A homeserver that is slow to tell its limit doesn't hold the files up; the core looks at their sizes again. */
-const LIMIT_PATIENCE_MS = 2000;
-
 /** The files that wait in the box of a timeline. */
 export function useFileSending(
   core: Pick<Core, "sendFiles" | "uploadLimit">,
@@ -45,11 +43,7 @@ export function useFileSending(
   const fail = (text: string): void => toast({ kind: "Failure", text });
 
   const withinLimit = async (files: readonly File[]): Promise<readonly File[]> => {
-    const asked = core.uploadLimit(key).catch((error: unknown) => {
-      logger.warn("the upload limit could not be read", { ...key, error });
-      return undefined;
-    });
-    const limit = await Promise.race([asked, new Promise<undefined>((go) => setTimeout(go, LIMIT_PATIENCE_MS))]);
+    const limit = await readUploadLimit(core);
     if (limit === undefined) return files;
     const refused = files.filter(({ size }) => size > limit);
     if (refused.length > 0) {

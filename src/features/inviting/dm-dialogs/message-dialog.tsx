@@ -42,7 +42,7 @@ export function MessageDialog({ core, subject, avatars, onClose, ...host }: Mess
       onDone={subject.kind === "NewMessage" && !disabled ? create : undefined}
     >
       <hr className={styles.line} />
-      {groupRow && <GroupRow state={state} objectUrls={host.objectUrls} />}
+      {groupRow && <GroupRow core={core} state={state} objectUrls={host.objectUrls} />}
       {subject.kind === "NewMessage" ? (
         <DialogButtonColumns
           first={{

@@ -20,7 +20,8 @@ interface AskedSettings {
 export interface RoomSettingsRequest {
   readonly asked: AskedSettings | undefined;
   readonly open: (roomId: RoomId) => void;
-  readonly close: () => void;
+  /** Closes the room's settings, and those of no other room that were opened since. */
+  readonly close: (roomId: RoomId) => void;
 }
 
 /** Holds the room or space whose settings are open. */
@@ -32,7 +33,7 @@ export function useRoomSettingsRequest(chosenPlace: ChosenPlaceStore): RoomSetti
         const place = chosenPlace.snapshot()?.place;
         setAsked({ roomId, spaceId: place?.kind === "Space" ? place.spaceId : undefined });
       },
-      close: () => setAsked(undefined),
+      close: (roomId: RoomId) => setAsked((now) => (now?.roomId === roomId ? undefined : now)),
     }),
     [chosenPlace],
   );
@@ -79,10 +80,10 @@ export function RoomSettingsHost({
         else inviting.inviteToRoom(inviteRoomOf(core, asked, displayName));
       }}
       onDeleted={(roomId) => {
-        close();
+        close(roomId);
         void openAfterLeaving(core, chosenPlace, roomId);
       }}
-      onClose={close}
+      onClose={() => close(asked.roomId)}
     />
   );
 }

@@ -6,9 +6,12 @@ import {
   usePreviewRevoked,
 } from "../../../common/controls/pictures/picture-choice.ts";
 import { RoundPictureEditor } from "../../../common/controls/pictures/round-picture-editor.tsx";
+import { ToastHost } from "../../../common/controls/toasts/toast-host.tsx";
 import { PAGE_OBJECT_URLS } from "../../../common/core/object-urls.ts";
 import { LANDSCAPE } from "../pictures.ts";
 import { Stand } from "../stand.tsx";
+
+const CORE = { uploadLimit: async () => undefined };
 
 interface EditedProps {
   readonly size: "Compact" | "Large";
@@ -22,6 +25,7 @@ function Edited({ size, savedUrl, disabled = false }: EditedProps) {
   return (
     <div data-testid={`${size} ${savedUrl ? "saved" : "none"}${disabled ? " disabled" : ""}`}>
       <RoundPictureEditor
+        core={CORE}
         size={size}
         title="Change Icon"
         picture={picture}
@@ -37,16 +41,18 @@ function Edited({ size, savedUrl, disabled = false }: EditedProps) {
 
 export function Page() {
   return (
-    <DialogLayer>
-      <div style={{ background: "var(--brush-card)" }}>
-        {(["Compact", "Large"] as const).map((size) => (
-          <Stand key={size} title={size}>
-            <Edited size={size} />
-            <Edited size={size} savedUrl={LANDSCAPE} />
-            <Edited size={size} savedUrl={LANDSCAPE} disabled />
-          </Stand>
-        ))}
-      </div>
-    </DialogLayer>
+    <ToastHost>
+      <DialogLayer>
+        <div style={{ background: "var(--brush-card)" }}>
+          {(["Compact", "Large"] as const).map((size) => (
+            <Stand key={size} title={size}>
+              <Edited size={size} />
+              <Edited size={size} savedUrl={LANDSCAPE} />
+              <Edited size={size} savedUrl={LANDSCAPE} disabled />
+            </Stand>
+          ))}
+        </div>
+      </DialogLayer>
+    </ToastHost>
   );
 }

@@ -1,0 +1,39 @@
+import { Button } from "../../../common/controls/buttons/button.tsx";
+import { Avatar } from "../../../common/controls/people/avatar.tsx";
+import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
+import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import type { ModeratedPerson } from "../../../shared/core-port/people.ts";
+import { byLineOf, LIST_WORDS } from "./moderation-words.ts";
+import styles from "./person-row.module.css";
+import type { ListKind } from "./use-moderated-list.ts";
+
+interface PersonRowProps {
+  readonly entry: ModeratedPerson;
+  readonly kind: ListKind;
+  readonly avatars: AvatarImages;
+  /** Absent where the reader may not act. */
+  readonly onAct: (() => void) | undefined;
+}
+
+/** An invited or banned person. */
+export function PersonRow({ entry, kind, avatars, onAct }: PersonRowProps) {
+  const { person } = entry;
+  const face = useAvatarContent(avatars, person, AVATAR_SIZES.List);
+  const byLine = byLineOf(kind, entry);
+  return (
+    <li aria-label={person.displayName} className={styles.row}>
+      <Avatar content={face} size={AVATAR_SIZES.List} shape="Circle" />
+      <div className={styles.words}>
+        <div className={styles.name}>{person.displayName}</div>
+        <div className={styles.id}>{person.userId}</div>
+        {byLine && <div className={styles.by}>{byLine}</div>}
+      </div>
+      {onAct && (
+        <Button kind="Danger" type="button" onClick={() => onAct()}>
+          {LIST_WORDS[kind].action}
+        </Button>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,273 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { auditedPages } from "../../testing/audited-page.ts";
+import { gardenTree, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+
+const open = auditedPages();
+const { roomId } = rooms.committee;
+const [growing, together] = gardenTree.categories.map((category) => category.spaceId);
+const CHANGED = { displayName: "board", name: "board", topic: "", isSpace: false, avatarIndex: 0, initials: "B" };
+
+const account = () => livelyAccount().answers("updateRoomSettings", undefined).answers("moveChannel", undefined);
+
+async function openSettings(page: Page, channel = "committee"): Promise<void> {
+  await page.getByRole("button", { name: channel, exact: true }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Edit Channel" }).click();
+}
+
+const category = (page: Page) => page.getByRole("combobox", { name: "Category" });
+const bar = (page: Page) => page.getByRole("region", { name: "Unsaved changes" });
+
+async function chooseCategory(page: Page, name: string): Promise<void> {
+  await category(page).click();
+  await page.getByRole("option", { name }).click();
+}
+
+test("a channel gets another name, topic and category, and keeps what is typed while it is saved", async () => {
+  const core = account();
+  const { page, press, audit, dialog } = await open(core);
+  await openSettings(page);
+  await page.getByRole("navigation", { name: "# COMMITTEE TOGETHER" }).waitFor();
+  await audit("a channel's settings", dialog);
+  await page.getByLabel("Channel Name").fill(" board ");
+  await page.getByLabel("Channel Topic").fill("Minutes");
+  await chooseCategory(page, "Growing");
+
+  for (const name of ["Permissions", "Overview", "Delete Channel"]) await press(name);
+  expect(await bar(page).getAttribute("data-nudge")).toBe("A");
+  expect(await page.getByRole("heading", { level: 1, name: "Overview" }).count()).toBe(1);
+  await audit("unsaved changes", bar(page));
+
+  const saving = core.holds("updateRoomSettings");
+  await press("Save Changes");
+  const { args, answer } = await saving;
+  expect(args).toEqual([roomId, { name: "board", topic: "Minutes", picture: { kind: "Keep" } }]);
+  expect(await page.getByRole("button", { name: "Save Changes" }).isDisabled()).toBe(true);
+  await page.getByLabel("Channel Topic").fill("Minutes and dates");
+  expect(core.sent("moveChannel")).toEqual([]);
+  core.refuses("roomSettings", "Network", "no answer");
+  answer(undefined);
+  expect(await core.asked("moveChannel")).toEqual([roomId, together, growing]);
+
+  // What was saved stays on show, though it can't be read again and the space's tree still has the old place.
+  await page.getByText("The settings could not be read: no answer.").waitFor();
+  await page.getByRole("navigation", { name: "# BOARD GROWING" }).waitFor();
+  expect(await category(page).textContent()).toBe("Growing");
+  expect(await page.getByLabel("Channel Topic").inputValue()).toBe("Minutes and dates");
+  await press("Save Changes");
+  expect(await core.asked("updateRoomSettings", 2)).toEqual([
+    roomId,
+    { topic: "Minutes and dates", picture: { kind: "Keep" } },
+  ]);
+  await bar(page).waitFor({ state: "detached" });
+  expect(core.sent("moveChannel")).toHaveLength(1);
+});
+
+test("what a refused save left out is named, and a refused change moves nothing", async () => {
+  const core = account().refuses("updateRoomSettings", "Forbidden", "not allowed");
+  const { page, press } = await open(core);
+  await openSettings(page);
+  await page.getByLabel("Channel Name").fill("board");
+  await page.getByLabel("Channel Topic").fill("Minutes");
+  await chooseCategory(page, "Growing");
+  core.answers("roomSettings", CHANGED);
+  await press("Save Changes");
+  const problem = (words: string) => page.getByRole("region", { name: "Overview" }).getByText(words);
+  await problem("The topic could not be saved: not allowed.").waitFor();
+  expect(core.sent("moveChannel")).toEqual([]);
+
+  core.answers("updateRoomSettings", undefined).refuses("moveChannel", "Forbidden", "not yours");
+  await press("Save Changes");
+  await problem("The category could not be saved: not yours.").waitFor();
+  core.answers("moveChannel", undefined);
+  await press("Save Changes");
+  await bar(page).waitFor({ state: "detached" });
+  expect(core.sent("updateRoomSettings")).toHaveLength(2);
+  expect(core.sent("moveChannel")).toHaveLength(2);
+});
+
+test("all is read at once, shown together, and closed without a question", async () => {
+  const core = account();
+  const { page, key } = await open(core);
+  await core.followed("spaceTree");
+  const before = core.sent("roomCapabilities").length;
+  const last = core.holds("mayDeleteChannel");
+  await openSettings(page);
+  const { answer } = await last;
+  // The room, its space and each category; one answer's time for all of them.
+  await core.asked("roomCapabilities", before + 2 + gardenTree.categories.length);
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  answer(false);
+  await page.getByLabel("Channel Name").fill("board");
+  expect(await page.getByRole("button", { name: "Delete Channel" }).count()).toBe(0);
+  await key("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await openSettings(page);
+  expect(await page.getByLabel("Channel Name").inputValue()).toBe("committee");
+  await key("Escape");
+
+  core.refuses("roomSettings", "Network", "no answer");
+  await openSettings(page);
+  await page.getByText("The settings could not be read: no answer.").waitFor();
+  expect(await page.getByRole("dialog").count()).toBe(0);
+});
+
+test("without rights that can be read, all is there to read only", async () => {
+  const core = account();
+  const { page, press } = await open(core);
+  await page.getByRole("button", { name: "committee", exact: true }).click({ button: "right" });
+  await page.getByRole("menu").waitFor();
+  core.refuses("roomCapabilities", "Network");
+  await page.getByRole("menuitem", { name: "Edit Channel" }).click();
+  await page.getByRole("dialog").waitFor();
+  const isEditable = (name: string) => page.getByLabel(name).isEditable();
+  expect([await isEditable("Channel Name"), await isEditable("Channel Topic")]).toEqual([false, false]);
+  expect(await page.getByRole("button", { name: "Change Picture" }).isDisabled()).toBe(true);
+  expect([await category(page).isDisabled(), await category(page).textContent()]).toEqual([true, "Together"]);
+  await press("Invites");
+  await page.getByRole("listitem", { name: "Yuki Tanaka" }).waitFor();
+  expect(await page.getByRole("button", { name: /invite someone|Revoke/ }).count()).toBe(0);
+});
+
+test("a picture is shown before it is saved, and one beyond the homeserver's limit is refused unread", async () => {
+  const core = account();
+  const { page, press, until } = await open(core);
+  await page.getByRole("heading", { name: "Rooftop Garden" }).getByRole("button").click();
+  await page.getByRole("menuitem", { name: "Space Settings" }).click();
+  await page.getByRole("navigation", { name: "ROOFTOP GARDEN" }).waitFor();
+  expect(await page.getByRole("button", { name: "Delete Channel" }).count()).toBe(0);
+  expect(await category(page).count()).toBe(0);
+  const pick = async (name: string, buffer: Buffer) => {
+    await press("Change Picture");
+    const [chooser] = await Promise.all([page.waitForEvent("filechooser"), press("Upload Image")]);
+    await chooser.setFiles({ name, mimeType: "image/png", buffer });
+  };
+  core.answers("uploadLimit", 10);
+  await pick("large.png", Buffer.alloc(2048));
+  await until("large.png: the file is 2.0 KB and the server takes at most 10 B.");
+  expect(await bar(page).count()).toBe(0);
+  core.answers("uploadLimit", undefined);
+  await pick("roof.png", Buffer.from("picture"));
+  await until("New picture: roof.png");
+  await press("Remove");
+  expect(await bar(page).count()).toBe(0);
+  await pick("roof.png", Buffer.from("picture"));
+  await press("Save Changes");
+  expect(await core.asked("updateRoomSettings")).toEqual([
+    spaces.garden.spaceId,
+    { picture: { kind: "Set", bytes: new Uint8Array(Buffer.from("picture")), mimeType: "image/png" } },
+  ]);
+  await bar(page).waitFor({ state: "detached" });
+  expect(await page.getByRole("button", { name: "Remove", exact: true }).isEnabled()).toBe(true);
+});
+
+test("a channel is deleted after a question, and a failure names its step", async () => {
+  const core = account().refuses("deleteChannel", "Forbidden", "DeleteChannelFailed: JoinRule: not allowed");
+  const { page, press, until, dialog, audit } = await open(core, { dark: true });
+  await page.getByRole("button", { name: "committee", exact: true }).click();
+  await page.getByRole("list", { name: "Messages in committee" }).waitFor();
+  await openSettings(page);
+  await press("Delete Channel");
+  const question = page.getByRole("dialog", { name: "Delete Channel" });
+  await audit("the question", question);
+  await question.getByRole("button", { name: "Cancel" }).click();
+  expect(core.sent("deleteChannel")).toEqual([]);
+  await press("Delete Channel");
+  await question.getByRole("button", { name: "Delete Channel" }).click();
+  await until("The channel was not deleted: closing it failed: not allowed.");
+  expect(await dialog.count()).toBe(1);
+
+  const deleting = core.holds("deleteChannel");
+  await press("Delete Channel");
+  await question.getByRole("button", { name: "Delete Channel" }).click();
+  const { args, answer } = await deleting;
+  expect(args).toEqual([roomId]);
+  // Whoever has gone on to another channel's settings keeps them.
+  await page.keyboard.press("Escape");
+  await openSettings(page, "welcome");
+  await dialog.waitFor();
+  answer(undefined);
+  await page.getByRole("list", { name: "Messages in committee" }).waitFor({ state: "detached" });
+  await page.getByRole("navigation", { name: "# WELCOME" }).waitFor();
+});
+
+test("a role is written and read once; what was accepted stays, whatever can't be read again", async () => {
+  const core = account().answers("setActionRole", undefined);
+  const { page, press, audit, dialog, until } = await open(core);
+  await openSettings(page);
+  await press("Permissions");
+  await press("Advanced permissions");
+  const role = (name: string) => page.getByRole("radiogroup", { name: "Pin Messages" }).getByRole("radio", { name });
+  await role("Members").waitFor();
+  await audit("permissions", dialog);
+  const reads = core.sent("roomPermissions").length;
+  const reading = core.holds("roomPermissions");
+  await role("Moderators").focus();
+  await page.keyboard.press("Enter");
+  const { refuse } = await reading;
+  expect([await role("Members").isChecked(), await role("Admins").isDisabled()]).toEqual([true, true]);
+  refuse("Network", "no answer");
+  await until("The permissions could not be read again: no answer.");
+  expect([await role("Moderators").isChecked(), await role("Admins").isEnabled()]).toEqual([true, true]);
+  expect(await role("Moderators").evaluate((segment) => segment === document.activeElement)).toBe(true);
+  expect([core.sent("setActionRole"), core.sent("roomPermissions").length - reads]).toEqual([
+    [[roomId, "PinMessages", "Moderator"]],
+    1,
+  ]);
+  core.refuses("setActionRole", "Forbidden", "not allowed");
+  await role("Admins").click();
+  await until("The permission was not changed: not allowed.");
+  expect(await role("Moderators").isChecked()).toBe(true);
+});
+
+test("only a channel that anyone could join then is made public after a question", async () => {
+  const core = account().answers("roomPrivacy", { isPrivate: true, openTo: "Anyone", canChange: true });
+  const { page, press } = await open(core);
+  await openSettings(page);
+  await press("Permissions");
+  const toggle = page.getByRole("switch", { name: "Private Channel" });
+  await toggle.click();
+  const question = page.getByRole("dialog", { name: "Make Channel Public" });
+  await question.getByRole("button", { name: "Cancel" }).click();
+  expect(await toggle.isChecked()).toBe(true);
+  await toggle.click();
+  const writing = core.holds("setRoomPrivate");
+  await question.getByRole("button", { name: "Make Public" }).click();
+  const { args, refuse } = await writing;
+  expect([args, await toggle.isChecked(), await toggle.isDisabled()]).toEqual([[roomId, false], false, true]);
+  refuse("Forbidden");
+  await page.getByText("The channel's privacy was not changed: refused by the test.").waitFor();
+  expect(await toggle.isChecked()).toBe(true);
+});
+
+test("an older answer brings back no invitation that was revoked", async () => {
+  const core = account()
+    .answers("revokeInvitation", undefined)
+    .answers("invitedMembers", [{ person: people.yuki }, { person: people.lea }]);
+  const { page, press, key, audit, dialog } = await open(core);
+  await openSettings(page);
+  await press("Invites");
+  const person = (name: string) => page.getByRole("listitem", { name });
+  await audit("invited people", dialog);
+  await press("invite someone");
+  await expect.poll(() => dialog.count()).toBe(2);
+  await key("Escape");
+  await expect.poll(() => dialog.count()).toBe(1);
+  const revoke = async (name: string) => {
+    const reading = core.holds("invitedMembers");
+    await person(name).getByRole("button", { name: "Revoke" }).click();
+    await page.getByRole("dialog", { name: "Revoke Invite" }).getByRole("button", { name: "Revoke" }).click();
+    return reading;
+  };
+  const first = await revoke("Yuki Tanaka");
+  const second = await revoke("Léa Fontaine");
+  second.answer([]);
+  await page.getByText("No one is invited and waiting to join.").waitFor();
+  first.answer([{ person: people.lea }]);
+  await press("Bans");
+  await person("Rolf Adler").getByText("Banned by Tomasz Zieliński: Sold our tomatoes").waitFor();
+  core.refuses("bannedMembers", "Network", "no answer").answers("unban", undefined);
+  await press("Unban");
+  await page.getByRole("dialog", { name: "Unban 'Rolf Adler'" }).getByRole("button", { name: "Unban" }).click();
+  await page.getByText("The list could not be read: no answer.").waitFor();
+});

@@ -1,0 +1,33 @@
+import { SettingsNavEntry } from "../../common/controls/buttons/settings-nav-entry.tsx";
+import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
+import { SETTINGS_PAGES, type SettingsPage } from "./settings-pages.ts";
+import styles from "./settings-navigation.module.css";
+
+interface SettingsNavigationProps {
+  /** Whose settings these are. */
+  readonly subject: string;
+  readonly offersDelete: boolean;
+  readonly page: SettingsPage;
+  readonly onChoose: (page: SettingsPage) => void;
+  readonly onDelete: () => void;
+}
+
+/** Leads through the pages of a room's settings, and to the end of a channel. */
+export function SettingsNavigation({ subject, offersDelete, page, onChoose, onDelete }: SettingsNavigationProps) {
+  return (
+    <nav aria-label={subject} className={styles.navigation}>
+      <ScrollArea bar="Thin" className={styles.scroller} contentClassName={styles.entries}>
+        <h2 className={styles.subject}>{subject}</h2>
+        {SETTINGS_PAGES.map((each) => (
+          <SettingsNavEntry key={each} title={each} selected={each === page} onChoose={() => onChoose(each)} />
+        ))}
+        {offersDelete && (
+          <>
+            <hr className={styles.line} />
+            <SettingsNavEntry title="Delete Channel" endIcon="Trash" danger selected={false} onChoose={onDelete} />
+          </>
+        )}
+      </ScrollArea>
+    </nav>
+  );
+}

@@ -1,0 +1,61 @@
+import { useRef } from "react";
+import type { ConfirmationQuestion } from "../../common/controls/dialogs/confirmation-dialog.tsx";
+import { useDialogLayer } from "../../common/controls/dialogs/use-dialog-layer.ts";
+import { useToast } from "../../common/controls/toasts/use-toast.ts";
+import { ChannelDeletionError, type DeletionStep } from "../../common/core/channel-deletion-error.ts";
+import type { Core } from "../../common/core/core.ts";
+import { reasonOf } from "../../shared/core-error.ts";
+import type { RoomId } from "../../shared/core-port/identifiers.ts";
+import { Logger } from "../../shared/log.ts";
+
+const logger = new Logger("features/room-settings/use-channel-deletion");
+
+const STEP_WORDS: Readonly<Record<DeletionStep, string>> = {
+  Members: "removing the members",
+  Space: "removing it from its space",
+  Addresses: "removing its addresses",
+  JoinRule: "closing it",
+  Leave: "leaving it",
+};
+
+const deletionQuestion = (name: string): ConfirmationQuestion => ({
+  title: "Delete Channel",
+  text: `Are you sure you want to delete #${name}? Everyone is removed from it, it leaves its space, and nobody can join it again. This cannot be undone.`,
+  confirmLabel: "Delete Channel",
+  danger: true,
+});
+
+export function deletionFailureOf(error: unknown): string {
+  const failed = error instanceof ChannelDeletionError ? `${STEP_WORDS[error.step]} failed: ` : "";
+  return `The channel was not deleted: ${failed}${reasonOf(error)}.`;
+}
+
+/** Gives what asks the reader and then ends the channel for everybody. Only one end runs at a time. */
+export function useChannelDeletion(
+  core: Pick<Core, "deleteChannel">,
+  roomId: RoomId,
+  name: string,
+  onDeleted: (roomId: RoomId) => void,
+): () => void {
+  const dialogs = useDialogLayer();
+  const toast = useToast();
+  const isRunning = useRef(false);
+  const run = async (): Promise<void> => {
+    if (!(await dialogs.confirm(deletionQuestion(name)))) return;
+    try {
+      await core.deleteChannel(roomId);
+    } catch (error) {
+      logger.warn("a channel could not be deleted", { roomId, error });
+      toast({ kind: "Failure", text: deletionFailureOf(error) });
+      return;
+    }
+    onDeleted(roomId);
+  };
+  return () => {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    void run().finally(() => {
+      isRunning.current = false;
+    });
+  };
+}

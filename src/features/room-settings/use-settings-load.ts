@@ -1,0 +1,112 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { readCapabilities } from "../../common/controls/room-menus/room-rights.ts";
+import { type ShowToast, useToast } from "../../common/controls/toasts/use-toast.ts";
+import { useLatest } from "../../common/controls/use-latest.ts";
+import type { Core } from "../../common/core/core.ts";
+import { reasonOf } from "../../shared/core-error.ts";
+import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
+import { Logger } from "../../shared/log.ts";
+import { type LoadedSettings, withReload } from "./loaded-settings.ts";
+import { offeredPlacesOf, placementOf, placesToAddTo } from "./placement.ts";
+import { NO_RIGHTS } from "./settings-draft.ts";
+
+const logger = new Logger("features/room-settings/use-settings-load");
+
+type LoadingCore = Pick<Core, "roomSettings" | "roomCapabilities" | "mayDeleteChannel" | "spaceTree">;
+
+async function readMayDelete(core: Pick<Core, "mayDeleteChannel">, roomId: RoomId): Promise<boolean> {
+  try {
+    return await core.mayDeleteChannel(roomId);
+  } catch (error) {
+    logger.warn("whether the room may be deleted could not be read", { roomId, error });
+    return false;
+  }
+}
+
+/** Reads everything at once. Never fails: the reader is told, and there is nothing then. */
+export async function load(
+  core: LoadingCore,
+  roomId: RoomId,
+  spaceId: SpaceId | undefined,
+  toast: ShowToast,
+): Promise<LoadedSettings | undefined> {
+  const placement = placementOf(spaceId && core.spaceTree(spaceId).snapshot(), roomId);
+  try {
+    const [settings, rights, mayDelete, mayTake] = await Promise.all([
+      core.roomSettings(roomId),
+      readCapabilities(core, roomId),
+      readMayDelete(core, roomId),
+      placesToAddTo(core, placement),
+    ]);
+    const own = settings.isSpace ? undefined : placement;
+    return {
+      settings,
+      rights: rights ?? NO_RIGHTS,
+      mayDelete: mayDelete && !settings.isSpace,
+      placement: own,
+      offered: offeredPlacesOf(own, mayTake),
+    };
+  } catch (error) {
+    logger.warn("a room's settings could not be read", { roomId, error });
+    toast({ kind: "Failure", text: `The settings could not be read: ${reasonOf(error)}.` });
+    return undefined;
+  }
+}
+
+export interface SettingsLoad {
+  /** Nothing until the first load has arrived. */
+  readonly loaded: LoadedSettings | undefined;
+  /** Changes what is shown; a load that is still running no longer counts. */
+  readonly change: (to: (loaded: LoadedSettings) => LoadedSettings) => void;
+  /** Reads all again. What can't be read stays as it is shown. */
+  readonly reload: () => void;
+}
+
+/** Holds the settings of a room or space. `onFailed` runs when they can't be read at first. */
+export function useSettingsLoad(
+  core: LoadingCore,
+  roomId: RoomId,
+  spaceId: SpaceId | undefined,
+  onFailed: () => void,
+): SettingsLoad {
+  const toast = useToast();
+  const [loaded, setLoaded] = useState<LoadedSettings>();
+  const newest = useRef(0);
+  const failed = useLatest(onFailed);
+
+  /** Loads, and hands the outcome on unless something newer has come in between. */
+  const run = useCallback(
+    async (take: (read: LoadedSettings | undefined) => void): Promise<void> => {
+      newest.current += 1;
+      const own = newest.current;
+      const isNewest = (): boolean => own === newest.current;
+      const read = await load(core, roomId, spaceId, (told) => {
+        if (isNewest()) toast(told);
+      });
+      if (isNewest()) take(read);
+    },
+    [core, roomId, spaceId, toast],
+  );
+
+  useEffect(() => {
+    void run((read) => {
+      if (read) setLoaded(read);
+      else failed();
+    });
+    return () => {
+      newest.current += 1;
+    };
+  }, [run, failed]);
+
+  return {
+    loaded,
+    change: (to) => {
+      newest.current += 1;
+      setLoaded((before) => before && to(before));
+    },
+    reload: () =>
+      void run((read) => {
+        if (read) setLoaded((before) => (before ? withReload(before, read) : read));
+      }),
+  };
+}
