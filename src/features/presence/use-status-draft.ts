@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { useOwnClose } from "../../common/controls/dialogs/use-own-close.ts";
+import type { PresenceHost } from "../../common/controls/people/profile-host.ts";
 import { useRead } from "../../common/controls/use-read.ts";
 import type { StatusCore } from "../../common/core/core.ts";
 import { reasonOf } from "../../shared/core-error.ts";
@@ -7,7 +8,6 @@ import type { CustomStatus, CustomStatusLimits } from "../../shared/core-port/pe
 import { Logger } from "../../shared/log.ts";
 import { type ClearAfter, clearAtOf, startingClearAfter } from "./clear-after.ts";
 import { NO_LIMITS, savedStatusOf, statusLimitsOf } from "./status-limits.ts";
-import type { PresenceHost } from "../../common/controls/people/profile-host.ts";
 
 const logger = new Logger("features/presence/use-status-draft");
 

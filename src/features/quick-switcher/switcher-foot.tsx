@@ -1,6 +1,6 @@
+import { classNames } from "../../common/controls/class-names.ts";
 import { PROTIP } from "../../common/controls/dialogs/dialog-words.ts";
 import ring from "../../common/controls/focus/focus-ring.module.css";
-import { classNames } from "../../common/controls/class-names.ts";
 import styles from "./switcher-foot.module.css";
 
 /** What a text begins with that looks for people, text channels or spaces only. The core reads them. */

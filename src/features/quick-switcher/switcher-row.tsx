@@ -5,8 +5,8 @@ import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
 import { RoomPicture } from "../../common/controls/people/room-picture.tsx";
 import { isConversation } from "../../common/controls/room-drawing.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
-import type { SwitcherEntry } from "./switcher-search.ts";
 import styles from "./switcher-row.module.css";
+import type { SwitcherEntry } from "./switcher-search.ts";
 
 const SIZE = AVATAR_SIZES.QuickSwitcher;
 

@@ -1,7 +1,7 @@
 import type { SearchFilters, SearchSort } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
-import type { SearchableMessage } from "./searchable-message.ts";
 import { type IndexBlock, pieceOf, type SearchIndex } from "./search-index.ts";
+import type { SearchableMessage } from "./searchable-message.ts";
 
 const log = new Logger("matrix-core/search/find-messages");
 

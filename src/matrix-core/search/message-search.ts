@@ -7,7 +7,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { isRedacted } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { type RoomView, viewRoom } from "../timeline/room-view.ts";
-import { findMessages, MOST_HITS, type MessageQuery } from "./find-messages.ts";
+import { findMessages, type MessageQuery, MOST_HITS } from "./find-messages.ts";
 import { searchOnHomeserver } from "./homeserver-search.ts";
 import { hitOf } from "./search-hit.ts";
 import type { SearchIndex } from "./search-index.ts";

@@ -1,6 +1,6 @@
 import type { SearchAuthorType, SearchContent } from "../../shared/core-port/reading.ts";
-import { mentionsOf } from "../text/message-text.ts";
 import type { EventStore, StoredEvent } from "../storage/event-store.ts";
+import { mentionsOf } from "../text/message-text.ts";
 import { isMessage, isRedacted } from "../timeline/event-kinds.ts";
 import { mediaOf } from "../timeline/media-info.ts";
 import { currentContent, textOf } from "../timeline/message-content.ts";

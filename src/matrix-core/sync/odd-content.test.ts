@@ -6,8 +6,8 @@ import { openAppParts } from "../app/app-operations.ts";
 import type { CryptoLink } from "../crypto/crypto-link.ts";
 import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { Content, MatrixEvent } from "../matrix-event.ts";
-import { startFamilies } from "../session/families.ts";
 import type { SyncAnswer } from "../session/answers.ts";
+import { startFamilies } from "../session/families.ts";
 import { applySync, type SyncEncryption, syncPosition } from "./sync-apply.ts";
 
 const KIM = "@kim:x";

@@ -4,16 +4,14 @@ import type { Gif } from "../../shared/core-port/gifs.ts";
 import type { ItemId, PollAnswerId } from "../../shared/core-port/identifiers.ts";
 import type { LongText, MessageItem } from "../../shared/core-port/messages.ts";
 import type { LinkPreview } from "../../shared/core-port/reading.ts";
-import { Logger } from "../../shared/log.ts";
 import { isHeld, type Outbox, type OutgoingMessage } from "../composer/outbox.ts";
 import { placeInThread, relationTo } from "../composer/outgoing-content.ts";
 import { type GifService, sentFileOf } from "../gifs/gif-service.ts";
 import type { CoreComposer, CoreTimeline, Follower, ListChanges } from "../interface.ts";
-import { type Content, record } from "../matrix-event.ts";
+import type { Content } from "../matrix-event.ts";
 import { shrunk } from "../media/fitted-picture.ts";
 import { fileOf, type MediaLibrary } from "../media/media-library.ts";
 import { writeWhole } from "../media/whole-file.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { PORTION } from "../text/drawable.ts";
@@ -23,6 +21,7 @@ import type { EventSource } from "./event-source.ts";
 import type { History } from "./history.ts";
 import type { ItemIds } from "./item-ids.ts";
 import { linkPreviewOf, pictureOf } from "./link-preview.ts";
+import type { LinkedPages } from "./linked-pages.ts";
 import { currentContent, textOf } from "./message-content.ts";
 import type { OwnPolls } from "./own-polls.ts";
 import { startedPoll } from "./poll-content.ts";
@@ -31,8 +30,6 @@ import { mayEnd } from "./polls.ts";
 import type { ReadTracker } from "./reading.ts";
 import type { RoomView } from "./room-view.ts";
 import { outgoingEvent, type TimelineRows } from "./timeline-rows.ts";
-
-const log = new Logger("matrix-core/timeline/open-timeline");
 
 /** Pages that bring no row, only edits and reactions, are followed by another, this often. */
 const MOST_PAGES = 8;
@@ -51,6 +48,7 @@ interface OpenTimelineParts {
   readonly acting: Acting;
   readonly tracker: ReadTracker;
   readonly library: MediaLibrary;
+  readonly pages: LinkedPages;
   readonly gifs: Pick<GifService, "bytes">;
   readonly outbox: Outbox;
   readonly ownPolls: OwnPolls;
@@ -320,14 +318,8 @@ export class OpenTimeline implements CoreTimeline {
     const previews = content[LINK_PREVIEWS];
     const { link } = this.#textOf(itemId, PORTION);
     if (link === undefined || (Array.isArray(previews) && previews.length === 0)) return undefined;
-    try {
-      const about = record(await context.homeserver.linkPreview(link, stored.event.origin_server_ts));
-      return about && { link, about };
-    } catch (error) {
-      if (error instanceof HomeserverError && error.mayPass) throw error;
-      log.debug("the homeserver has no preview of a link", { error });
-      return undefined;
-    }
+    const about = await this.#parts.pages.about(link, stored.event.origin_server_ts);
+    return about && { link, about };
   }
 }
 

@@ -15,6 +15,7 @@ import { type History, roomHistory, threadHistory } from "./history.ts";
 import { type ItemSources, itemOf } from "./item-builder.ts";
 import type { ItemIds } from "./item-ids.ts";
 import { rowsOf } from "./layout.ts";
+import { LinkedPages } from "./linked-pages.ts";
 import { OpenTimeline } from "./open-timeline.ts";
 import type { OwnPolls } from "./own-polls.ts";
 import { ReadTracker } from "./reading.ts";
@@ -62,6 +63,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
   const { context, ids, source, outbox, library, gifs, ownPolls, composerOf } = options;
   const { own, rooms, events, changes, encryption } = context;
   const open = new Set<OpenEntry>();
+  const pages = new LinkedPages(context.homeserver);
   /** Rooms whose locked messages were tried again. Once is enough: keys that come later open theirs by themselves. */
   const retried = new Set<string>();
 
@@ -153,6 +155,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       acting,
       tracker: new ReadTracker(context, roomId, threadRootId),
       library,
+      pages,
       gifs,
       outbox,
       ownPolls,

@@ -9,24 +9,26 @@ export interface Picture {
   readonly subscribe: (listener: Listener) => Remover;
 }
 
-/** Pictures this near to the view are loaded, so that they are there when it comes to them. */
-const NEAR = 1000;
-
 const NOTHING = (): Remover => () => {};
 
-/**
- * Reads a picture once the element that shows it comes near the view: of a long list only what is looked at is asked for.
- */
-export function usePicture(picture: Picture): readonly [PictureState, RefCallback<Element>] {
+/** Reads a picture. One that is not wanted yet is not asked for, but shown where it is there. */
+export function usePicture(picture: Picture, isWanted = true): PictureState {
+  const isRead = isWanted || picture.state.kind === "Loaded";
+  return useSyncExternalStore(isRead ? picture.subscribe : NOTHING, () => picture.state);
+}
+
+/** What comes this near to the view is loaded, so that it is there when the reader comes to it. */
+const NEAR = 1000;
+
+/** Whether an element has come near the view: of a long list only what is looked at is asked for. */
+export function useNearView(): readonly [boolean, RefCallback<Element>] {
   const [isNear, setNear] = useState(false);
-  const frame = useCallback(
+  const follow = useCallback(
     (element: Element | null) =>
       element && !isNear ? followView(element, NEAR, (isIn) => isIn && setNear(true)) : undefined,
     [isNear],
   );
-  const isRead = isNear || picture.state.kind === "Loaded";
-  const state = useSyncExternalStore(isRead ? picture.subscribe : NOTHING, () => picture.state);
-  return [state, frame];
+  return [isNear, follow];
 }
 
 type PictureLoad = "Waiting" | "Loaded" | "Failed";

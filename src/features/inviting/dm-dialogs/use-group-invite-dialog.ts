@@ -1,11 +1,11 @@
 import { useState } from "react";
+import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
 import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import { addOutcomeOf } from "../add-outcome.ts";
 import { type PeoplePicking, usePeoplePicker } from "../picker/use-people-picker.ts";
-import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
 
 const logger = new Logger("features/inviting/dm-dialogs/use-group-invite-dialog");
 

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
 import {
   type PictureChoice,
   previewUrlOf,
@@ -12,7 +13,6 @@ import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { Logger } from "../../../shared/log.ts";
 import { usePeoplePicker } from "../picker/use-people-picker.ts";
-import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
 import { type Creation, canCreate, createLabelOf, creationOf, groupPlaceholderOf, showsGroupRow } from "./creation.ts";
 
 const logger = new Logger("features/inviting/dm-dialogs/use-message-dialog");

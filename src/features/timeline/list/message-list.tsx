@@ -26,6 +26,7 @@ import type { RoomOffering } from "../acting/message-offers.ts";
 import { useDeleteQuestion } from "../acting/use-delete-question.ts";
 import { useMessageActing } from "../acting/use-message-acting.ts";
 import { useMessageEditing } from "../editing/use-message-editing.ts";
+import type { LinksHost } from "../link-card/links-host.ts";
 import type { PictureSource } from "../media/picture-source.ts";
 import type { PlaybackStore } from "../players/playback-store.ts";
 import { usePollEnding } from "../polls/use-poll-ending.ts";
@@ -208,6 +209,15 @@ export function MessageList(props: MessageListProps) {
     (itemId, width, height) => timelinePictures.picture(timelineKey, itemId, width, height),
     [timelinePictures, timelineKey],
   );
+  const links = useMemo(
+    (): LinksHost => ({
+      core,
+      timelineKey,
+      pictures: (itemId, width, height) => timelinePictures.linkPicture(timelineKey, itemId, width, height),
+      open: actions.openLink,
+    }),
+    [core, timelineKey, timelinePictures, actions],
+  );
   const host = useMemo(
     (): RowHost => ({
       timeline: kind,
@@ -217,6 +227,7 @@ export function MessageList(props: MessageListProps) {
       avatars,
       pictures,
       players: { playback, timelineKey },
+      links,
       senders,
       actions,
       acting,
@@ -238,6 +249,7 @@ export function MessageList(props: MessageListProps) {
       pictures,
       playback,
       timelineKey,
+      links,
       senders,
       actions,
       acting,

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import type { GifPlay } from "../../../common/controls/messages/message-parts.ts";
-import { usePicture, usePictureLoad } from "../../../common/controls/pictures/use-picture.ts";
+import { useNearView, usePicture, usePictureLoad } from "../../../common/controls/pictures/use-picture.ts";
 import { deviceSize, type PictureSize } from "../../../common/core/pictures/picture-sizes.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import { GifFace } from "./gif-face.tsx";
@@ -28,7 +28,8 @@ export function RowPicture({ itemId, size, pictures, label, fill, gifPlay, class
     const asked = deviceSize({ width, height }, window.devicePixelRatio);
     return pictures(itemId, asked.width, asked.height);
   }, [pictures, itemId, width, height]);
-  const [state, frame] = usePicture(picture);
+  const [isNear, frame] = useNearView();
+  const state = usePicture(picture, isNear);
   const loaded = state.kind === "Loaded" ? state : undefined;
   const { kind, ...events } = usePictureLoad(loaded?.objectUrl);
   return (

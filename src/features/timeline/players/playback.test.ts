@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import { CLOSED, type TimelineState } from "../../../common/core/timeline/timeline-state.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
-import { type Player, PlaybackStore } from "./playback-store.ts";
+import { PlaybackStore, type Player } from "./playback-store.ts";
 import { playbackTimes } from "./playback-times.ts";
 import { waveformBars } from "./waveform.ts";
 

@@ -10,6 +10,7 @@ import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { MessageDisplay } from "../../../shared/core-port/settings.ts";
 import type { TimelineKind } from "../../../shared/timeline-key.ts";
 import type { MessageActing } from "../acting/use-message-acting.ts";
+import type { LinksHost } from "../link-card/links-host.ts";
 import type { PointedRow } from "../list/pointed-row.ts";
 import type { PictureSource } from "../media/picture-source.ts";
 import type { RowPlayers } from "../players/playback-store.ts";
@@ -38,6 +39,7 @@ export interface RowHost {
   readonly avatars: AvatarPictures;
   readonly pictures: PictureSource;
   readonly players: RowPlayers;
+  readonly links: LinksHost;
   readonly senders: SenderActions;
   readonly actions: RowActions;
   readonly acting: MessageActing;

@@ -1,5 +1,6 @@
 import { uploadShare } from "../../../common/controls/messages/message-item.ts";
 import { clickAnchor } from "../acting/click-anchor.ts";
+import { LinkCard } from "../link-card/link-card.tsx";
 import { MessageMedia } from "../media/message-media.tsx";
 import styles from "./message-row.module.css";
 import type { MessageRowProps } from "./message-row.tsx";
@@ -15,6 +16,9 @@ export function RowParts({ item, host, mosaic }: Pick<MessageRowProps, "item" | 
   return (
     <>
       {item.undecryptable && <UndecryptableLine reason={item.undecryptable} onVerifyDevice={host.verifyDevice} />}
+      {host.parts.linkCard !== "None" && item.link !== undefined && (
+        <LinkCard item={item} host={host.links} showsPicture={host.parts.linkCard === "Full"} />
+      )}
       <MessageMedia item={item} mosaic={mosaic} host={host} />
       {uploaded !== undefined && !mosaic && <UploadBar percent={uploaded} />}
       <NotSentLine item={item} onRetry={() => actions.retrySend(itemId)} onCancel={() => actions.cancelSend(itemId)} />

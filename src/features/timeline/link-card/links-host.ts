@@ -1,0 +1,13 @@
+import type { Core } from "../../../common/core/core.ts";
+import type { TimelineKey } from "../../../shared/timeline-key.ts";
+import type { PictureSource } from "../media/picture-source.ts";
+
+/** What the link cards of one timeline need. */
+export interface LinksHost {
+  readonly core: Pick<Core, "linkPreview" | "removeLinkPreview">;
+  readonly timelineKey: TimelineKey;
+  /** The pictures of the linked pages. */
+  readonly pictures: PictureSource;
+  /** Opens an address in the browser. */
+  readonly open: (address: string) => void;
+}

@@ -1,0 +1,44 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { LinkPreview } from "../../../shared/core-port/reading.ts";
+import { Logger } from "../../../shared/log.ts";
+import type { LinksHost } from "./links-host.ts";
+
+const logger = new Logger("features/timeline/link-card/use-link-preview");
+
+interface PreviewReading {
+  /** None until it is known, and for a page that has none. */
+  readonly preview: LinkPreview | undefined;
+  readonly askAgain: () => void;
+}
+
+/** Reads what a message's link leads to, once it is wanted and whenever the message is another one. */
+export function useLinkPreview(
+  { core, timelineKey }: Pick<LinksHost, "core" | "timelineKey">,
+  { itemId, link, contentRevision }: Pick<MessageItem, "itemId" | "link" | "contentRevision">,
+  isWanted: boolean,
+): PreviewReading {
+  const [read, setRead] = useState<{ readonly link: string; readonly preview: LinkPreview | undefined }>();
+  const latest = useRef(0);
+
+  const ask = useCallback(async () => {
+    latest.current += 1;
+    const asked = latest.current;
+    if (link === undefined || !isWanted) return;
+    try {
+      const preview = await core.linkPreview(timelineKey, itemId);
+      if (asked === latest.current) setRead({ link, preview });
+    } catch (error) {
+      logger.warn("a link preview could not be had", { ...timelineKey, itemId, error });
+    }
+  }, [core, timelineKey, itemId, link, isWanted]);
+
+  useEffect(() => {
+    void ask();
+    return () => {
+      latest.current += 1;
+    };
+  }, [ask, contentRevision]);
+
+  return { preview: read?.link === link ? read?.preview : undefined, askAgain: () => void ask() };
+}
