@@ -194,6 +194,11 @@ export function readSingle(answer: unknown): MatrixEvent {
   return readEvent(answer) ?? noAnswer("event");
 }
 
+/** Fails when the answer is no record. */
+export function readContent(answer: unknown): Content {
+  return record(answer) ?? noAnswer("record");
+}
+
 /** The id of an event that the reader has written. Fails when the answer has none: nobody knows then what became of it. */
 export function readWritten(answer: unknown): { readonly event_id: string } {
   return { event_id: text(record(answer)?.event_id) ?? noAnswer("event's id") };

@@ -1,5 +1,6 @@
 import type { Content } from "../matrix-event.ts";
 import {
+  readContent,
   readContext,
   readHierarchy,
   readHistory,
@@ -88,6 +89,7 @@ export function homeserverOver(transport: Transport, userId: string) {
   const { request } = transport;
   const get = <Answer>(path: string, query?: Query, options?: RequestOptions) =>
     request<Answer>("GET", path, { ...options, ...(query ? { query } : {}) });
+  const contentAt = async (path: string): Promise<Content> => readContent(await get(path));
   const put = <Answer = Json>(path: string, body: object) => request<Answer>("PUT", path, { body });
   const post = <Answer = Json>(path: string, body: object = {}) => request<Answer>("POST", path, { body });
 
@@ -144,7 +146,7 @@ export function homeserverOver(transport: Transport, userId: string) {
       readHierarchy(await get(path`/rooms/${spaceId}/hierarchy`, query, { prefix: CLIENT_V1 })),
 
     // State
-    stateContent: (roomId: string, type: string, key = "") => get<Content>(path`/rooms/${roomId}/state/${type}/${key}`),
+    stateContent: (roomId: string, type: string, key = "") => contentAt(path`/rooms/${roomId}/state/${type}/${key}`),
     putState: async (roomId: string, type: string, key: string, content: object) =>
       readWritten(await put(path`/rooms/${roomId}/state/${type}/${key}`, content)),
     members: async (roomId: string) => readMembers(await get(path`/rooms/${roomId}/members`)),
@@ -189,7 +191,7 @@ export function homeserverOver(transport: Transport, userId: string) {
       post(path`/rooms/${roomId}/read_markers`, markers),
 
     // The account's own data
-    accountData: (type: string) => get<Content>(path`/user/${userId}/account_data/${type}`),
+    accountData: (type: string) => contentAt(path`/user/${userId}/account_data/${type}`),
     setAccountData: (type: string, content: object) => put(path`/user/${userId}/account_data/${type}`, content),
     setRoomAccountData: (roomId: string, type: string, content: object) =>
       put(path`/user/${userId}/rooms/${roomId}/account_data/${type}`, content),
@@ -198,10 +200,10 @@ export function homeserverOver(transport: Transport, userId: string) {
     deleteTag: (roomId: string, tag: string) => request("DELETE", path`/user/${userId}/rooms/${roomId}/tags/${tag}`),
 
     // People
-    profile: (person: string) => get<Content>(path`/profile/${person}`),
+    profile: (person: string) => contentAt(path`/profile/${person}`),
     setProfileField: (field: string, value: unknown) => put(path`/profile/${userId}/${field}`, { [field]: value }),
     deleteProfileField: (field: string) => request("DELETE", path`/profile/${userId}/${field}`),
-    presence: (person: string) => get<Content>(path`/presence/${person}/status`),
+    presence: (person: string) => contentAt(path`/presence/${person}/status`),
     setPresence: (presence: "online" | "unavailable" | "offline", statusText?: string) =>
       put(path`/presence/${userId}/status`, { presence, status_msg: statusText }),
     mutualRooms: (person: string, options: RequestOptions = {}) =>
