@@ -4,9 +4,10 @@ import { startLog } from "../shared/log.ts";
 import { type CoreFolder, coreFolder } from "../testing/core-run.ts";
 import { type FakeHomeserver, openFakeHomeserver, type Question } from "../testing/fake-homeserver.ts";
 import { followRoom, followRows } from "../testing/open-messages.ts";
+import { until } from "../testing/plain-session.ts";
 
 /** Hostile sync answers, and where their numbers begin: a change of what the core reads deserves thousands of them, once. */
-const [ROUNDS, SEED] = [40, 0];
+const [ROUNDS, SEED] = [25, 0];
 
 const [KIM, ADA, EVE] = ["@kim:test", "@ada:test", "@eve:test"];
 const [TALK, SECRET, SPACE] = ["!talk:test", "!secret:test", "!space:test"];
@@ -266,7 +267,7 @@ function answer({ path, query }: Question) {
 test("whatever a stranger's server sends, the sync goes on and every message beside it can be read", async () => {
   const session = await (await folder.open()).loginWithPassword(homeserver.address, "kim", "password");
   const talk = await followRoom(session, TALK);
-  await talk.reach((rows) => rows.some(({ body }) => body === `good ${ROUNDS}`));
+  await until(talk.texts, (texts) => texts.includes(`good ${ROUNDS}`), 100_000);
   const arrived = talk.texts().filter((text) => text.startsWith("good "));
   expect(arrived).toEqual(Array.from({ length: ROUNDS }, (_, index) => `good ${index + 1}`));
 

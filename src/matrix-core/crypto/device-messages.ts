@@ -1,6 +1,6 @@
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import { type BareEvent, record, text } from "../matrix-event.ts";
-import { pause } from "../pause.ts";
 import type { SyncAnswer } from "../session/answers.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
 import { isUserId } from "./user-ids.ts";
@@ -42,10 +42,7 @@ export async function takeDeviceMessages(
   };
 
   // A sender's own server may never answer. The sync doesn't wait for it.
-  const limit = new AbortController();
-  const known = Promise.all(events.map((event) => orNothing(() => knowSender(event))));
-  await Promise.race([known, pause(LEARNING_MS, limit.signal)]);
-  limit.abort();
+  await within(LEARNING_MS, Promise.all(events.map((event) => orNothing(() => knowSender(event)))));
   const unusedFallbackKeys = answer.device_unused_fallback_key_types;
   const taken = await crypto.olmMachine.receiveSyncChanges(
     JSON.stringify(events),

@@ -5,7 +5,10 @@ test.each(["..", ".", "../../account/whoami", "a/../../b?c#d", "%2e%2e", "@ada:x
   "no id of a stranger's choosing leads to another endpoint: %s",
   async (id) => {
     const asked: string[] = [];
-    const ask = async (path: string) => void asked.push(new URL(`http://x/v3${path}`).pathname);
+    const ask = async (path: string) => {
+      asked.push(new URL(`http://x/v3${path}`).pathname);
+      return {};
+    };
     const transport = {
       request: (_: string, path: string) => ask(path),
       download: ask,

@@ -206,10 +206,10 @@ function writeRoom(
     room,
   );
 
-  const receipts: string[] = [];
+  let receipts: readonly string[] = [];
   let typing: readonly string[] | undefined;
   for (const { type, content } of sync.ephemeral?.events ?? []) {
-    if (type === "m.receipt") receipts.push(...writeReceipts(room, content, database));
+    if (type === "m.receipt") receipts = receipts.concat(writeReceipts(room, content, database));
     else if (type === "m.typing") typing = Array.isArray(content.user_ids) ? content.user_ids.filter(isText) : [];
   }
 

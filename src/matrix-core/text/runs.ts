@@ -41,20 +41,20 @@ export function mentionRun(userId: string, shownName: string, styles: Styles, co
  */
 export function textRuns(text: string, styles: Styles, context: TextContext): readonly TextRun[] {
   if (styles.code) return [run(text, styles)];
-  const runs: TextRun[] = [];
+  const parts: (readonly TextRun[])[] = [];
   let end = 0;
   for (const match of linkify.match(text) ?? []) {
     // Many a file's name looks like a site's: "notes.md".
     if (match.schema === "" && !/^www\./i.test(match.raw)) continue;
-    runs.push(...roomWords(text.slice(end, match.index), styles, context));
+    parts.push(roomWords(text.slice(end, match.index), styles, context));
     const person = personOfLink(match.url);
-    if (person !== undefined) runs.push(mentionRun(person, "", styles, context));
-    else if (isSafeLink(match.url)) runs.push({ ...run(match.raw, styles), link: match.url });
-    else runs.push(run(match.raw, styles));
+    if (person !== undefined) parts.push([mentionRun(person, "", styles, context)]);
+    else if (isSafeLink(match.url)) parts.push([{ ...run(match.raw, styles), link: match.url }]);
+    else parts.push([run(match.raw, styles)]);
     end = match.lastIndex;
   }
-  runs.push(...roomWords(text.slice(end), styles, context));
-  return runs;
+  parts.push(roomWords(text.slice(end), styles, context));
+  return parts.flat();
 }
 
 function roomWords(text: string, styles: Styles, { mentionsRoom }: TextContext): readonly TextRun[] {
