@@ -9,7 +9,7 @@ const STAND_INS = [
   "search/field/search-field",
   "search/results/results-panel",
   "room-files/files-panel",
-  "pins/pin-button",
+
   "joining/explore-page",
   "joining/explore-sidebar",
   "joining/join-or-create-dialog",

@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from "react";
 import { saveFile } from "../../../common/controls/files/file-handling.ts";
+import { openLink } from "../../../common/controls/links/open-link.ts";
 import { type ShowToast, useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { System } from "../../../common/core/system.ts";
@@ -113,16 +114,6 @@ export function rowActions(core: Core, key: TimelineKey, system: System, toast: 
         toast: "The message's ID could not be copied.",
       }),
     saveFile: (itemId, name) => void saveFile(system, toast, { kind: "TimelineRow", key, itemId }, name),
-    openLink: (address) =>
-      void run(
-        async () => {
-          if (!(await system.openInBrowser(address))) throw new Error("the system opened no browser");
-        },
-        {
-          log: "a link could not be opened in the browser",
-          fields: { roomId },
-          toast: "The link could not be opened in your browser.",
-        },
-      ),
+    openLink: (address) => void openLink(system, toast, roomId, address),
   };
 }

@@ -1,0 +1,21 @@
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import { Logger } from "../../../shared/log.ts";
+import type { System } from "../../core/system.ts";
+import type { ShowToast } from "../toasts/use-toast.ts";
+
+const logger = new Logger("features/timeline/row/use-row-actions");
+
+/** Opens a link of a room's message in the browser, and tells the reader when none opened. */
+export async function openLink(
+  system: Pick<System, "openInBrowser">,
+  toast: ShowToast,
+  roomId: RoomId,
+  address: string,
+): Promise<void> {
+  try {
+    if (!(await system.openInBrowser(address))) throw new Error("the system opened no browser");
+  } catch (error) {
+    logger.warn("a link could not be opened in the browser", { roomId, error });
+    toast({ kind: "Failure", text: "The link could not be opened in your browser." });
+  }
+}

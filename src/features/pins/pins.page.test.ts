@@ -1,0 +1,99 @@
+import { expect, test } from "vitest";
+import { auditedPages } from "../../testing/audited-page.ts";
+import { message } from "../../testing/records.ts";
+import type { ScriptedCore } from "../../testing/scripted-core.ts";
+import { conversations, everyRight, livelyAccount, people, rooms } from "../../testing/stories.ts";
+
+const open = auditedPages();
+
+const rota = message(people.jonas, "The watering rota");
+const rules = message(people.priya, "The house rules", {
+  media: { kind: "File", filename: "rules.pdf" },
+});
+const pinnedIds = [rota, rules].flatMap(({ eventId }) => eventId ?? []);
+
+const pinned = (): ScriptedCore =>
+  livelyAccount()
+    .starts("roomPins", { pinned: pinnedIds, unseen: true })
+    .starts("pinned", { messages: [rota, rules], loading: 0, failed: 0 })
+    .starts("timeline", [{ kind: "Reset", values: [rota, rules] }])
+    .answers("seePins", undefined)
+    .answers("unpinMessage", undefined);
+
+test("the dot tells of unseen pins until the card is opened, also of those that come while it is open", async () => {
+  const core = pinned();
+  const { page, button, dialog, key, audit } = await open(core);
+  const dot = button("Pinned Messages").locator("[data-unseen-dot]");
+  await dot.waitFor();
+  expect(core.sent("seePins")).toEqual([]);
+  await key("Control+p");
+  await dialog.getByText("The watering rota").waitFor();
+  await dialog.getByText("rules.pdf").waitFor();
+  await audit("the pinned messages", dialog);
+  await core.asked("seePins");
+  core.feeds("roomPins", { pinned: pinnedIds, unseen: false });
+  await dot.waitFor({ state: "detached" });
+  core.feeds("roomPins", { pinned: ["$newer", ...pinnedIds], unseen: true });
+  await core.asked("seePins", 2);
+  expect(core.sent("seePins")).toEqual(Array(2).fill([rooms.seedlings.roomId]));
+
+  await key("Escape");
+  expect(await dialog.count()).toBe(1);
+  await key("Control+p");
+  expect(await dialog.count()).toBe(0);
+  expect(core.follows("pinned")).toEqual([]);
+  await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();
+});
+
+test("a pinned message leads to its place in the room", async () => {
+  const { page, press, dialog } = await open(pinned());
+  await press("Pinned Messages");
+  await dialog.getByRole("listitem").filter({ hasText: "house rules" }).getByRole("button", { name: "Jump" }).click();
+  await page.locator("[data-jump=Held]").filter({ hasText: "The house rules" }).waitFor();
+  expect(await dialog.count()).toBe(0);
+});
+
+test("unpinning asks once the card has closed, and with Shift goes through without either", async () => {
+  const core = pinned();
+  const { page, press, dialog } = await open(core);
+  const unpin = page.getByRole("dialog", { name: "Pinned Messages" }).getByRole("button", { name: "Unpin" }).first();
+  await press("Pinned Messages");
+  await unpin.click({ modifiers: ["Shift"] });
+  expect(await core.asked("unpinMessage")).toEqual([rooms.seedlings.roomId, rota.eventId]);
+  await unpin.click();
+  const question = page.getByRole("dialog", { name: "Unpin Message" });
+  await question.getByText("The watering rota").waitFor();
+  expect(await dialog.count()).toBe(1);
+  core.refuses("unpinMessage", "Forbidden", "you may not");
+  await question.getByRole("button", { name: "Remove it please!" }).click();
+  await page.getByText("The message could not be unpinned: you may not.").waitFor();
+});
+
+test("whoever may not change the pins can only read them", async () => {
+  const { press, dialog } = await open(pinned().answers("roomCapabilities", { ...everyRight, canPin: false }));
+  await press("Pinned Messages");
+  await dialog.getByRole("button", { name: "Jump" }).first().waitFor();
+  expect(await dialog.getByRole("button", { name: "Unpin" }).count()).toBe(0);
+});
+
+test("the card says what it waits for, what it could not load, and that there is nothing", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" }, room: conversations.jonas }).answers("seePins", undefined);
+  const { press, dialog, until, audit } = await open(core);
+  const lines = async () => [
+    ...(await dialog.getByRole("status").allTextContents()),
+    ...(await dialog.getByRole("alert").allTextContents()),
+  ];
+  await press("Pinned Messages");
+  await until("Loading pinned messages…");
+  core.feeds("pinned", { messages: [rota], loading: 1, failed: 1 });
+  await until("The watering rota");
+  expect(await lines()).toEqual(["Loading pinned messages…", "A pinned message could not be loaded."]);
+  core.feeds("pinned", { messages: [], loading: 0, failed: 2 });
+  await expect.poll(lines).toEqual(["2 pinned messages could not be loaded."]);
+  core.feeds("pinned", { messages: [], loading: 0, failed: 0 });
+  await until("This direct message doesn't have any pinned messages... yet.");
+  expect(await lines()).toEqual([]);
+  await audit("the card without pins", dialog);
+  core.ends("pinned", { kind: "Failed", message: "gone" });
+  await until("The pinned messages could not be loaded.");
+});
