@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import { startGallery } from "../../../testing/gallery-page.ts";
 import { messageItem, textBlock } from "../../../testing/messages.ts";
@@ -36,6 +37,19 @@ test("a covered spoiler keeps its words from the clipboard and the accessibility
   await covered.last().click();
   await message.locator("[data-run=Link]").hover();
   await page.getByRole("tooltip", { name: "https://example.org" }).waitFor();
+});
+
+test("nothing of a covered spoiler shows, not even the colours of an emoji in code", async () => {
+  const page = await openGallery("messages");
+  for (const spoiler of await page.getByTestId("spoilers").locator("[data-spoiler]").all()) {
+    const [{ x, y, width, height }] = (await spoiler.evaluate((element) =>
+      [...element.getClientRects()].map(({ x, y, width, height }) => ({ x, y, width, height })),
+    )) as [{ x: number; y: number; width: number; height: number }];
+    // Without the rounded corners and the line round it.
+    const clip = { x: x + 4, y: y + 4, width: width - 8, height: height - 8 };
+    const { channels } = await sharp(await page.screenshot({ clip })).stats();
+    expect(channels.map(({ min, max }) => max - min)).toEqual(channels.map(() => 0));
+  }
 });
 
 test("a spoiler in a quote stays covered, and pressing it jumps to the quoted message", async () => {

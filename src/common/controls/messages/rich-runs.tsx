@@ -142,7 +142,7 @@ function SpoilerRun({ run, revealed, link, onReveal }: SpoilerRunProps) {
       {...(onReveal && { role: "button", tabIndex: 0, onClick: onReveal, onKeyDown: answerKey })}
     >
       <span className={styles.spoken}>{SPOILER_WORD}</span>
-      <span aria-hidden="true">
+      <span aria-hidden="true" className={styles.hidden}>
         <StyledRun run={run} />
       </span>
     </span>

@@ -48,7 +48,7 @@ const MESSAGES: Readonly<Record<string, Partial<MessageItem>>> = {
       textBlock([
         "It was ",
         textRun("the butler 🔪 with ", { spoiler: true }),
-        textRun("code", { spoiler: true, code: true }),
+        textRun("code 🔑", { spoiler: true, code: true }),
         " and ",
         textRun("a link that is long enough to go on over the end of the line and come back on the next one", {
           spoiler: true,
