@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import { columnToBarFoot, type TargetBox } from "../../common/controls/cards/placing.ts";
-import ring from "../../common/controls/focus/focus-ring.module.css";
 import { classNames } from "../../common/controls/class-names.ts";
+import ring from "../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
 import { useWindowShortcut } from "../../common/controls/shortcuts/use-window-shortcut.ts";
 import type { Core } from "../../common/core/core.ts";

@@ -1,9 +1,9 @@
 import { type KeyboardEvent, type RefObject, useId } from "react";
 import { SecondaryIconButton } from "../../common/controls/buttons/icon-button.tsx";
+import { CardHead } from "../../common/controls/cards/card-head.tsx";
 import { FloatingCard } from "../../common/controls/cards/floating-card.tsx";
 import type { CardAnchor } from "../../common/controls/cards/placing.ts";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
-import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
 import { TabList } from "../../common/controls/tabs/tab-list.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
@@ -54,15 +54,13 @@ export function InboxCard({ core, clock, avatars, anchor, opener, tab, onShow, o
       onKeyDown={keyPressed}
       className={styles.card}
     >
-      <header className={styles.head}>
-        <Glyph name="Tray" className={styles.glyph} />
-        <h2 className={styles.title}>{INBOX}</h2>
+      <CardHead glyph="Tray" title={INBOX}>
         {tab === "Unread" && (
           <Tooltip text={MARK_ALL} placement="Above">
             <SecondaryIconButton label={MARK_ALL} icon="Checks" onClick={() => void marking.markAll()} />
           </Tooltip>
         )}
-      </header>
+      </CardHead>
       <TabList label={INBOX} tabs={TABS} shown={tab} onShow={onShow} panel={panel} className={styles.tabs} />
       <div ref={tileFocus} id={panel} role="tabpanel" aria-label={tab} className={styles.panel}>
         {tab === "Unread" ? (

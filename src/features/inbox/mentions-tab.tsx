@@ -2,6 +2,7 @@ import { useState } from "react";
 import { LoadMoreButton } from "../../common/controls/buttons/row-button.tsx";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import { GrowingRows } from "../../common/controls/growing-rows.tsx";
+import { StateLine } from "../../common/controls/notices/state-line.tsx";
 import { useWindowShortcut } from "../../common/controls/shortcuts/use-window-shortcut.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
@@ -10,7 +11,6 @@ import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import styles from "./inbox-card.module.css";
 import { InboxEmptyState } from "./inbox-empty-state.tsx";
 import { MentionTile } from "./mention-tile.tsx";
-import { StateLine } from "./state-line.tsx";
 import { useMentions } from "./use-mentions.ts";
 
 interface MentionsTabProps {

@@ -1,12 +1,12 @@
 import { useState } from "react";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import { GrowingRows } from "../../common/controls/growing-rows.tsx";
+import { StateLine } from "../../common/controls/notices/state-line.tsx";
 import { useWindowShortcut } from "../../common/controls/shortcuts/use-window-shortcut.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import styles from "./inbox-card.module.css";
 import { InboxEmptyState } from "./inbox-empty-state.tsx";
-import { StateLine } from "./state-line.tsx";
 import { UnreadTile } from "./unread-tile.tsx";
 import type { UnreadMarking } from "./use-unread-marking.ts";
 

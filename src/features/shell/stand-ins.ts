@@ -9,7 +9,6 @@ const STAND_INS = [
   "search/field/search-field",
   "search/results/results-panel",
   "room-files/files-panel",
-
   "joining/explore-page",
   "joining/explore-sidebar",
   "joining/join-or-create-dialog",
