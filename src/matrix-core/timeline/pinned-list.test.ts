@@ -1,7 +1,34 @@
 import { expect, onTestFinished, test } from "vitest";
-import type { PinnedList } from "../../shared/core-port/reading.ts";
+import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { until } from "../../testing/plain-session.ts";
+
+function pin(room: ReturnType<typeof offlineRoom>, ...pinned: readonly string[]): void {
+  room.context.rooms.setState(room.room, {
+    event_id: "$pins",
+    type: "m.room.pinned_events",
+    sender: "@ada:test",
+    state_key: "",
+    origin_server_ts: 1,
+    content: { pinned },
+  });
+}
+
+test("pins that the reader has seen are no news once a newer one is taken away", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const isNews = async (): Promise<boolean> => {
+    const pins = await new Promise<RoomPins>((resolve) => room.followPins(room.roomId, resolve));
+    return pins.unseen;
+  };
+  pin(room, "$1", "$2");
+  expect(await isNews()).toBe(true);
+  await room.seePins(room.roomId);
+  pin(room, "$1");
+  expect(await isNews()).toBe(false);
+  pin(room, "$1", "$3");
+  expect(await isNews()).toBe(true);
+});
 
 test("thousands of pins, half of which can't be had, are told a few times only", async () => {
   const room = offlineRoom();
@@ -15,14 +42,7 @@ test("thousands of pins, half of which can't be had, are told a few times only",
   };
   Object.assign(room.context.homeserver, { event });
   const lost = Array.from({ length: 1000 }, (_, index) => `$lost ${index}`);
-  room.context.rooms.setState(room.room, {
-    event_id: "$pins",
-    type: "m.room.pinned_events",
-    sender: "@ada:test",
-    state_key: "",
-    origin_server_ts: 1,
-    content: { pinned: [...known.map((event) => event.event_id), ...lost] },
-  });
+  pin(room, ...known.map((event) => event.event_id), ...lost);
 
   const told: PinnedList[] = [];
   room.followPinned(room.roomId, (list) => told.push(list));

@@ -8,8 +8,10 @@ import { changeState } from "../sync/own-step.ts";
 import { openPinnedList } from "./pinned-list.ts";
 
 const PINNED = "m.room.pinned_events";
-/** The newest pin that the reader has seen in each room, by our own word: Matrix has none for it. */
+/** The newest pins of each room as the reader saw them last, by our own word: Matrix has none for it. */
 const SEEN = "timeline/seen-pins";
+/** So many are remembered: once some of them are unpinned, those behind them are no news. */
+const SEEN_KEPT = 50;
 
 interface PinnedRows {
   /** Loads a message unless it is there; gives whether it is. */
@@ -25,10 +27,10 @@ export function pinsOf(context: SessionContext, rows: PinnedRows) {
     const room = rooms.numberOf(roomId);
     return room === undefined ? [] : texts(rooms.stateContent(room, PINNED).pinned).toReversed();
   };
-  const seen = (): Readonly<Record<string, string>> => rooms.kept(SEEN) ?? {};
+  const seen = (): Readonly<Record<string, readonly string[]>> => rooms.kept(SEEN) ?? {};
   const pinsIn = (roomId: string): RoomPins => {
     const ids = pinned(roomId);
-    return { pinned: ids, unseen: ids[0] !== undefined && ids[0] !== seen()[roomId] };
+    return { pinned: ids, unseen: ids[0] !== undefined && !seen()[roomId]?.includes(ids[0]) };
   };
 
   const write = (roomId: string, change: (ids: readonly string[]) => readonly string[]): Promise<void> =>
@@ -55,8 +57,9 @@ export function pinsOf(context: SessionContext, rows: PinnedRows) {
     };
   };
   const see = (roomId: string): void => {
-    const [newest] = pinned(roomId);
-    if (newest === undefined || seen()[roomId] === newest) return;
+    const newest = pinned(roomId).slice(0, SEEN_KEPT);
+    const before = seen()[roomId] ?? [];
+    if (newest.length === before.length && newest.every((id, index) => id === before[index])) return;
     rooms.keep(SEEN, { ...seen(), [roomId]: newest });
     for (const tell of [...(followers.get(roomId) ?? [])]) tell(undefined);
   };
