@@ -2,11 +2,22 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { ResumeWay } from "../../shared/core-port/account.ts";
 import type { OwnDevice } from "../../shared/core-port/encryption.ts";
 import { present } from "../../shared/core-port/present.ts";
+import { LATEST_MS, readList } from "../event-reader.ts";
 import type { CoreSession } from "../interface.ts";
+import { number, record, text } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { verifiedDevices } from "./identity-facts.ts";
 import { approvalOf, withPassword } from "./interactive-approval.ts";
+
+/** What the homeserver says of a device. It has null where there is nothing to say. */
+export function readDevice(value: unknown): Pick<OwnDevice, "id" | "name" | "lastSeenMs"> | undefined {
+  const { device_id, display_name, last_seen_ts } = record(value) ?? {};
+  const id = text(device_id);
+  const seen = number(last_seen_ts) ?? 0;
+  const isTime = seen > 0 && seen <= LATEST_MS;
+  return id ? present({ id, name: text(display_name), lastSeenMs: isTime ? seen : undefined }) : undefined;
+}
 
 /** The reader's devices: listing, naming and signing them out. */
 export function deviceOperations({ homeserver, userId, deviceId }: SessionContext, link: CryptoLink, way: ResumeWay) {
@@ -28,9 +39,11 @@ export function deviceOperations({ homeserver, userId, deviceId }: SessionContex
         homeserver.devices(),
         link.crypto().then((crypto) => verifiedDevices(crypto, userId)),
       ]);
-      return devices.map(({ device_id: id, display_name: name, last_seen_ts: lastSeenMs }) =>
-        present({ id, name, isVerified: verified.has(id), isThisDevice: id === deviceId, lastSeenMs }),
-      );
+      return readList(devices, readDevice).map((device) => ({
+        ...device,
+        isVerified: verified.has(device.id),
+        isThisDevice: device.id === deviceId,
+      }));
     },
     async renameDevice(device: string, name: string): Promise<void> {
       await homeserver.renameDevice(device, name);

@@ -53,13 +53,6 @@ interface UploadOptions {
   readonly onProgress?: (bytes: number) => void;
 }
 
-export interface Device {
-  readonly device_id: string;
-  readonly display_name?: string;
-  readonly last_seen_ip?: string;
-  readonly last_seen_ts?: number;
-}
-
 type Json = Readonly<Record<string, unknown>>;
 
 /** Messages are short. One whose answer was lost can be sent again under its transaction id. */
@@ -233,7 +226,7 @@ export function homeserverOver(transport: Transport, userId: string) {
     uploadIdentity: (body: object) => post("/keys/device_signing/upload", body),
     keyBackup: () => get<{ version: string }>("/room_keys/version"),
     capabilities: () => get<{ capabilities: Json }>("/capabilities"),
-    devices: () => get<{ devices: readonly Device[] }>("/devices"),
+    devices: () => get<{ devices: unknown }>("/devices"),
     renameDevice: (deviceId: string, name: string) => put(path`/devices/${deviceId}`, { display_name: name }),
     deleteDevices: (devices: readonly string[], auth?: object) => post("/delete_devices", { devices, auth }),
   };

@@ -19,7 +19,14 @@ export function SettingsSubEntryRows({ items, current, open, onChoose }: Setting
     items.findIndex(({ id }) => id === current),
   );
   return (
-    <div inert={!open} className={classNames(styles.fold, open && styles.open)}>
+    <div
+      inert={!open}
+      onTransitionEnd={({ target, currentTarget }) => {
+        // At the foot of a low window they would open out of view.
+        if (open && target === currentTarget) currentTarget.scrollIntoView({ block: "nearest" });
+      }}
+      className={classNames(styles.fold, open && styles.open)}
+    >
       <div className={styles.rows} style={{ "--marked-row": marked } as CSSProperties}>
         {items.map(({ id, title }) => (
           <RowButton key={id} selected={id === current} onClick={() => onChoose(id)} className={styles.row}>

@@ -1,16 +1,20 @@
-import type { Core } from "../../../common/core/core.ts";
-import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
-import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
+import type { ComponentProps } from "react";
+import { SubsectionDivider } from "../pane/subsection-divider.tsx";
+import { AdvancedSection } from "./advanced-section.tsx";
+import { DefaultKeybindsSection } from "./default-keybinds-section.tsx";
+import { GeneralSection } from "./general-section.tsx";
 
-interface SystemSectionProps {
-  readonly core: Core;
-  readonly diagnostics: PageBridge;
-  readonly startSettings: PageBridge;
-  readonly platform: DesktopPlatform;
-  readonly onReport: () => void;
-}
+type SystemSectionProps = ComponentProps<typeof GeneralSection> & ComponentProps<typeof AdvancedSection>;
 
-/** Stands in for what the app does with the system. */
-export function SystemSection(_: SystemSectionProps) {
-  return null;
+/** How the app lives with the reader's system and keyboard. */
+export function SystemSection({ startSettings, platform, ...advanced }: SystemSectionProps) {
+  return (
+    <>
+      <GeneralSection startSettings={startSettings} platform={platform} />
+      <SubsectionDivider afterSwitches />
+      <DefaultKeybindsSection platform={platform} />
+      <SubsectionDivider />
+      <AdvancedSection platform={platform} {...advanced} />
+    </>
+  );
 }

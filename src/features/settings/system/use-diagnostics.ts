@@ -6,7 +6,7 @@ import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/settings/system/use-diagnostics");
 
-type Diagnostics = Pick<PageBridge, "versionLines" | "logFolder" | "copyDebugInformation" | "openLogFolder">;
+export type Diagnostics = Pick<PageBridge, "versionLines" | "logFolder" | "copyDebugInformation" | "openLogFolder">;
 
 /** What `read` gives, read once for a view; none until then, and when it can't be read. */
 function useReadOnce<Answer>(read: () => Promise<Answer>, what: string): Answer | undefined {

@@ -1,0 +1,68 @@
+import { useId, useRef, useState } from "react";
+import { FieldDialog } from "../../../common/controls/dialogs/field-dialog.tsx";
+import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
+import { TextField } from "../../../common/controls/fields/text-field.tsx";
+import type { DeviceListStore } from "../../../common/core/encryption/device-list-store.ts";
+import type { OwnDevice } from "../../../shared/core-port/encryption.ts";
+import { Logger } from "../../../shared/log.ts";
+
+const logger = new Logger("features/settings/devices/rename-device-dialog");
+
+const PROBLEM = "The name could not be saved. The log holds the details.";
+
+interface RenameDeviceDialogProps {
+  readonly device: OwnDevice;
+  readonly devices: DeviceListStore;
+  readonly onClose: () => void;
+}
+
+/** Gives a device another name. */
+export function RenameDeviceDialog({ device, devices, onClose }: RenameDeviceDialogProps) {
+  const [typed, setTyped] = useState(device.name ?? "");
+  const [saving, setSaving] = useState(false);
+  const [problem, setProblem] = useState<string>();
+  const input = useRef<HTMLInputElement>(null);
+  const fieldId = useId();
+  const close = useOwnClose(onClose);
+  const name = typed.trim();
+
+  const save = async (): Promise<void> => {
+    setSaving(true);
+    setProblem(undefined);
+    try {
+      await devices.rename(device.id, name);
+      close();
+    } catch (error) {
+      logger.warn("the device's name could not be saved", { error });
+      setProblem(PROBLEM);
+      setSaving(false);
+    }
+  };
+
+  return (
+    <FieldDialog
+      title="Rename device"
+      text="Everyone you share encrypted rooms with can see this name."
+      width="Narrow"
+      shape="Form"
+      label={{ fieldId, text: "Device Name" }}
+      field={input}
+      status={saving ? "Saving the name..." : undefined}
+      problem={problem}
+      secondary={{ label: "Cancel", kind: "Secondary", onClick: close }}
+      primary={{ label: "Save", kind: "Primary", disabled: saving || name === "", onClick: () => void save() }}
+      onClose={close}
+      onBackdrop={close}
+    >
+      <TextField
+        ref={input}
+        id={fieldId}
+        kind="Text"
+        value={typed}
+        autoComplete="off"
+        disabled={saving}
+        onChange={setTyped}
+      />
+    </FieldDialog>
+  );
+}

@@ -1,0 +1,40 @@
+import type { ButtonKind } from "../../../common/controls/buttons/button.tsx";
+import type { EncryptionNotice, RecoveryStatus } from "../../../shared/core-port/encryption.ts";
+import { VERIFY_WITH_DEVICE } from "../../encryption/verification-look.ts";
+
+/** What the reader can do about the recovery of their keys. */
+export type RecoveryAction = "EnterKey" | "Verify" | "ResetIdentity" | "ChangeKey";
+
+export const RECOVERY_BUTTONS: Readonly<Record<RecoveryAction, { readonly label: string; readonly kind: ButtonKind }>> =
+  {
+    EnterKey: { label: "Enter recovery key", kind: "Primary" },
+    Verify: { label: VERIFY_WITH_DEVICE, kind: "Secondary" },
+    ResetIdentity: { label: "Reset identity", kind: "Primary" },
+    ChangeKey: { label: "Change recovery key", kind: "Primary" },
+  };
+
+type Status = RecoveryStatus | undefined;
+type Notice = EncryptionNotice | undefined;
+
+/** Where recovery stands; nothing while it is off. */
+export function recoveryStatusSentence(status: Status, notice: Notice): string | undefined {
+  switch (status) {
+    case "Disabled":
+      return undefined;
+    case "Enabled":
+      return "Recovery is set up. Your keys are backed up and locked with your recovery key.";
+    case "Incomplete":
+      return notice?.recovery === "ResetIdentity"
+        ? "This device does not have your keys, and no recovery key or other device holds them. Reset your identity to set up recovery again."
+        : "This device does not have your keys yet. Enter your recovery key to read your encrypted message history.";
+    default:
+      return "Checking recovery with the homeserver.";
+  }
+}
+
+export function offeredRecoveryActions(status: Status, notice: Notice): readonly RecoveryAction[] {
+  if (status === "Enabled") return ["ChangeKey"];
+  if (status !== "Incomplete") return [];
+  if (notice?.recovery === "ResetIdentity") return ["ResetIdentity"];
+  return notice?.verification?.kind === "Unverified" ? ["EnterKey", "Verify"] : ["EnterKey"];
+}
