@@ -17,6 +17,7 @@ const say = async (page: Page, text: string): Promise<void> => {
   await page.keyboard.press("Enter");
 };
 const shows = (page: Page, text: string) => page.getByText(text, { exact: true }).last().waitFor();
+const drawn = (page: Page, name: string) => page.getByRole("img", { name }).and(page.locator("[data-picture=Loaded]"));
 const choose = async (page: Page, text: string, entry: string): Promise<void> => {
   await page.getByText(text, { exact: true }).first().click({ button: "right" });
   await page.getByRole("menuitem", { name: entry }).click();
@@ -69,7 +70,7 @@ it("brings two new people from signing in to a talk that outlives a closed app a
   await emils.locator("input[type=file]").first().setInputFiles({ name: "boat.png", mimeType: "image/png", buffer });
   await emils.getByText("boat.png").waitFor();
   await boxOf(emils).press("Enter");
-  await noras.getByText("boat.png").waitFor();
+  await drawn(noras, "boat.png").waitFor();
 
   await choose(emils, "Baking paper.", "Create Thread");
   await say(emils, "It is coated.");
@@ -101,7 +102,7 @@ it("brings two new people from signing in to a talk that outlives a closed app a
     "Said to an empty room.",
   ])
     await shows(back, text);
-  await back.getByText("boat.png").waitFor();
+  await drawn(back, "boat.png").waitFor();
   await back.getByText("1 reply").waitFor();
   await back.getByRole("button", { name: "Direct Messages" }).click();
   await back.getByRole("navigation", { name: "Home" }).getByRole("button", { name: "Emil Brandt" }).click();
