@@ -1,9 +1,6 @@
 import { useRef, useState } from "react";
-import { menuStateOf } from "../../common/controls/buttons/button.tsx";
+import { ChoiceButton } from "../../common/controls/buttons/choice-button.tsx";
 import type { TargetBox } from "../../common/controls/cards/placing.ts";
-import { classNames } from "../../common/controls/class-names.ts";
-import ring from "../../common/controls/focus/focus-ring.module.css";
-import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
 import { Menu } from "../../common/controls/menus/menu.tsx";
 import { type ClearAfter, clearAfterButtonWords, menuEntries } from "./clear-after.ts";
 import styles from "./set-status-dialog.module.css";
@@ -24,17 +21,15 @@ export function ClearAfterButton({ choice, onChoose, clock, disabled }: ClearAft
   const now = clock();
   return (
     <>
-      <button
+      <ChoiceButton
         ref={button}
-        type="button"
         disabled={disabled}
-        {...menuStateOf(target !== undefined)}
+        expanded={target !== undefined}
         onClick={() => setTarget(target ? undefined : button.current?.getBoundingClientRect())}
-        className={classNames(styles.clearAfter, ring.ring)}
+        className={styles.clearAfter}
       >
         {clearAfterButtonWords(choice, now)}
-        <Glyph name="CaretDown" className={styles.caret} />
-      </button>
+      </ChoiceButton>
       {target && (
         <Menu
           entries={menuEntries(choice, now, onChoose)}

@@ -1,11 +1,11 @@
 import { useMemo } from "react";
 import type { TargetBox } from "../../common/controls/cards/placing.ts";
-import { StandInDialog } from "../../common/controls/dialogs/stand-in-dialog.tsx";
 import type { ProfileHost, WindowPoint } from "../../common/controls/people/profile-host.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { SpaceSummary } from "../../shared/core-port/rooms.ts";
 import { ProfilePopout } from "./card/profile-popout.tsx";
+import { OwnProfileDialog } from "./editor/own-profile-dialog.tsx";
 import { FullProfileDialog } from "./full-profile/full-profile-dialog.tsx";
 import { NicknameDialog } from "./menus/nickname-dialog.tsx";
 import { PersonMenu } from "./menus/person-menu.tsx";
@@ -87,7 +87,7 @@ export function PeopleLayer({ host, layer }: PeopleLayerProps) {
       {fullProfile && (
         <FullProfileDialog key={fullProfile.userId} host={host} person={fullProfile} onClose={layer.closeFullProfile} />
       )}
-      {ownEditor && <StandInDialog title="Edit Profile" onClose={layer.closeOwnEditor} />}
+      {ownEditor && <OwnProfileDialog host={host} {...ownEditor} onClose={layer.closeOwnEditor} />}
       {nickname !== undefined && (
         <NicknameDialog key={nickname} host={host} roomId={nickname} onClose={layer.closeNickname} />
       )}

@@ -31,7 +31,7 @@ export function ToastHost({ children }: { readonly children?: ReactNode }) {
             role="status"
             className={classNames(styles.toast, shown.kind === "Failure" && styles.failure)}
           >
-            {shown.text}
+            <span className={styles.words}>{shown.text}</span>
           </p>
         )}
       </div>

@@ -5,10 +5,10 @@ import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { followedListsOf, placementListsOf } from "../../../common/core/places/places.ts";
+import { roomInTree } from "../../../common/core/places/room-in-tree.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import { RoomSettingsDialog } from "../../room-settings/room-settings-dialog.tsx";
 import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
-import { roomInTree } from "../room/room-in-tree.ts";
 import type { InviteRequest } from "./invite-host.tsx";
 
 interface AskedSettings {

@@ -1,10 +1,10 @@
 import type { RoomToInviteTo } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import { roomInTree } from "../../../common/core/places/room-in-tree.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import { type InviteSubject, roomSubject, spaceSubject } from "../../inviting/invite/invite-subject.ts";
-import { roomInTree } from "../room/room-in-tree.ts";
 
 const logger = new Logger("features/shell/hosts/invite-host");
 

@@ -1,11 +1,11 @@
 import { roomDrawingIn } from "../../../common/controls/room-drawing.ts";
 import type { SessionReading } from "../../../common/core/core.ts";
 import { placementListsOf } from "../../../common/core/places/places.ts";
+import { roomInTree } from "../../../common/core/places/room-in-tree.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
 import type { SpaceTree } from "../../../shared/core-port/rooms.ts";
 import { homeStoresOf, NO_ROOMS } from "../../rooms/lists/home-lists.ts";
-import { roomInTree } from "./room-in-tree.ts";
 import { ShownRoom, type ShownRoomProps } from "./shown-room.tsx";
 
 type RoomContentProps = Omit<ShownRoomProps, "room" | "spaceId" | "drawing">;
