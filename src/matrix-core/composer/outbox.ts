@@ -156,7 +156,7 @@ export class Outbox {
   retry(transactionId: string): void {
     const message = this.#messages.get(transactionId);
     if (!message || !isHeld(message)) return;
-    if (message.state === "Failed") this.#set(message, { state: "Sending", failure: undefined });
+    this.#set(message, { state: "Sending", failure: undefined });
     this.#sending.get(message.roomId)?.abort();
     void this.#send(message.roomId);
   }
@@ -241,11 +241,13 @@ export class Outbox {
 
   /** Sends one message; gives how long to wait when it must be tried again. */
   async #attempt(message: OutgoingMessage, tries: Tries): Promise<Wait | undefined> {
-    const { homeserver, encryption } = this.#context;
+    const { homeserver, encryption, rooms } = this.#context;
     const { roomId, transactionId } = message;
-    let step: SendStep = "File";
+    let step: SendStep = "Encryption";
     try {
-      const content = message.file ? await this.#upload(message, message.file) : message.content;
+      const isEncrypted = rooms.encryptionOf(roomId) !== undefined;
+      step = "File";
+      const content = message.file ? await this.#upload(message, message.file, isEncrypted) : message.content;
       step = "Encryption";
       const { type, content: sent } = await encryption.encrypt(roomId, message.type, content);
       step = "Message";
@@ -279,13 +281,13 @@ export class Outbox {
   }
 
   /** Uploads a message's file and gives the content that names it. The content is kept, so that this is done once. */
-  async #upload(message: OutgoingMessage, file: StagedFile): Promise<Content> {
-    const { homeserver, rooms, closing } = this.#context;
+  async #upload(message: OutgoingMessage, file: StagedFile, isEncrypted: boolean): Promise<Content> {
+    const { homeserver, closing } = this.#context;
     const { content, transactionId } = message;
     if (content.url !== undefined || content.file !== undefined) return content;
     const { mimetype } = content.info as { readonly mimetype?: string };
     let uploaded: Content;
-    if (rooms.room(message.roomId)?.encryption) {
+    if (isEncrypted) {
       const bytes = await this.files.readEncrypted(file);
       const onProgress = this.#watchUpload(transactionId, bytes.length);
       const url = await homeserver.upload(bytes, { mimeType: "application/octet-stream", signal: closing, onProgress });

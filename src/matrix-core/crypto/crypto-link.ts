@@ -266,10 +266,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     retryLocked: lateKeys.retry,
 
     async encrypt(roomId, type, content) {
-      const room = rooms.room(roomId);
-      // Only a room that the reader is in is known well enough to be called plain.
-      if (!room?.encryption && room?.membership !== "join") throw new Error("the room's encryption is not known");
-      if (!room.encryption || SENT_IN_THE_CLEAR.has(type)) return { type, content };
+      if (!rooms.encryptionOf(roomId) || SENT_IN_THE_CLEAR.has(type)) return { type, content };
       await register(roomId);
       const [opened, { MatrixEvent: SdkEvent }] = await Promise.all([crypto(), sdk()]);
       const event = new SdkEvent({ type, content, room_id: roomId, sender: userId } as never);

@@ -84,6 +84,16 @@ export class RoomStore {
     return row && storedRoom(row);
   }
 
+  /**
+   * The settings by which everything written in a room must be encrypted; none for a plain room. Fails where nothing is
+   * known of them: only of a room that the reader is in can be said that it is plain.
+   */
+  encryptionOf(roomId: string): Content | undefined {
+    const room = this.room(roomId);
+    if (room?.encryption || room?.membership === "join") return room.encryption;
+    throw new Error("nobody knows whether the room is encrypted");
+  }
+
   /** Every room with one of the memberships, in no order. */
   rooms(...memberships: readonly Membership[]): StoredRoom[] {
     return this.#database

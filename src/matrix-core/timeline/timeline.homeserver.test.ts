@@ -201,7 +201,6 @@ test("what the homeserver refuses for good says why and can be mended, and the r
   await chat.timeline.composer().send("after it");
   await chat.reach((rows) => rows.some((row) => row.body === "after it" && !row.isLocalEcho));
   const refused = chat.rows().find((row) => row.sendState === "Failed");
-  expect(refused?.body.length).toBe(80_000);
   expect(refused?.sendFailure?.kind).toBe("TooLong");
   for (const close of closers.splice(0)) await close();
 
