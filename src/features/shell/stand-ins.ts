@@ -8,7 +8,6 @@ const STAND_INS = [
   "moderation/mod-view-column",
   "search/field/search-field",
   "search/results/results-panel",
-  "room-files/files-panel",
   "joining/explore-page",
   "joining/explore-sidebar",
   "joining/join-or-create-dialog",

@@ -50,7 +50,11 @@ export function openRoomFiles(
     }
     if (history) await history.older(EVENTS_A_PAGE);
     history ??= await roomHistory(context, source, view, undefined);
-    return { ids: history.ids().toReversed(), hasMore: !history.isComplete };
+    const ids = history.ids().toReversed();
+    const oldest = ids.at(-1);
+    // What has been looked through is let go of: the last page costs no more than the first.
+    if (oldest !== undefined) history.endWith(oldest);
+    return { ids, hasMore: !history.isComplete };
   };
 
   const contentOf = (eventId: string) => {

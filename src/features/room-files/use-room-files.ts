@@ -1,0 +1,90 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { Core, RoomFilesListing } from "../../common/core/core.ts";
+import type { ObjectUrls } from "../../common/core/object-urls.ts";
+import type { RoomId } from "../../shared/core-port/identifiers.ts";
+import type { RoomFile } from "../../shared/core-port/reading.ts";
+import { Logger } from "../../shared/log.ts";
+import { FilePictures } from "./file-pictures.ts";
+
+const logger = new Logger("features/room-files/use-room-files");
+
+/** The files of a room as far as they were read. */
+export interface RoomFilesStatus {
+  readonly files: readonly RoomFile[];
+  readonly loading: boolean;
+  /** The last page could not be read. No more of them are, until the listing is opened anew. */
+  readonly failed: boolean;
+  /** There is another page to ask for. */
+  readonly more: boolean;
+  /** There once the first page is. */
+  readonly pictures?: FilePictures;
+}
+
+const LOADING: RoomFilesStatus = { files: [], loading: true, failed: false, more: false };
+
+interface OpenListing {
+  readonly listing: RoomFilesListing;
+  readonly pictures: FilePictures;
+  /** A page is under way. */
+  paging: boolean;
+}
+
+/** Holds the room's file listing open while the panel that asks stands. */
+export function useRoomFiles(
+  core: Pick<Core, "openRoomFiles">,
+  roomId: RoomId,
+  urls: ObjectUrls,
+): RoomFilesStatus & { readonly loadMore: () => void } {
+  const [status, setStatus] = useState(LOADING);
+  const open = useRef<OpenListing>(undefined);
+
+  const readPage = useCallback(
+    async (opened: OpenListing): Promise<void> => {
+      opened.paging = true;
+      try {
+        let page = await opened.listing.loadMore();
+        // The core comes back from time to time, also where nobody has shared a file for years.
+        while (page.files.length === 0 && page.hasMore && open.current === opened)
+          page = await opened.listing.loadMore();
+        if (open.current !== opened) return;
+        const { files, hasMore } = page;
+        const { pictures } = opened;
+        setStatus((before) => ({
+          files: [...before.files, ...files],
+          loading: false,
+          failed: false,
+          more: hasMore,
+          pictures,
+        }));
+      } catch (error) {
+        if (open.current !== opened) return;
+        logger.warn("a page of the room's files could not be loaded", { roomId, error });
+        setStatus((before) => ({ ...before, loading: false, failed: true, more: false }));
+      } finally {
+        opened.paging = false;
+      }
+    },
+    [roomId],
+  );
+
+  useEffect(() => {
+    const listing = core.openRoomFiles(roomId);
+    const opened = { listing, pictures: new FilePictures(listing, roomId, urls), paging: false };
+    open.current = opened;
+    void readPage(opened);
+    return () => {
+      open.current = undefined;
+      opened.pictures.close();
+      listing.close();
+    };
+  }, [core, roomId, urls, readPage]);
+
+  const loadMore = useCallback((): void => {
+    const opened = open.current;
+    if (!opened || opened.paging) return;
+    setStatus((before) => ({ ...before, loading: true, failed: false }));
+    void readPage(opened);
+  }, [readPage]);
+
+  return { ...status, loadMore };
+}
