@@ -114,17 +114,20 @@ test("after a gap the member list is no longer taken for whole", async () => {
   expect(steps.at(-1)?.rooms.get(ROOM)).toMatchObject({ gap: true });
 });
 
-test("a redacted topic is no topic any more", async () => {
-  const topic = event("m.room.topic", { topic: "secret plans" }, "");
-  await take("1", joined({ state: { events: [member(KIM, "join")] }, timeline: { events: [topic] } }));
-  const redaction = { ...event("m.room.redaction", {}), redacts: topic.event_id };
-  await take("2", joined({ timeline: { events: [redaction] } }));
-  expect(stores.rooms.stateContent(1, "m.room.topic")).toEqual({});
-  expect(steps.at(-1)?.rooms.get(ROOM)).toMatchObject({
-    changedEvents: [topic.event_id],
-    state: [{ type: "m.room.topic", state_key: "" }],
-  });
-});
+test.each(["m.room.topic", "constructor"])(
+  "a redacted state event of the type %s says nothing any more",
+  async (type) => {
+    const topic = event(type, { topic: "secret plans" }, "");
+    await take("1", joined({ state: { events: [member(KIM, "join")] }, timeline: { events: [topic] } }));
+    const redaction = { ...event("m.room.redaction", {}), redacts: topic.event_id };
+    await take("2", joined({ timeline: { events: [redaction] } }));
+    expect(stores.rooms.stateContent(1, type)).toEqual({});
+    expect(steps.at(-1)?.rooms.get(ROOM)).toMatchObject({
+      changedEvents: [topic.event_id],
+      state: [{ type, state_key: "" }],
+    });
+  },
+);
 
 const MEGOLM = { algorithm: "m.megolm.v1.aes-sha2" };
 test.each([
