@@ -7,7 +7,7 @@ import type { CodeText, CodeWorkerMessage } from "./code-worker.ts";
 const logger = new Logger("common/controls/code/code-reader");
 
 /** How long one block may take. There are texts for which a grammar needs hours. */
-const BUDGET_MS = 500;
+const BUDGET_MS = 1000;
 
 /** So many blocks are remembered, for a room that is opened again to show its code in colour at once. */
 const KEPT_BLOCKS = 200;
