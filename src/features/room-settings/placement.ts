@@ -1,5 +1,5 @@
-import type { Core } from "../../common/core/core.ts";
 import { readCapabilities } from "../../common/controls/room-menus/room-rights.ts";
+import type { Core } from "../../common/core/core.ts";
 import type { OnPage } from "../../common/core/page-records.ts";
 import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { RoomSettings, SpaceCategory, SpaceTree } from "../../shared/core-port/rooms.ts";

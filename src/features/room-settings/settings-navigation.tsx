@@ -1,7 +1,7 @@
 import { SettingsNavEntry } from "../../common/controls/buttons/settings-nav-entry.tsx";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
-import { SETTINGS_PAGES, type SettingsPage } from "./settings-pages.ts";
 import styles from "./settings-navigation.module.css";
+import { SETTINGS_PAGES, type SettingsPage } from "./settings-pages.ts";
 
 interface SettingsNavigationProps {
   /** Whose settings these are. */

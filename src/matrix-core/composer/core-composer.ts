@@ -91,9 +91,9 @@ export class Composer implements CoreComposer {
     const place = this.#place(reply);
     const staged: StagedFile[] = [];
     let failure: unknown;
-    for (const { bytes } of files) {
+    for (const { bytes, picture } of files) {
       try {
-        staged.push(await outbox.files.put(bytes));
+        staged.push(await outbox.files.put(bytes, picture));
       } catch (error) {
         failure = error;
         break;

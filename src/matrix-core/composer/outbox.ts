@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { reasonOf } from "../../shared/core-error.ts";
 import type { SendFailure, SendState } from "../../shared/core-port/messages.ts";
 import { Logger } from "../../shared/log.ts";
-import { type Content, record } from "../matrix-event.ts";
+import { type Content, record, text } from "../matrix-event.ts";
 import { encryptFile } from "../media/attachment-cipher.ts";
-import { smallPicture } from "../media/fitted-picture.ts";
+import { filmPicture, type SmallPicture, smallPicture } from "../media/fitted-picture.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -291,8 +291,7 @@ export class Outbox {
       const bytes = await this.files.readEncrypted(file);
       const onProgress = this.#watchUpload(transactionId, bytes.length);
       const url = await homeserver.upload(bytes, { mimeType: "application/octet-stream", signal: closing, onProgress });
-      const info = content.msgtype === "m.image" ? await this.#uploadSmall(file) : {};
-      uploaded = { ...content, info: { ...record(content.info), ...info }, file: { ...file.key, url } };
+      uploaded = { ...content, file: { ...file.key, url } };
     } else {
       const name = content.filename as string;
       const bytes = await this.files.read(file);
@@ -304,6 +303,8 @@ export class Outbox {
       });
       uploaded = { ...content, url };
     }
+    const small = await this.#uploadSmall(content, file, isEncrypted);
+    if (small) uploaded = { ...uploaded, info: { ...record(content.info), ...small } };
     this.#keepContent(message, uploaded);
     return uploaded;
   }
@@ -319,13 +320,21 @@ export class Outbox {
     if (now) this.#messages.set(transactionId, { ...now, content, uploadPercent: undefined });
   }
 
-  async #uploadSmall(file: StagedFile): Promise<Content> {
+  /** Uploads the small picture that goes with a file, and gives what the message tells of it. */
+  async #uploadSmall({ msgtype }: Content, file: StagedFile, isEncrypted: boolean): Promise<Content | undefined> {
     const { homeserver, closing } = this.#context;
-    const small = await smallPicture(await this.files.read(file));
-    if (!small) return {};
+    let small: SmallPicture | undefined;
+    if (file.picture !== undefined) small = await filmPicture(Buffer.from(file.picture, "base64"));
+    else if (isEncrypted && msgtype === "m.image") small = await smallPicture(await this.files.read(file));
+    if (!small) return undefined;
+    const { info } = small;
+    if (!isEncrypted) {
+      const url = await homeserver.upload(small.bytes, { mimeType: text(info.mimetype) ?? "", signal: closing });
+      return { thumbnail_info: info, thumbnail_url: url };
+    }
     const { bytes, key } = await encryptFile(small.bytes);
     const url = await homeserver.upload(bytes, { mimeType: "application/octet-stream", signal: closing });
-    return { thumbnail_info: small.info, thumbnail_file: { ...key, url } };
+    return { thumbnail_info: info, thumbnail_file: { ...key, url } };
   }
 
   /** The homeserver took a message. A sync may have brought it back before the answer came. */

@@ -11,6 +11,8 @@ const log = new Logger("matrix-core/composer/staged-files");
 export interface StagedFile {
   readonly name: string;
   readonly key: FileKey;
+  /** A film's small picture, in base64. */
+  readonly picture?: string | undefined;
 }
 
 /** The files of messages on their way out. They outlive a restart, as the messages do. */
@@ -21,13 +23,13 @@ export class StagedFiles {
     this.#folder = folder;
   }
 
-  async put(bytes: Uint8Array): Promise<StagedFile> {
+  async put(bytes: Uint8Array, picture?: Uint8Array): Promise<StagedFile> {
     const { bytes: encrypted, key } = await encryptFile(bytes);
     const name = randomUUID();
     await mkdir(this.#folder, { recursive: true });
     await writeFile(join(this.#folder, name), encrypted, { mode: 0o600, flush: true });
     await syncFolder(this.#folder);
-    return { name, key };
+    return { name, key, picture: picture && Buffer.from(picture).toString("base64") };
   }
 
   /** The file as it lies on the disk, which is how an encrypted room takes it. */

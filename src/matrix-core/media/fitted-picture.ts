@@ -83,18 +83,30 @@ export function shrunk(bytes: Uint8Array, width: number, height: number): Promis
   });
 }
 
+/** A picture that goes with a file, and what the message tells of it. */
+export interface SmallPicture {
+  readonly bytes: Uint8Array;
+  readonly info: Content;
+}
+
 /**
  * The small picture that goes with a large one into an encrypted room, where no homeserver can make one. None for a
  * picture that is small itself, that moves, or that can't be read.
  */
-export function smallPicture(
-  bytes: Uint8Array,
-): Promise<{ readonly bytes: Uint8Array; readonly info: Content } | undefined> {
+export function smallPicture(bytes: Uint8Array): Promise<SmallPicture | undefined> {
+  return madeOf(bytes, ({ width, height, pages = 1 }) => pages === 1 && (width > LARGE.width || height > LARGE.height));
+}
+
+/** The picture that goes with a film: no homeserver makes one. */
+export function filmPicture(bytes: Uint8Array): Promise<SmallPicture | undefined> {
+  return madeOf(bytes, () => true);
+}
+
+function madeOf(bytes: Uint8Array, isNeeded: (about: Metadata) => boolean): Promise<SmallPicture | undefined> {
   return inTurn(async () => {
     try {
       const { picture, about } = await opened(bytes);
-      const { width, height, pages = 1 } = about;
-      if (pages > 1 || (width <= LARGE.width && height <= LARGE.height)) return undefined;
+      if (!isNeeded(about)) return undefined;
       const small = await drawn(picture, { ...LARGE, fit: "inside" });
       const { width: w, height: h } = (await opened(small)).about;
       return { bytes: small, info: { mimetype: "image/webp", size: small.length, w, h } };

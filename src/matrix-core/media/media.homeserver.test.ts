@@ -40,9 +40,11 @@ test.each([{ encrypted: true }, { encrypted: false }])(
       shares.push(...changes.flatMap(({ values = [] }) => values.map((row) => row.uploadPercent)));
     });
     const text = Buffer.from("a secret plan");
+    const film = { bytes: Buffer.from("a film"), name: "boat.mp4", mimeType: "video/mp4", picture };
     const files = [
       { bytes: picture, name: "sea.png", mimeType: "image/png", width: 1600, height: 800 },
       { bytes: text, name: "plan.txt", mimeType: "text/plain" },
+      film,
     ];
     expect(await from.timeline.composer().sendFiles(files, "look: **sea**")).toEqual({ kind: "Sent" });
     const echo = (await from.reach((rows) => rows.some((row) => row.media?.filename === "sea.png"))).find(
@@ -50,17 +52,19 @@ test.each([{ encrypted: true }, { encrypted: false }])(
     );
     expect(await sizeOf(from.timeline.picture(echo?.itemId ?? "", 400, 300))).toEqual([400, 200]);
 
-    const arrived = await to.reach((rows) => rows.filter((row) => row.media !== undefined).length === 2);
-    const [sea, plan] = arrived.filter((row) => row.media !== undefined);
+    const arrived = await to.reach((rows) => rows.filter((row) => row.media !== undefined).length === 3);
+    const [sea, plan, boat] = arrived.filter((row) => row.media !== undefined);
     expect(sea).toMatchObject({
       body: "look: sea",
       media: { kind: "Image", width: 1600, height: 800, size: picture.length },
     });
     expect(plan).toMatchObject({ body: "", media: { kind: "File", filename: "plan.txt" } });
     expect(shares).toEqual(expect.arrayContaining([0, 100]));
-    const [width, height] = await sizeOf(to.timeline.picture(sea?.itemId ?? "", 400, 300));
-    expect(width / height).toBeCloseTo(2);
-    expect(width).toBeLessThan(1600);
+    for (const row of [sea, boat]) {
+      const [width, height] = await sizeOf(to.timeline.picture(row?.itemId ?? "", 400, 300));
+      expect(width / height).toBeCloseTo(2);
+      expect(width).toBeLessThan(1600);
+    }
     expect(Buffer.from(await to.timeline.media(plan?.itemId ?? ""))).toEqual(text);
 
     const folder = mkdtempSync(join(tmpdir(), "talvero-saved-"));

@@ -6,6 +6,7 @@ import type { LongText, MessageItem } from "../../shared/core-port/messages.ts";
 import type { LinkPreview } from "../../shared/core-port/reading.ts";
 import { isHeld, type Outbox, type OutgoingMessage } from "../composer/outbox.ts";
 import { placeInThread, relationTo } from "../composer/outgoing-content.ts";
+import type { StagedFile } from "../composer/staged-files.ts";
 import { type GifService, sentFileOf } from "../gifs/gif-service.ts";
 import type { CoreComposer, CoreTimeline, Follower, ListChanges } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
@@ -212,14 +213,17 @@ export class OpenTimeline implements CoreTimeline {
   // Files and pictures
 
   async picture(itemId: ItemId, width: number, height: number): Promise<Uint8Array> {
+    const { library, outbox } = this.#parts;
     const waiting = this.#waitingFile(itemId);
-    if (!waiting) return this.#parts.library.picture(this.#contentOf(itemId), width, height);
-    return shrunk(await waiting, width, height);
+    if (!waiting) return library.picture(this.#contentOf(itemId), width, height);
+    const { picture } = waiting;
+    const bytes = picture === undefined ? await outbox.files.read(waiting) : Buffer.from(picture, "base64");
+    return shrunk(bytes, width, height);
   }
 
   async media(itemId: ItemId): Promise<Uint8Array> {
     const waiting = this.#waitingFile(itemId);
-    if (waiting) return waiting;
+    if (waiting) return this.#parts.outbox.files.read(waiting);
     const source = fileOf(this.#contentOf(itemId));
     if (!source) throw new CoreError({ kind: "NotFound", message: "the message carries no file" });
     return this.#parts.library.whole(source);
@@ -299,11 +303,8 @@ export class OpenTimeline implements CoreTimeline {
   }
 
   /** The file of a message that is still on its way out. */
-  #waitingFile(itemId: ItemId): Promise<Uint8Array> | undefined {
-    const { ids, outbox } = this.#parts;
-    const transactionId = ids.transactionOf(itemId);
-    const file = transactionId === undefined ? undefined : outbox.get(transactionId)?.file;
-    return file && outbox.files.read(file);
+  #waitingFile(itemId: ItemId): StagedFile | undefined {
+    return this.#outgoing(itemId)?.file;
   }
 
   /**

@@ -17,6 +17,8 @@ export interface ComposerFile {
   readonly width?: number;
   readonly height?: number;
   readonly durationMs?: number;
+  /** Of a film: what it shows before it plays, as a picture file. */
+  readonly picture?: Uint8Array;
 }
 
 export type ModeratingCommand = "Ban" | "Kick" | "Unban";

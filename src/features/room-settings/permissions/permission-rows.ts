@@ -1,5 +1,5 @@
-import { roleName } from "../../../common/controls/person-menus/roles.ts";
 import { PERMISSION_GROUPS, PERMISSION_WORDS } from "../../../common/controls/person-menus/permission-words.ts";
+import { roleName } from "../../../common/controls/person-menus/roles.ts";
 import type { Role, RoomAction } from "../../../shared/core-port/people.ts";
 import type { PermissionRow } from "../../../shared/core-port/rooms.ts";
 

@@ -11,7 +11,7 @@ import { DEVICES_SECTION_WORDS } from "../navigation/section-words.ts";
 import { ProblemLine } from "../rows/problem-line.tsx";
 import { RowHeading } from "../rows/row-heading.tsx";
 import { DeviceRow } from "./device-row.tsx";
-import { deviceTitle, devicesInOrder } from "./device-words.ts";
+import { devicesInOrder, deviceTitle } from "./device-words.ts";
 import styles from "./devices-section.module.css";
 import { RenameDeviceDialog } from "./rename-device-dialog.tsx";
 import { SignOutDeviceDialog } from "./sign-out-device-dialog.tsx";

@@ -48,10 +48,12 @@ export function VideoPlayer({ itemId, media, players, pictures, onDownload }: Vi
       style={{ width: size.width, aspectRatio: `${size.width} / ${size.height}` }}
     >
       <div ref={frame} className={styles.frame}>
-        {isOpened && element ? (
-          <video {...element} className={styles.video} onClick={state.playing ? player.pause : player.play} />
-        ) : (
+        {/* Stays under the film until that has begun. */}
+        {!(isOpened && element && state.positionMs > 0) && (
           <RowPicture itemId={itemId} size={size} pictures={pictures} label={filename} fill="Crop" />
+        )}
+        {isOpened && element && (
+          <video {...element} className={styles.video} onClick={state.playing ? player.pause : player.play} />
         )}
         {(!isOpened || problem !== undefined) && <PlayDisc onPlay={open} className={styles.disc} />}
         {isOpened && player.isWaiting && <div className={classNames(waiting.ring, styles.disc)} />}
