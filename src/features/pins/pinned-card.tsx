@@ -1,8 +1,5 @@
-import { useState } from "react";
-import { CardHead } from "../../common/controls/cards/card-head.tsx";
 import type { CardOpening } from "../../common/controls/cards/card-toggle.tsx";
-import { FloatingCard } from "../../common/controls/cards/floating-card.tsx";
-import { clientSize, heightOnLine } from "../../common/controls/cards/placing.ts";
+import { HeaderCard } from "../../common/controls/cards/header-card.tsx";
 import { PROTIP_CAPITALS } from "../../common/controls/dialogs/dialog-words.ts";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import { GrowingRows } from "../../common/controls/growing-rows.tsx";
@@ -33,9 +30,8 @@ interface PinnedCardProps extends PinButtonProps {
 /** The room's pinned messages, hanging from the header. Opening it counts as having seen them. */
 export function PinnedCard({ core, room, opening, avatars, clock, opener, system }: PinnedCardProps) {
   const { roomId } = room;
-  const { under, close } = opening;
+  const { close } = opening;
   const toast = useToast();
-  const [maxHeight] = useState(() => heightOnLine(under, clientSize().height));
   const status = usePinnedList(core, roomId);
   useSeenPins(core, roomId);
   const reveals = useSpoilerReveals(false);
@@ -56,52 +52,41 @@ export function PinnedCard({ core, room, opening, avatars, clock, opener, system
   const { loading, problem, empty } = pinnedLinesOf(status, isConversation(room));
   const messages = status.kind === "Listed" ? status.list.messages : [];
   return (
-    <FloatingCard
-      anchor={{ kind: "OnLineRightEdge", target: under }}
-      role="dialog"
-      label={PINNED_MESSAGES}
-      width={WIDTH}
-      opener={opening.opener}
-      onClose={close}
-      className={styles.card}
-    >
-      <div className={styles.column} style={{ maxHeight }}>
-        <CardHead glyph="PushPin" title={PINNED_MESSAGES} />
-        {loading && <StateLine kind="Status" text={loading} />}
-        {problem && <StateLine kind="Problem" text={problem} />}
-        {empty && (
-          <ScrollArea bar="Thin" className={styles.scroller} contentClassName={styles.empty}>
-            <NoPinsPicture />
-            <p className={styles.emptyText}>{empty}</p>
-          </ScrollArea>
-        )}
-        {messages.length > 0 && (
-          <ScrollArea bar="Thin" className={styles.scroller}>
-            <ul className={styles.list}>
-              <GrowingRows rows={messages}>
-                {(item) => (
-                  <PinnedTile
-                    key={item.itemId}
-                    item={item}
-                    today={today}
-                    avatars={avatars}
-                    reveals={reveals}
-                    onOpenLink={follow}
-                    onJump={jump}
-                    onUnpin={canUnpin ? unpin : undefined}
-                  />
-                )}
-              </GrowingRows>
-            </ul>
-          </ScrollArea>
-        )}
-        {empty && (
-          <div className={styles.tip}>
-            <strong className={styles.protip}>{PROTIP_CAPITALS}</strong>
-            <p className={styles.tipText}>You can pin a message from its context menu.</p>
-          </div>
-        )}
-      </div>
-    </FloatingCard>
+    <HeaderCard glyph="PushPin" title={PINNED_MESSAGES} width={WIDTH} opening={opening}>
+      {loading && <StateLine kind="Status" text={loading} />}
+      {problem && <StateLine kind="Problem" text={problem} />}
+      {empty && (
+        <ScrollArea bar="Thin" className={styles.scroller} contentClassName={styles.empty}>
+          <NoPinsPicture />
+          <p className={styles.emptyText}>{empty}</p>
+        </ScrollArea>
+      )}
+      {messages.length > 0 && (
+        <ScrollArea bar="Thin" className={styles.scroller}>
+          <ul className={styles.list}>
+            <GrowingRows rows={messages}>
+              {(item) => (
+                <PinnedTile
+                  key={item.itemId}
+                  item={item}
+                  today={today}
+                  avatars={avatars}
+                  reveals={reveals}
+                  onOpenLink={follow}
+                  onJump={jump}
+                  onUnpin={canUnpin ? unpin : undefined}
+                />
+              )}
+            </GrowingRows>
+          </ul>
+        </ScrollArea>
+      )}
+      {empty && (
+        <div className={styles.tip}>
+          <strong className={styles.protip}>{PROTIP_CAPITALS}</strong>
+          <p className={styles.tipText}>You can pin a message from its context menu.</p>
+        </div>
+      )}
+    </HeaderCard>
   );
 }

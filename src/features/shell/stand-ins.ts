@@ -4,7 +4,6 @@
  */
 const STAND_INS = [
   "timeline/accessibility-preview",
-  "threads/threads-button",
   "moderation/mod-view-column",
   "search/field/search-field",
   "search/results/results-panel",

@@ -1,8 +1,10 @@
+import { CardToggle } from "../../common/controls/cards/card-toggle.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import type { TimelineKey } from "../../shared/timeline-key.ts";
+import { THREADS, ThreadListCard } from "./thread-list-card.tsx";
 
 interface ThreadsButtonProps {
   readonly core: Core;
@@ -11,7 +13,19 @@ interface ThreadsButtonProps {
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
 }
 
-/** Stands in for the header's button of a room's threads. */
-export function ThreadsButton(_: ThreadsButtonProps) {
-  return null;
+/** Opens the list of the room's threads, from which each can be opened beside the room. */
+export function ThreadsButton({ core, roomId, avatars, openThread }: ThreadsButtonProps) {
+  return (
+    <CardToggle
+      glyph="Spool"
+      words={THREADS}
+      popup="dialog"
+      card={(opening) => (
+        <ThreadListCard
+          {...{ core, roomId, avatars, opening }}
+          openThread={(threadRootId, root) => openThread({ roomId, threadRootId }, root)}
+        />
+      )}
+    />
+  );
 }
