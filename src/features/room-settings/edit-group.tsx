@@ -1,9 +1,9 @@
 import { useMemo, useState } from "react";
-import { StandInDialog } from "../../common/controls/dialogs/stand-in-dialog.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
+import { EditGroupDialog } from "./edit-group-dialog.tsx";
 
 /** The group conversation that is asked to be edited. */
 export interface EditGroupRequest {
@@ -24,8 +24,16 @@ interface EditGroupHostProps {
   readonly objectUrls: ObjectUrls;
 }
 
-/** Stands in for the dialogue that names a group conversation. */
-export function EditGroupHost({ request }: EditGroupHostProps) {
-  if (request.roomId === undefined) return null;
-  return <StandInDialog title="Edit Group" onClose={request.close} />;
+export function EditGroupHost({ request: { roomId, close }, core, avatars, objectUrls }: EditGroupHostProps) {
+  if (roomId === undefined) return null;
+  return (
+    <EditGroupDialog
+      key={roomId}
+      core={core}
+      roomId={roomId}
+      avatars={avatars}
+      objectUrls={objectUrls}
+      onClose={close}
+    />
+  );
 }

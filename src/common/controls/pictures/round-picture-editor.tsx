@@ -1,4 +1,4 @@
-import { type CSSProperties, useRef, useState } from "react";
+import { type CSSProperties, useEffect, useRef, useState } from "react";
 import type { Core } from "../../core/core.ts";
 import type { ObjectUrls } from "../../core/object-urls.ts";
 import type { TargetBox } from "../cards/placing.ts";
@@ -57,6 +57,13 @@ function shownUrlOf(choice: PictureChoice, savedUrl: string | undefined): string
   }
 }
 
+/** A file that is still being read no longer counts once the owner has another choice. */
+function useEditorPicking(core: EditorProps["core"], urls: ObjectUrls, picture: PictureChoice) {
+  const picking = usePicturePicking(core, urls);
+  useEffect(() => picking.forget, [picking, picture]);
+  return picking;
+}
+
 function PictureCircle({ url }: { readonly url: string | undefined }) {
   if (url) {
     return (
@@ -76,13 +83,9 @@ function CompactEditor({ core, title, picture, savedUrl, urls, disabled, onChang
   const pencil = useRef<HTMLButtonElement>(null);
   const field = useRef<HTMLInputElement>(null);
   const [target, setTarget] = useState<TargetBox>();
-  const picking = usePicturePicking(core, urls);
+  const picking = useEditorPicking(core, urls, picture);
   const url = shownUrlOf(picture, savedUrl);
 
-  const remove = (): void => {
-    picking.forget();
-    onChange({ kind: "Removed" });
-  };
   const entries: MenuEntry[] = [
     {
       kind: "Item",
@@ -92,7 +95,12 @@ function CompactEditor({ core, title, picture, savedUrl, urls, disabled, onChang
     },
   ];
   if (url) {
-    entries.push({ kind: "Item", key: "remove", label: "Remove Image", action: { kind: "Run", run: remove } });
+    entries.push({
+      kind: "Item",
+      key: "remove",
+      label: "Remove Image",
+      action: { kind: "Run", run: () => onChange({ kind: "Removed" }) },
+    });
   }
 
   return (
@@ -134,7 +142,7 @@ function CompactEditor({ core, title, picture, savedUrl, urls, disabled, onChang
 
 function LargeEditor({ core, title, picture, savedUrl, urls, disabled, onChange, className }: EditorProps) {
   const [isOpen, setIsOpen] = useState(false);
-  const picking = usePicturePicking(core, urls);
+  const picking = useEditorPicking(core, urls, picture);
   return (
     <>
       <button

@@ -7,7 +7,6 @@ import { mayEditGroup, type ReadOf } from "../../../common/controls/room-menus/r
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { RoomRights } from "../../../shared/core-port/rooms.ts";
-import { isStandIn } from "../stand-ins.ts";
 import styles from "./room-title.module.css";
 
 /** The size of a conversation's picture before its name. */
@@ -27,7 +26,7 @@ interface RoomTitleProps extends TitleProps {
 /** The open room's name. That of a group conversation which the reader may change leads to changing it. */
 export function RoomTitle({ room, drawing, groupRights, avatars, requests }: RoomTitleProps) {
   const isEditable = room.isGroupDm && groupRights !== "Reading" && mayEditGroup(groupRights);
-  if (isEditable && !isStandIn("room-settings/edit-group")) {
+  if (isEditable) {
     return <EditGroupPill room={room} avatars={avatars} requests={requests} />;
   }
   return (
