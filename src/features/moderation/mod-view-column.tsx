@@ -1,8 +1,11 @@
+import { openDirectMessage } from "../../common/controls/person-menus/open-direct-message.ts";
 import type { ProfileHost } from "../../common/controls/people/profile-host.ts";
+import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
+import { ModView } from "./mod-view.tsx";
 
 /** The person whom a moderator looks at, and in which room. */
 export interface ModViewTarget {
@@ -18,7 +21,19 @@ interface ModViewColumnProps {
   readonly onClose: () => void;
 }
 
-/** Stands in for a moderator's view of a person. */
-export function ModViewColumn(_: ModViewColumnProps) {
-  return null;
+/** A moderator's view of a member, beside the open room. */
+export function ModViewColumn({ core, avatars, profileHost, target, onClose }: ModViewColumnProps) {
+  const toast = useToast();
+  const { readerId, system } = profileHost;
+  const { person, roomId } = target;
+  return (
+    <ModView
+      key={`${roomId} ${person.userId}`}
+      host={{ core, avatars, readerId, system }}
+      person={person}
+      roomId={roomId}
+      onMessage={() => void openDirectMessage(profileHost, toast, person.userId)}
+      onClose={onClose}
+    />
+  );
 }

@@ -4,7 +4,6 @@
  */
 const STAND_INS = [
   "timeline/accessibility-preview",
-  "moderation/mod-view-column",
   "search/field/search-field",
   "search/results/results-panel",
   "joining/explore-page",
@@ -12,7 +11,6 @@ const STAND_INS = [
   "joining/join-or-create-dialog",
   "joining/create-in-space-dialog",
   "inviting/invite/invite-dialog",
-  "room-settings/edit-group",
   "settings/updates/update-notices",
 ] as const;
 

@@ -21,8 +21,7 @@ export interface PeopleActions {
   readonly chooseSpace: (spaceId: SpaceId) => void;
   readonly editOwnProfile: () => void;
   readonly setStatus: () => void;
-  /** Absent while there is no such view; nothing leads to it then. */
-  readonly openModView: ((person: PersonFace, roomId: RoomId) => void) | undefined;
+  readonly openModView: (person: PersonFace, roomId: RoomId) => void;
   readonly verifyPerson: (person: PersonFace) => void;
   readonly withdrawVerification: (person: PersonFace) => void;
 }

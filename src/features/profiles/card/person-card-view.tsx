@@ -59,7 +59,7 @@ export function PersonCardView({ host, card, place, roomId, actions, onLeave }: 
       bandButtons={
         place !== "FullProfile" && (
           <>
-            {opensModView && openModView && roomId !== undefined && (
+            {opensModView && roomId !== undefined && (
               <SwordsButton onClick={leaving(() => openModView(person, roomId))} />
             )}
             {menu}

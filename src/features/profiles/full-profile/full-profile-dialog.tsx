@@ -5,7 +5,7 @@ import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { PersonCardView } from "../card/person-card-view.tsx";
 import { useShownCard } from "../card/shown-card.ts";
-import { openDirectMessage } from "../menus/person-actions.ts";
+import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import styles from "./full-profile-dialog.module.css";
 import { FullProfileFrame } from "./full-profile-frame.tsx";
 import { SharedTabs } from "./shared-tabs.tsx";

@@ -28,7 +28,7 @@ export interface PersonMenuActions {
   readonly verify: () => void;
   readonly withdrawVerification: () => void;
   readonly pickRole: (choice: RoleChoice) => void;
-  readonly openModView: (() => void) | undefined;
+  readonly openModView: () => void;
   readonly kick: () => void;
   readonly ban: () => void;
   readonly copyUserId: () => void;
@@ -65,9 +65,8 @@ function verificationEntries({ isReader, verification }: PersonFacts, actions: P
 }
 
 function moderationEntries(name: string, { rights }: Moderation, actions: PersonMenuActions): readonly MenuItem[] {
-  const { openModView } = actions;
   return [
-    ...(rights.moderates && openModView ? [menuItem("OpenInModView", "Open in Mod View", openModView)] : []),
+    ...(rights.moderates ? [menuItem("OpenInModView", "Open in Mod View", actions.openModView)] : []),
     ...(mayKick(rights) ? [menuItem("Kick", `Kick ${name}`, actions.kick, { danger: true })] : []),
     ...(mayBan(rights) ? [menuItem("Ban", `Ban ${name}`, actions.ban, { danger: true })] : []),
   ];

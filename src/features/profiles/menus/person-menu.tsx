@@ -16,7 +16,7 @@ import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
-import { openDirectMessage } from "./person-actions.ts";
+import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { type PersonMenuActions, personMenuEntries } from "./person-menu-entries.ts";
 import { usePersonVerification } from "./use-person-verification.ts";
 
@@ -64,7 +64,6 @@ function usePersonMenuActions(
 ): PersonMenuActions {
   const { core, readerId, system, stores, actions } = host;
   const { userId, displayName } = person;
-  const { openModView } = actions;
   const dialogs = useDialogLayer();
   const toast = useToast();
   return {
@@ -77,7 +76,7 @@ function usePersonMenuActions(
     verify: () => actions.verifyPerson(person),
     withdrawVerification: () => actions.withdrawVerification(person),
     pickRole: (choice) => void changeRoleAfterAsking(core, dialogs, toast, { roomId, person, choice, readerId }),
-    openModView: openModView && (() => openModView(person, roomId)),
+    openModView: () => actions.openModView(person, roomId),
     kick: () => void kickAfterAsking(core, dialogs, toast, roomId, person),
     ban: () => void banAfterAsking(core, dialogs, toast, roomId, person),
     copyUserId: () => void copyUserId(system, toast, userId),

@@ -10,7 +10,7 @@ import { Logger } from "../../../shared/log.ts";
 import { GroupInviteDialog } from "../../inviting/dm-dialogs/group-invite-dialog.tsx";
 import { MessageDialog } from "../../inviting/dm-dialogs/message-dialog.tsx";
 import type { MessageDialogSubject } from "../../inviting/dm-dialogs/use-message-dialog.ts";
-import { openDirectMessage } from "../../profiles/menus/person-actions.ts";
+import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 
 const logger = new Logger("features/shell/hosts/message-host");
 

@@ -8,7 +8,6 @@ import type { SpaceSummary } from "../../../shared/core-port/rooms.ts";
 import type { PersonVerifying } from "../../encryption/use-person-verifying.ts";
 import type { ModViewTarget } from "../../moderation/mod-view-column.tsx";
 import type { PeopleLayerState } from "../../profiles/people-layer.tsx";
-import { isStandIn } from "../stand-ins.ts";
 import { chooseSpace } from "../workspace/choose-space.ts";
 
 /** What opens the views of people. It stays the same for the workspace's life. */
@@ -76,12 +75,10 @@ export function usePeopleLayer(
           setCard(undefined);
           setSetStatusShown(true);
         },
-        openModView: isStandIn("moderation/mod-view-column")
-          ? undefined
-          : (person, roomId) => {
-              closeCardAndMenu();
-              openModView({ person, roomId });
-            },
+        openModView: (person, roomId) => {
+          closeCardAndMenu();
+          openModView({ person, roomId });
+        },
         verifyPerson: (person) => {
           closeCardAndMenu();
           verifyPerson(person);

@@ -14,7 +14,7 @@ import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import { FriendsPage } from "../../friends/friends-page.tsx";
 import { ExplorePage } from "../../joining/explore-page.tsx";
-import { openDirectMessage } from "../../profiles/menus/person-actions.ts";
+import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
 import { useSearchFieldState } from "../../search/field/use-search-field-state.ts";
 import { useSearchRun, useSearchSort } from "../../search/results/use-search-run.ts";

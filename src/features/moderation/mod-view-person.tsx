@@ -1,0 +1,102 @@
+import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
+import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
+import { classNames } from "../../common/controls/class-names.ts";
+import { useDialogLayer } from "../../common/controls/dialogs/use-dialog-layer.ts";
+import ring from "../../common/controls/focus/focus-ring.module.css";
+import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
+import type { GlyphName } from "../../common/controls/glyphs/icons.ts";
+import { copyUserId } from "../../common/controls/menus/clipboard-copy.ts";
+import { Avatar } from "../../common/controls/people/avatar.tsx";
+import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
+import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
+import { banAfterAsking, kickAfterAsking } from "../../common/controls/person-menus/moderating.ts";
+import { mayBan, mayKick } from "../../common/controls/person-menus/use-person-moderation.ts";
+import { useToast } from "../../common/controls/toasts/use-toast.ts";
+import type { RoomId } from "../../shared/core-port/identifiers.ts";
+import type { PersonFace, PersonRights } from "../../shared/core-port/people.ts";
+import type { ModViewHost } from "./mod-view.tsx";
+import styles from "./mod-view-person.module.css";
+import { hindranceOf } from "./mod-view-words.ts";
+
+interface ModViewPersonProps {
+  readonly host: ModViewHost;
+  readonly person: PersonFace;
+  readonly roomId: RoomId;
+  /** Absent until they are read. */
+  readonly rights: PersonRights | undefined;
+  readonly onMessage: () => void;
+  readonly onClose: () => void;
+  /** Runs once the person was kicked or banned. */
+  readonly onChanged: () => void;
+}
+
+/** The card of the member with what can be done at once. */
+export function ModViewPerson({ host, person, roomId, rights, onMessage, onClose, onChanged }: ModViewPersonProps) {
+  const { core, avatars, system } = host;
+  const dialogs = useDialogLayer();
+  const toast = useToast();
+  const face = useAvatarContent(avatars, person, AVATAR_SIZES.Preview);
+  const moderate = async (afterAsking: typeof kickAfterAsking): Promise<void> => {
+    if (await afterAsking(core, dialogs, toast, roomId, person)) onChanged();
+  };
+  return (
+    <section aria-label={person.displayName} className={styles.card}>
+      <header className={styles.head}>
+        <Avatar content={face} size={AVATAR_SIZES.Preview} shape="Circle" />
+        <div className={styles.words}>
+          <div className={styles.name}>{person.displayName}</div>
+          <div className={styles.id}>{person.userId}</div>
+        </div>
+        <Tooltip text="Close" placement="Above">
+          <IconButton label="Close" icon="X" onClick={() => onClose()} />
+        </Tooltip>
+      </header>
+      <div role="group" aria-label="Actions" className={styles.cells}>
+        <Cell icon="ChatCircle" label="Message" enabled onPress={onMessage} />
+        <Cell
+          icon="UserMinus"
+          label="Kick"
+          enabled={rights !== undefined && mayKick(rights)}
+          hindrance={hindranceOf(rights, "canKick")}
+          onPress={() => void moderate(kickAfterAsking)}
+        />
+        <Cell
+          icon="Gavel"
+          label="Ban"
+          enabled={rights !== undefined && mayBan(rights)}
+          hindrance={hindranceOf(rights, "canBan")}
+          onPress={() => void moderate(banAfterAsking)}
+        />
+        <Cell icon="IdSquare" label="Copy ID" enabled onPress={() => void copyUserId(system, toast, person.userId)} />
+      </div>
+    </section>
+  );
+}
+
+interface CellProps {
+  readonly icon: GlyphName;
+  readonly label: string;
+  readonly enabled: boolean;
+  /** Why it is not enabled. */
+  readonly hindrance?: string | undefined;
+  readonly onPress: () => void;
+}
+
+/** An action as a glyph. One that can't be taken keeps the focus, and says why. */
+function Cell({ icon, label, enabled, hindrance, onPress }: CellProps) {
+  return (
+    <Tooltip text={hindrance ? `${label}\n${hindrance}` : label} placement="Above">
+      <button
+        type="button"
+        aria-label={label}
+        aria-disabled={!enabled}
+        onClick={() => {
+          if (enabled) onPress();
+        }}
+        className={classNames(styles.cell, ring.ring)}
+      >
+        <Glyph name={icon} />
+      </button>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,62 @@
+import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
+import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
+import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
+import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
+import type { ProfileHost } from "../../common/controls/people/profile-host.ts";
+import { KeyCapRow } from "../../common/controls/shortcuts/key-cap-row.tsx";
+import type { RoomId } from "../../shared/core-port/identifiers.ts";
+import type { PersonFace } from "../../shared/core-port/people.ts";
+import styles from "./mod-view.module.css";
+import { ModViewBody } from "./mod-view-body.tsx";
+import { ModViewPerson } from "./mod-view-person.tsx";
+import { useEscapeCloses } from "./use-escape-closes.ts";
+import { useModView } from "./use-mod-view.ts";
+
+/** What the parts of the view share. */
+export type ModViewHost = Pick<ProfileHost, "core" | "avatars" | "readerId" | "system">;
+
+interface ModViewProps {
+  readonly host: ModViewHost;
+  readonly person: PersonFace;
+  readonly roomId: RoomId;
+  readonly onMessage: () => void;
+  readonly onClose: () => void;
+}
+
+const TITLE = "Mod View";
+const REFRESH = "Refresh";
+
+/** Who a member is and what they may do, with what a moderator does about them. */
+export function ModView({ host, person, roomId, onMessage, onClose }: ModViewProps) {
+  const read = useModView(host.core, roomId, person.userId);
+  const { moderation } = read;
+  useEscapeCloses(onClose);
+  return (
+    <aside aria-label={TITLE} className={styles.view}>
+      <ModViewPerson
+        host={host}
+        person={person}
+        roomId={roomId}
+        rights={moderation === "Reading" ? undefined : moderation?.rights}
+        onMessage={onMessage}
+        onClose={onClose}
+        onChanged={read.reread}
+      />
+      <section aria-label={TITLE} className={styles.card}>
+        <header className={styles.head}>
+          <Glyph name="UserBadge" className={styles.glyph} />
+          <h2 className={styles.title}>{TITLE}</h2>
+          <Tooltip text={REFRESH} placement="Above">
+            <IconButton label={REFRESH} icon="ArrowsClockwise" onClick={read.refresh} />
+          </Tooltip>
+          <span aria-hidden="true">
+            <KeyCapRow caps={["ESC"]} size="Compact" />
+          </span>
+        </header>
+        <ScrollArea bar="Thin" className={styles.scroller}>
+          <ModViewBody host={host} person={person} roomId={roomId} read={read} />
+        </ScrollArea>
+      </section>
+    </aside>
+  );
+}
