@@ -70,7 +70,6 @@ export const MemberRow = memo(function MemberRow(props: MemberRowProps) {
             size={AVATAR_SIZES.List}
             shape="Circle"
             statusDot={dot && { presence: dot, size: "Small" }}
-            className={styles.avatar}
           />
           <span className={styles.words}>
             <span className={styles.name}>

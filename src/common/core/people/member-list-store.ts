@@ -2,6 +2,7 @@ import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MemberGroups } from "../../../shared/core-port/people.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../core.ts";
+import { withKeptParts } from "../kept-parts.ts";
 import type { ReadableStore } from "../readable-store.ts";
 import { Subscribers } from "../subscribers.ts";
 
@@ -37,7 +38,9 @@ export class MemberListStore implements ReadableStore<MemberListState> {
     this.#set({ kind: "Opening", roomId });
     const stop = this.#core.followMembers(roomId, {
       list: (list) => {
-        if (opening === this.#opening) this.#set({ kind: "Open", roomId, list });
+        if (opening !== this.#opening) return;
+        const before = this.#state.kind === "Open" ? this.#state.list : undefined;
+        this.#set({ kind: "Open", roomId, list: withKeptParts(before, list) });
       },
       ended: (error) => {
         if (opening !== this.#opening) return;

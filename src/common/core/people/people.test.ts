@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { pairedCore } from "../../../testing/paired-core.ts";
+import { member } from "../../../testing/records.ts";
 import { DeviceListStore } from "../encryption/device-list-store.ts";
 import { MemberListStore } from "./member-list-store.ts";
 import { ProfileScopeRegistry } from "./profile-scope.ts";
@@ -23,6 +24,25 @@ test("the member list follows one room at a time", async () => {
   await vi.waitFor(() => expect(members.snapshot()).toEqual({ kind: "Ended", roomId: "!b" }));
   members.close();
   expect(members.snapshot()).toEqual({ kind: "Closed" });
+});
+
+test("members who stay as they are remain the same to the views of them", async () => {
+  const { core, host } = pair;
+  const members = new MemberListStore(core);
+  const [ada, eve] = [member("Ada"), member("Eve")];
+  const shown = () => {
+    const state = members.snapshot();
+    return state.kind === "Open" ? state.list.groups.flatMap((group) => group.members) : [];
+  };
+  members.open("!a");
+  await host.followed("members", "!a");
+  host.feeds("members", { isDirect: false, groups: [{ role: "Member", members: [ada] }] });
+  await vi.waitFor(() => expect(shown()).toHaveLength(1));
+  const [before] = shown();
+  host.feeds("members", { isDirect: false, groups: [{ role: "Member", members: [ada, eve] }] });
+  await vi.waitFor(() => expect(shown()).toHaveLength(2));
+  expect(shown()[0]).toBe(before);
+  members.close();
 });
 
 test("each person on show is named once, and an empty scope when the last goes", async () => {

@@ -151,3 +151,16 @@ test("in a space the reader may have another name, and hears which rooms did not
   await key("Escape");
   await profile.waitFor({ state: "detached" });
 });
+
+test("what the homeserver does not let the reader change says so", async () => {
+  const core = livelyAccount().answers("profileRights", {
+    ...{ canChangeName: false, canChangeAvatar: false, canSetCustomStatus: true },
+  });
+  const { page, profile, edit } = await editor(core);
+  await edit();
+  const hint = profile.getByText("Your server does not allow this field.");
+  await hint.waitFor();
+  expect(await profile.getByRole("button", { name: "Change Avatar" }).isDisabled()).toBe(true);
+  await profile.getByRole("heading", { name: mara.displayName }).hover();
+  await page.getByRole("tooltip", { name: "Your server does not allow this field." }).waitFor();
+});
