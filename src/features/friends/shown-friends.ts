@@ -1,7 +1,7 @@
 import { customStatusText } from "../../common/controls/people/own-status.ts";
 import type { People } from "../../common/controls/people/presence-dots.ts";
 import type { Friend, OwnStatus, PersonPresence, PresenceState } from "../../shared/core-port/people.ts";
-import { holdsTerm, searchTermOf } from "../../shared/search-term.ts";
+import { personHoldsTerm, searchTermOf } from "../../shared/search-term.ts";
 
 export type FriendsTab = "Online" | "All";
 
@@ -22,8 +22,7 @@ export function shownFriends(
 ): readonly Friend[] {
   const wanted = searchTermOf(typed);
   return friends.filter(
-    ({ person: { userId, displayName } }) =>
-      (tab === "All" || isThere(people.get(userId))) && (holdsTerm(displayName, wanted) || holdsTerm(userId, wanted)),
+    ({ person }) => (tab === "All" || isThere(people.get(person.userId))) && personHoldsTerm(person, wanted),
   );
 }
 

@@ -1,6 +1,6 @@
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { InviteCandidate } from "../../shared/core-port/rooms.ts";
-import { holdsTerm, searchTermOf } from "../../shared/search-term.ts";
+import { holdsTerm, personHoldsTerm, searchTermOf } from "../../shared/search-term.ts";
 
 /** Tells a candidate from every other one. */
 export const candidateKey = (candidate: InviteCandidate): string =>
@@ -12,7 +12,7 @@ export const idLineOf = (candidate: InviteCandidate): string | undefined =>
 
 /** Whether a candidate holds a wanted form that `searchTermOf` gave: people also by their user ID. */
 export const matches = (candidate: InviteCandidate, wanted: string): boolean =>
-  holdsTerm(candidate.displayName, wanted) || (candidate.kind === "Person" && holdsTerm(candidate.userId, wanted));
+  candidate.kind === "Person" ? personHoldsTerm(candidate, wanted) : holdsTerm(candidate.displayName, wanted);
 
 /**
  * The candidates to show for what the reader typed: the offered ones that match, then whom the directory found for the

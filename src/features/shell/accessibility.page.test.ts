@@ -296,3 +296,34 @@ test("what finds rooms and people", async () => {
   await until("Rooftop Garden › Growing");
   await audit("mentions", dialog);
 });
+
+test("a search for messages", async () => {
+  const filters = { from: [], mentions: [], has: ["Link" as const], authorTypes: [] };
+  const hit = { eventId: "$tea", message: messageLine(jonas, "Tea?"), runs: [{ text: "Tea", isMatch: true }] };
+  const core = livelyAccount()
+    .answers("parseSearchWords", (_, text) => ({ words: text.replace(/ ?has:link/, ""), filters }))
+    .answers("searchMessages", { rooms: [{ room: room("general"), hits: [hit] }] });
+  const { page, press, until, audit, dialog, menu, key, type } = await open(core);
+  const field = page.getByRole("textbox", { name: "Search #seedlings" });
+  await field.click();
+  await audit("filters to type", page.getByRole("group", { name: "Filters" }));
+  await type("from:");
+  await audit("people to search for", page.getByRole("group", { name: "From" }));
+  await field.fill("tea has:link");
+  await key("Enter");
+  await until("1 Result");
+  await page.getByRole("button", { name: "Jump" }).focus();
+  await audit("results");
+  await press("Sort");
+  await audit("the order of the results", menu);
+  await key("Escape");
+  await press("Filters");
+  await press("Add date");
+  await press("Apply Filters");
+  await audit("the dialogue of filters", dialog);
+  await key("Escape");
+  core.answers("searchMessages", { rooms: [] });
+  await field.press("Enter");
+  await until("banana is here for you.");
+  await audit("nothing found", page.getByRole("region", { name: "Search results" }));
+});

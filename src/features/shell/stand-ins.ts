@@ -4,8 +4,6 @@
  */
 const STAND_INS = [
   "timeline/accessibility-preview",
-  "search/field/search-field",
-  "search/results/results-panel",
   "joining/explore-page",
   "joining/explore-sidebar",
   "joining/join-or-create-dialog",

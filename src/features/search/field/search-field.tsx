@@ -1,9 +1,26 @@
-import type { RoomDrawing } from "../../../common/controls/room-drawing.ts";
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { IconButton } from "../../../common/controls/buttons/icon-button.tsx";
+import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
+import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
+import { type RoomDrawing, roomAddress } from "../../../common/controls/room-drawing.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { SearchQuery } from "../../../shared/core-port/reading.ts";
+import { FiltersDialog } from "../filters/filters-dialog.tsx";
+import { FieldChips } from "./field-chips.tsx";
+import { holdsNothing, withChip, withoutLastChip, withoutTypedWord } from "./field-value.ts";
+import type { SearchChip } from "./search-chips.ts";
+import { SearchCard } from "./search-card.tsx";
+import { searchField } from "./search-enter.ts";
+import styles from "./search-field.module.css";
+import type { SuggestionPicks } from "./suggestion-rows.tsx";
+import { type SearchSuggestions, suggestionsOf } from "./suggestions.ts";
+import { useRoomMembers } from "./use-room-members.ts";
 import type { SearchFieldState } from "./use-search-field-state.ts";
+
+/** More than anybody searches for. What is pasted is cut there. */
+const MOST_LETTERS = 1000;
 
 interface SearchFieldProps {
   readonly core: Core;
@@ -16,7 +33,110 @@ interface SearchFieldProps {
   readonly onCloseResults: () => void;
 }
 
-/** Stands in for the header's message search. */
-export function SearchField(_: SearchFieldProps) {
-  return null;
+/** Searches the messages of the open room: words and filters, with what could come next under them. */
+export function SearchField(props: SearchFieldProps) {
+  const { core, room, drawing, search, resultsOpen, avatars, onCloseResults } = props;
+  const { roomId } = room;
+  const { field, set, empty } = search;
+  const frame = useRef<HTMLDivElement>(null);
+  const line = useRef<HTMLDivElement>(null);
+  const input = useRef<HTMLInputElement>(null);
+  const [isFocused, setIsFocused] = useState(false);
+  /** Shut once a search begins, until the reader types or comes back. */
+  const [isCardShut, setIsCardShut] = useState(false);
+  const [filtersOpen, setFiltersOpen] = useState(false);
+  const namesPeople = field.chips.some(({ kind }) => kind === "Person");
+  const members = useRoomMembers(core, roomId, isFocused || namesPeople);
+  const suggestions = isFocused && !isCardShut ? suggestionsOf(field.text, members) : undefined;
+  const placeholder = `Search ${roomAddress(room, drawing)}`;
+  const onSearch = (query: SearchQuery): void => {
+    setIsCardShut(true);
+    props.onSearch(query);
+  };
+
+  // What is typed goes on after the last chip, which must not push it out of the field.
+  const chipCount = field.chips.length;
+  useLayoutEffect(() => {
+    if (chipCount > 0 && line.current) line.current.scrollLeft = line.current.scrollWidth;
+  }, [chipCount]);
+
+  const refocus = (): void => input.current?.focus();
+  const clear = (): void => {
+    empty();
+    onCloseResults();
+  };
+  const keyPressed = (event: KeyboardEvent): void => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Backspace" && field.text === "") set(withoutLastChip(field));
+    if (event.key !== "Enter" && event.key !== "Escape") return;
+    event.preventDefault();
+    if (event.repeat) return;
+    if (event.key === "Escape") {
+      clear();
+      return;
+    }
+    setIsCardShut(true);
+    searchField({ core, roomId, search, onSearch });
+  };
+
+  return (
+    <div ref={frame} className={styles.frame}>
+      <div ref={line} className={styles.line}>
+        {chipCount > 0 && <FieldChips search={search} members={members} refocus={refocus} />}
+        <input
+          ref={input}
+          type="text"
+          aria-label={placeholder}
+          placeholder={holdsNothing(field) ? placeholder : undefined}
+          value={field.text}
+          maxLength={MOST_LETTERS}
+          autoComplete="off"
+          spellCheck={false}
+          onChange={({ target }) => {
+            set({ ...field, text: target.value });
+            setIsCardShut(false);
+          }}
+          onFocus={() => {
+            setIsFocused(true);
+            setIsCardShut(false);
+          }}
+          onBlur={() => setIsFocused(false)}
+          onKeyDown={keyPressed}
+          className={styles.input}
+        />
+      </div>
+      {resultsOpen || !holdsNothing(field) ? (
+        <Tooltip text="Clear" placement="Above">
+          <IconButton label="Clear" icon="X" onClick={clear} className={styles.end} />
+        </Tooltip>
+      ) : (
+        <Glyph name="MagnifyingGlassRegular" className={styles.end} />
+      )}
+      {suggestions && (
+        <SearchCard
+          suggestions={suggestions}
+          frame={frame}
+          avatars={avatars}
+          picks={picksOf(search, suggestions, () => setFiltersOpen(true))}
+        />
+      )}
+      {filtersOpen && <FiltersDialog {...{ core, roomId, search, onSearch }} onClose={() => setFiltersOpen(false)} />}
+    </div>
+  );
+}
+
+/** What the rows of the card do with the field. A picked filter takes the place of the word that was being typed. */
+function picksOf(
+  { field, set }: SearchFieldState,
+  suggestions: SearchSuggestions,
+  openFilters: () => void,
+): SuggestionPicks {
+  const add = (chip: SearchChip): void => set(withChip(field, chip, withoutTypedWord(field.text)));
+  return {
+    filter: (pick) => (pick === "More" ? openFilters() : set({ ...field, text: `${pick}:` })),
+    person: ({ userId }) => {
+      if (suggestions.kind === "People") add({ kind: "Person", key: suggestions.key, userId });
+    },
+    content: (content) => add({ kind: "Content", content }),
+  };
 }

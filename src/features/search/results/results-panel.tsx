@@ -1,14 +1,37 @@
+import { useLayoutEffect, useRef, useState } from "react";
+import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { SearchQuery } from "../../../shared/core-port/reading.ts";
 import type { SearchFieldState } from "../field/use-search-field-state.ts";
+import { FiltersDialog } from "../filters/filters-dialog.tsx";
 import type { SearchOrigin } from "../search-origin.ts";
-import type { SearchRun, SearchSorting } from "./use-search-run.ts";
+import { NoResultsPicture } from "./no-results-picture.tsx";
+import { ResultGroup } from "./result-group.tsx";
+import { ResultsHeader } from "./results-header.tsx";
+import styles from "./results-panel.module.css";
+import type { SearchRun, SearchRunState, SearchSorting } from "./use-search-run.ts";
+import { scopeChoicesOf, useSearchScope } from "./use-search-scope.ts";
+
+const SEARCHING_TITLE = "Searching…";
+const SEARCH_NOTE = "Searching messages this device has seen";
+const SEARCH_PROBLEM = "The search could not be run.";
+
+const matchCount = (state: SearchRunState): number =>
+  state.kind === "Found" ? state.results.rooms.reduce((count, { hits }) => count + hits.length, 0) : 0;
+
+function resultsTitle(state: SearchRunState): string {
+  if (state.kind === "Searching") return SEARCHING_TITLE;
+  const count = matchCount(state);
+  if (count === 0) return "No Results";
+  return count === 1 ? "1 Result" : `${count} Results`;
+}
 
 interface ResultsPanelProps {
   readonly core: Core;
   readonly search: { readonly origin: SearchOrigin; readonly query: SearchQuery };
+  /** The room beside which the results stand. */
   readonly roomId: RoomId;
   readonly field: SearchFieldState;
   readonly sort: SearchSorting;
@@ -19,7 +42,67 @@ interface ResultsPanelProps {
   readonly onJump: (roomId: RoomId, eventId: EventId) => void;
 }
 
-/** Stands in for the results of a search. */
-export function ResultsPanel(_: ResultsPanelProps) {
-  return null;
+/** What a search has found, room by room. */
+export function ResultsPanel(props: ResultsPanelProps) {
+  const { core, search, roomId, field, sort, run, avatars, clock, onSearch, onJump } = props;
+  const { state } = run;
+  const list = useRef<HTMLDivElement>(null);
+  const [now] = useState(clock);
+  const [filtersOpen, setFiltersOpen] = useState(false);
+  const { scope, choose } = useSearchScope(core, run.searchAgain);
+  const rooms = state.kind === "Found" ? state.results.rooms : [];
+
+  // Once for each answer, and again when the panel comes back from behind a thread.
+  const shown = useRef<SearchRunState>(undefined);
+  useLayoutEffect(() => {
+    if (!list.current || shown.current === state) return;
+    shown.current = state;
+    list.current.scrollTop = run.scrollTop();
+  });
+
+  return (
+    <section aria-label="Search results" className={styles.panel}>
+      <ResultsHeader
+        title={resultsTitle(state)}
+        onFilters={() => setFiltersOpen(true)}
+        sort={sort.sort}
+        onSort={sort.choose}
+        scopeChoices={scopeChoicesOf(search.origin)}
+        scope={scope}
+        onScope={(choice) => void choose(choice)}
+      />
+      <p className={styles.note}>{SEARCH_NOTE}</p>
+      {state.kind === "Failed" && (
+        <p role="alert" className={styles.problem}>
+          {SEARCH_PROBLEM}
+        </p>
+      )}
+      {state.kind === "Found" && matchCount(state) === 0 && (
+        <div className={styles.nothing}>
+          <NoResultsPicture />
+          <p>
+            No results found. Empathy
+            <br />
+            banana is here for you.
+          </p>
+        </div>
+      )}
+      {rooms.length > 0 && (
+        <ScrollArea
+          ref={list}
+          bar="Thin"
+          onScroll={() => run.keepScrollTop(list.current?.scrollTop ?? 0)}
+          className={styles.list}
+          contentClassName={styles.groups}
+        >
+          {rooms.map(({ room, hits }) => (
+            <ResultGroup key={room.roomId} {...{ room, hits, now, avatars, onJump }} />
+          ))}
+        </ScrollArea>
+      )}
+      {filtersOpen && (
+        <FiltersDialog {...{ core, roomId, onSearch }} search={field} onClose={() => setFiltersOpen(false)} />
+      )}
+    </section>
+  );
 }

@@ -1,16 +1,30 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { Core } from "../../../common/core/core.ts";
-import type { SearchQuery, SearchSort } from "../../../shared/core-port/reading.ts";
+import type { OnPage } from "../../../common/core/page-records.ts";
+import type { SearchQuery, SearchResults, SearchSort } from "../../../shared/core-port/reading.ts";
+import { Logger } from "../../../shared/log.ts";
 import type { SearchOrigin } from "../search-origin.ts";
 
+const logger = new Logger("features/search/results/use-search-run");
+
+/** Two searches are the same only if their records are: whoever enters the same words twice searches twice. */
 interface AskedSearch {
   readonly origin: SearchOrigin;
   readonly query: SearchQuery;
   readonly sort: SearchSort;
 }
 
-/** Stands in for the run of a search. */
+/** How the search stands. Every run ends in a record of its own. */
+export type SearchRunState =
+  { readonly kind: "Searching" | "Failed" } | { readonly kind: "Found"; readonly results: OnPage<SearchResults> };
+
 export interface SearchRun {
-  readonly results?: never;
+  readonly state: SearchRunState;
+  /** Searches for the same once more, after a change that the core knows of. */
+  readonly searchAgain: () => void;
+  /** Where the reader has scrolled the results to. */
+  readonly scrollTop: () => number;
+  readonly keepScrollTop: (top: number) => void;
 }
 
 export interface SearchSorting {
@@ -18,13 +32,54 @@ export interface SearchSorting {
   readonly choose: (sort: SearchSort) => void;
 }
 
-const NO_RUN: SearchRun = {};
-const NEWEST: SearchSorting = { sort: "Newest", choose: () => {} };
+const SEARCHING: SearchRunState = { kind: "Searching" };
 
-export function useSearchRun(_core: Core, _asked: AskedSearch | undefined): SearchRun {
-  return NO_RUN;
+/** Runs what the right column asks for, once for each change of it. Only the newest run's answer counts. */
+export function useSearchRun(core: Pick<Core, "searchMessages">, asked: AskedSearch | undefined): SearchRun {
+  const { origin, query, sort } = asked ?? {};
+  const [scopesKept, setScopesKept] = useState(0);
+  const search = useMemo(
+    () => origin && query && sort && { origin, query, sort, scopesKept },
+    [origin, query, sort, scopesKept],
+  );
+  const [answer, setAnswer] = useState<{ readonly search: typeof search; readonly state: SearchRunState }>();
+  const top = useRef(0);
+
+  useEffect(() => {
+    if (!search) return;
+    let isCurrent = true;
+    const { place, room } = search.origin;
+    const { words, filters } = search.query;
+    const ended = (state: SearchRunState): void => {
+      if (isCurrent) setAnswer({ search, state });
+    };
+    top.current = 0;
+    core.searchMessages(place, room.roomId, words, filters, search.sort).then(
+      (results) => ended({ kind: "Found", results }),
+      (error) => {
+        const { sort, scopesKept } = search;
+        logger.warn("the search could not be run", { roomId: room.roomId, sort, scopesKept, error });
+        ended({ kind: "Failed" });
+      },
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [core, search]);
+
+  const searchAgain = useCallback(() => setScopesKept((count) => count + 1), []);
+  return {
+    state: search && answer?.search === search ? answer.state : SEARCHING,
+    searchAgain,
+    scrollTop: () => top.current,
+    keepScrollTop: (next) => {
+      top.current = next;
+    },
+  };
 }
 
+/** The order of the results; it stays from one search to the next. */
 export function useSearchSort(): SearchSorting {
-  return NEWEST;
+  const [sort, choose] = useState<SearchSort>("Newest");
+  return useMemo(() => ({ sort, choose }), [sort]);
 }

@@ -39,7 +39,7 @@ function headerSlotsOf(props: ShownRoomProps): HeaderSlots {
   const { core, room, place, drawing, avatars, columns, search, clock, opener, system } = props;
   const { openSearch, openThread, closePanel } = columns.operations;
   return {
-    search: room && !isStandIn("search/field/search-field") && (
+    search: room && (
       <SearchField
         {...{ core, room, drawing, search, avatars }}
         resultsOpen={holdsResults(columns.column)}

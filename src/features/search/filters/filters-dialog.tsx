@@ -1,0 +1,119 @@
+import { useEffect, useRef, useState } from "react";
+import { Button } from "../../../common/controls/buttons/button.tsx";
+import { DialogHead } from "../../../common/controls/dialogs/dialog-head.tsx";
+import { DialogOverlay } from "../../../common/controls/dialogs/dialog-overlay.tsx";
+import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
+import type { Core } from "../../../common/core/core.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import { Logger } from "../../../shared/log.ts";
+import { typedWords } from "../field/field-value.ts";
+import { type SearchSources, searchText } from "../field/search-enter.ts";
+import { useRoomMembers } from "../field/use-room-members.ts";
+import { FilterSectionList } from "./filter-section-list.tsx";
+import {
+  dateWords,
+  type FilterSections,
+  holdsNoFilter,
+  NO_FILTERS,
+  sectionsOfChips,
+  sectionWords,
+} from "./filter-sections.ts";
+import styles from "./filters-dialog.module.css";
+
+const logger = new Logger("features/search/filters/filters-dialog");
+
+const FILTERS = "Filters";
+const DATE_PROBLEM = "Enter each date as YYYY-MM-DD.";
+
+interface FiltersDialogProps extends SearchSources {
+  readonly core: Core;
+  readonly onClose: () => void;
+}
+
+/** Chooses the filters of a search by pickers. The field is changed, and searched for, once they are applied. */
+export function FiltersDialog({ core, roomId, search, onSearch, onClose }: FiltersDialogProps) {
+  const { field } = search;
+  const [sections, setSections] = useState(() => sectionsOfChips(field.chips));
+  const [hasProblem, setHasProblem] = useState(false);
+  const [isChecking, setIsChecking] = useState(false);
+  const members = useRoomMembers(core, roomId, true);
+  const isOpen = useRef(true);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
+
+  const apply = async (): Promise<void> => {
+    setIsChecking(true);
+    try {
+      const areDays = await takesEveryDay(core, roomId, sections);
+      if (!isOpen.current) return;
+      setHasProblem(!areDays);
+      if (!areDays) return;
+      onClose();
+      const words = [...sectionWords(sections), ...typedWords(field.text)];
+      searchText({ core, roomId, search, onSearch }, words.join(" "));
+    } catch (error) {
+      logger.warn("the Filters dialogue's days could not be parsed", { roomId, error });
+    } finally {
+      setIsChecking(false);
+    }
+  };
+  const isEmpty = holdsNoFilter(sections);
+  return (
+    <DialogOverlay label={FILTERS} onClose={onClose} onBackdrop={onClose}>
+      <div className={styles.card}>
+        <div className={styles.head}>
+          <DialogHead title={FILTERS} onClose={onClose} />
+        </div>
+        <ScrollArea bar="Thin" className={styles.body} contentClassName={styles.sections}>
+          <FilterSectionList sections={sections} members={members} onChange={setSections} />
+          {hasProblem && (
+            <p role="alert" className={styles.problem}>
+              {DATE_PROBLEM}
+            </p>
+          )}
+        </ScrollArea>
+        <footer className={styles.foot}>
+          <Button
+            kind="Row"
+            size="Large"
+            type="button"
+            disabled={isEmpty}
+            onClick={() => {
+              setSections(NO_FILTERS);
+              setHasProblem(false);
+            }}
+            className={styles.clear}
+          >
+            Clear Filters
+          </Button>
+          <Button kind="Secondary" size="Large" type="button" onClick={() => onClose()}>
+            Cancel
+          </Button>
+          <Button
+            kind="Primary"
+            size="Large"
+            type="button"
+            disabled={isChecking || (isEmpty && field.chips.length === 0)}
+            onClick={() => void apply()}
+          >
+            Apply Filters
+          </Button>
+        </footer>
+      </div>
+    </DialogOverlay>
+  );
+}
+
+/** Whether the core knows each of the days. */
+async function takesEveryDay(
+  core: Pick<Core, "parseSearchWords">,
+  roomId: RoomId,
+  sections: FilterSections,
+): Promise<boolean> {
+  const words = dateWords(sections);
+  return words.length === 0 || (await core.parseSearchWords(roomId, words.join(" "))).words === "";
+}

@@ -1,0 +1,66 @@
+import { Fragment, useId } from "react";
+import { LineText } from "../../../common/controls/messages/line-text.tsx";
+import { MessageTile } from "../../../common/controls/messages/message-tile.tsx";
+import { SenderAvatar } from "../../../common/controls/people/sender-avatar.tsx";
+import { isConversation } from "../../../common/controls/room-drawing.ts";
+import { headerTime } from "../../../common/controls/time-texts.ts";
+import type { RoomSummary } from "../../../common/core/page-records.ts";
+import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { SearchHit } from "../../../shared/core-port/reading.ts";
+import styles from "./result-group.module.css";
+
+interface ResultGroupProps {
+  readonly room: RoomSummary;
+  readonly hits: readonly SearchHit[];
+  readonly now: number;
+  readonly avatars: AvatarImages;
+  readonly onJump: (roomId: RoomId, eventId: EventId) => void;
+}
+
+/** What was found in one room. */
+export function ResultGroup({ room, hits, now, avatars, onJump }: ResultGroupProps) {
+  const id = useId();
+  return (
+    <section aria-labelledby={id} className={styles.group}>
+      <h3 className={styles.heading}>
+        <span aria-hidden="true">{isConversation(room) ? "@" : "#"}</span>
+        <span id={id} className={styles.name}>
+          {room.displayName}
+        </span>
+      </h3>
+      <ul className={styles.hits}>
+        {hits.map((hit) => (
+          <HitTile key={hit.eventId} {...{ hit, now, avatars }} onJump={() => onJump(room.roomId, hit.eventId)} />
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+interface HitTileProps {
+  readonly hit: SearchHit;
+  readonly now: number;
+  readonly avatars: AvatarImages;
+  readonly onJump: () => void;
+}
+
+function HitTile({ hit: { message, runs }, now, avatars, onJump }: HitTileProps) {
+  const hasText = runs.some(({ text }) => text !== "");
+  return (
+    <MessageTile
+      kind="Result"
+      avatar={(place) => <SenderAvatar item={message} avatars={avatars} className={place} />}
+      name={message.senderName}
+      time={headerTime(message.timestampMs, now)}
+      onJump={onJump}
+    >
+      <LineText line={message} flow="Wrapping">
+        {hasText &&
+          runs.map(({ text, isMatch }, index) => (
+            <Fragment key={index}>{isMatch ? <mark className={styles.match}>{text}</mark> : text}</Fragment>
+          ))}
+      </LineText>
+    </MessageTile>
+  );
+}

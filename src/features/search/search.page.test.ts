@@ -1,0 +1,183 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { SearchQuery, SearchResults } from "../../shared/core-port/reading.ts";
+import { builtPages } from "../../testing/built-page.ts";
+import { member, messageLine } from "../../testing/records.ts";
+import { livelyAccount, people, rooms } from "../../testing/stories.ts";
+
+const openPage = builtPages();
+
+const kofi = member("Kofi Mensah");
+
+/** Takes out the few filters of these tests, as the core would. */
+function parse(text: string): SearchQuery {
+  const taken = (word: string): boolean => /^(?:from:.*kofi.*|has:link|on:\d{4}-\d\d-\d\d)$/i.test(word);
+  const words = text.split(" ").filter(Boolean);
+  const filters = words.filter(taken);
+  return {
+    words: words.filter((word) => !taken(word)).join(" "),
+    filters: {
+      from: filters.some((word) => word.startsWith("from:")) ? [kofi.userId] : [],
+      has: filters.includes("has:link") ? ["Link"] : [],
+      mentions: [],
+      authorTypes: [],
+    },
+  };
+}
+
+const found = (...counts: readonly (readonly [typeof rooms.welcome, number])[]): SearchResults => ({
+  rooms: counts.map(([room, count]) => ({
+    room,
+    hits: Array.from({ length: count }, (_, index) => ({
+      eventId: `$${room.displayName}-${index}`,
+      message: messageLine(people.kofi, "tea"),
+      runs: [{ text: "tea", isMatch: true }],
+    })),
+  })),
+});
+
+const accountThatFinds = (results: SearchResults) =>
+  livelyAccount()
+    .answers("parseSearchWords", (_, text) => parse(text))
+    .answers("searchMessages", results);
+
+const fieldOf = (page: Page, room = "seedlings") => page.getByRole("textbox", { name: `Search #${room}`, exact: true });
+const resultsOf = (page: Page) => page.getByRole("region", { name: "Search results" });
+const titled = (page: Page, title: string) => resultsOf(page).getByRole("heading", { name: title, level: 2 });
+const chipsOf = (page: Page) => page.getByRole("list", { name: "Filters" }).getByRole("listitem").allTextContents();
+
+test("words and filters become one search, and what is typed meanwhile wins over it", async () => {
+  const core = accountThatFinds(found([rooms.seedlings, 1]));
+  const page = await openPage(core);
+  const field = fieldOf(page);
+  await field.click();
+  await page.getByRole("group", { name: "Filters" }).getByText("From a specific user").click();
+  await page.keyboard.type("kofi");
+  await page.getByRole("group", { name: "From" }).getByRole("button", { name: "Kofi Mensah" }).click();
+  expect(await chipsOf(page)).toEqual(["from:Kofi Mensah"]);
+  await page.keyboard.type("green has:link tea");
+  expect(core.sent("parseSearchWords")).toEqual([]);
+
+  const parsing = core.holds("parseSearchWords");
+  await page.keyboard.press("Enter");
+  const late = await parsing;
+  await page.keyboard.type("s");
+  late.answer(parse(late.args[1]));
+  await page.keyboard.press("Enter");
+  await titled(page, "1 Result").waitFor();
+  expect(await field.inputValue()).toBe("green teas");
+  expect(await chipsOf(page)).toEqual(["from:Kofi Mensah", "has:link"]);
+  expect(core.sent("searchMessages"), "one search, for all that stands in the field").toMatchObject([
+    [{ kind: "Space" }, rooms.seedlings.roomId, "green teas", { from: [kofi.userId], has: ["Link"] }, "Newest"],
+  ]);
+
+  await field.fill("");
+  await page.keyboard.press("Backspace");
+  await page.keyboard.press("Backspace");
+  await expect.poll(() => chipsOf(page)).toEqual([]);
+  await page.keyboard.press("Escape");
+  await resultsOf(page).waitFor({ state: "detached" });
+  expect(core.sent("searchMessages")).toHaveLength(1);
+});
+
+test("results follow a jump into another room as they are, and are searched for again only when asked", async () => {
+  const core = accountThatFinds(found([rooms.seedlings, 30], [rooms.welcome, 2]));
+  const page = await openPage(core);
+  const searches = () => core.sent("searchMessages").length;
+  await fieldOf(page).fill("tea");
+  await page.keyboard.press("Enter");
+  await titled(page, "32 Results").waitFor();
+  const tile = resultsOf(page).getByRole("region", { name: "welcome" }).getByRole("listitem").last();
+  const jump = tile.getByRole("button", { name: "Jump" });
+  expect(await tile.getAttribute("data-jump")).toBe("Hidden");
+  await jump.focus();
+  expect(await tile.getAttribute("data-jump")).toBe("Shown");
+  const scrollTop = () => tile.evaluate((element) => element.closest("[data-bar]")?.scrollTop ?? 0);
+  const before = await scrollTop();
+  expect(before).toBeGreaterThan(500);
+  await page.keyboard.press("Enter");
+  await fieldOf(page, "welcome").waitFor();
+  await core.followed("timeline", { roomId: rooms.welcome.roomId }, "$welcome-1");
+  expect([await scrollTop(), await fieldOf(page, "welcome").inputValue(), searches()]).toEqual([before, "tea", 1]);
+
+  const older = core.holds("searchMessages");
+  await page.getByRole("button", { name: "Sort" }).click();
+  await page.getByRole("menuitemradio", { name: "Most Relevant" }).click();
+  await titled(page, "Searching…").waitFor();
+  const sorted = await older;
+  await page.getByRole("button", { name: "Sort" }).click();
+  await page.getByRole("menuitemradio", { name: "Oldest" }).click();
+  await titled(page, "32 Results").waitFor();
+  sorted.answer(found());
+  expect([await scrollTop(), searches()]).toEqual([0, 3]);
+  expect(await resultsOf(page).getByText("No results found").count(), "the older search's answer").toBe(0);
+
+  await fieldOf(page, "welcome").press("Enter");
+  await expect.poll(searches, { message: "the same words once more" }).toBe(4);
+  await page.getByRole("navigation").last().getByRole("button", { name: "harvest-party" }).click();
+  await resultsOf(page).waitFor({ state: "detached" });
+  expect(await fieldOf(page, "harvest-party").inputValue()).toBe("");
+});
+
+test("another scope searches again once it is kept, and stands for this run where the disk refuses it", async () => {
+  const core = accountThatFinds(found()).answers("setSearchScope", undefined);
+  const page = await openPage(core);
+  const choose = async (scope: string) => {
+    await page.getByRole("button", { name: "Search options" }).click();
+    await page.getByRole("menuitemradio", { name: scope }).click();
+  };
+  const chosen = async () => {
+    await page.getByRole("button", { name: "Search options" }).click();
+    const label = await page.getByRole("menuitemradio", { checked: true }).textContent();
+    await page.keyboard.press("Escape");
+    return label;
+  };
+  await fieldOf(page).fill("tea");
+  await page.keyboard.press("Enter");
+  await page.getByText("banana is here for you.").waitFor();
+  await choose("Search this space");
+  await choose("Search this channel");
+  await core.asked("searchMessages", 2);
+  core.refuses("setSearchScope", "Failed");
+  await choose("Search this space");
+  await expect.poll(chosen).toBe("Search this channel");
+  core.refuses("setSearchScope", "Store");
+  await choose("Search this space");
+  await page.getByText("The search setting could not be saved for the next start.").waitFor();
+  expect([await chosen(), core.sent("searchMessages").length]).toEqual(["Search this space", 2]);
+  expect(core.sent("setSearchScope")).toHaveLength(3);
+
+  core.refuses("searchMessages", "Failed");
+  await fieldOf(page).press("Enter");
+  await page.getByText("The search could not be run.").waitFor();
+});
+
+test("the dialogue of filters keeps whom it was opened with, and has the core look at its dates first", async () => {
+  const core = accountThatFinds(found()).starts("members", { isDirect: false, groups: [] });
+  const page = await openPage(core);
+  await fieldOf(page).fill("from:kofi tea");
+  await page.keyboard.press("Enter");
+  await titled(page, "No Results").waitFor();
+  await page.getByRole("button", { name: "Filters" }).click();
+  const dialog = page.getByRole("dialog", { name: "Filters" });
+  await dialog.getByRole("combobox", { name: "From" }).getByText(kofi.userId).waitFor();
+  await dialog.getByRole("button", { name: "Add date" }).click();
+  await dialog.getByRole("combobox", { name: "Date 1 kind" }).click();
+  await page.getByRole("option", { name: "On" }).click();
+  await dialog.getByRole("textbox", { name: "Date 1 day" }).fill("yesterday");
+  await dialog.getByRole("button", { name: "Apply Filters" }).click();
+  await dialog.getByText("Enter each date as YYYY-MM-DD.").waitFor();
+  expect(core.sent("searchMessages")).toHaveLength(1);
+  await dialog.getByRole("textbox", { name: "Date 1 day" }).fill(" 2026-01-05 ");
+  await dialog.getByRole("button", { name: "Apply Filters" }).click();
+  await dialog.waitFor({ state: "detached" });
+  await expect.poll(() => chipsOf(page)).toEqual([`from:${kofi.userId}`, "on:2026-01-05"]);
+  expect(await fieldOf(page).inputValue()).toBe("tea");
+  expect(core.sent("searchMessages")).toHaveLength(2);
+
+  await page.getByRole("button", { name: "Filters" }).click();
+  await dialog.getByRole("button", { name: "Clear Filters" }).click();
+  await dialog.getByRole("button", { name: "Apply Filters" }).click();
+  await expect.poll(() => chipsOf(page)).toEqual([]);
+  await core.asked("searchMessages", 3);
+});
