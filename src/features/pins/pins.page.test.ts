@@ -45,12 +45,16 @@ test("the dot tells of unseen pins until the card is opened, also of those that 
   await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();
 });
 
-test("a pinned message leads to its place in the room", async () => {
-  const { page, press, dialog } = await open(pinned());
+test("a pinned message leads to its place in the room, also from under a panel", async () => {
+  const core = pinned().answers("openRoomFiles", undefined).answers("closeRoomFiles", undefined);
+  const { page, press, dialog } = await open(core, { width: 940, height: 500 });
+  await press("Files");
+  await page.getByText("The watering rota").waitFor({ state: "hidden" });
   await press("Pinned Messages");
   await dialog.getByRole("listitem").filter({ hasText: "house rules" }).getByRole("button", { name: "Jump" }).click();
   await page.locator("[data-jump=Held]").filter({ hasText: "The house rules" }).waitFor();
   expect(await dialog.count()).toBe(0);
+  expect(await page.getByRole("region", { name: "Files" }).count()).toBe(0);
 });
 
 test("unpinning asks once the card has closed, and with Shift goes through without either", async () => {

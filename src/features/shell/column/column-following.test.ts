@@ -35,7 +35,7 @@ beforeEach(() => {
 const show = (roomId: string): void => chosen.set({ place, roomId });
 
 test("results go along into the room of one of them, and into no other", () => {
-  void following.jumpFromPanel("!s", "$1", "Wide");
+  void following.jumpFromPanel("!s", "$1");
   show("!s");
   expect(column).toEqual(resultsIn("!s"));
   show("!t");
@@ -43,26 +43,18 @@ test("results go along into the room of one of them, and into no other", () => {
 });
 
 test("a jump that opened nothing is forgotten, but not the newer one", async () => {
-  const [first, second] = [following.jumpFromPanel("!s", "$1", "Wide"), following.jumpFromPanel("!t", "$2", "Wide")];
+  const [first, second] = [following.jumpFromPanel("!s", "$1"), following.jumpFromPanel("!t", "$2")];
   openings[0]?.(false);
   await first;
   show("!t");
   expect(column).toEqual(resultsIn("!t"));
 
-  const failed = following.jumpFromPanel("!s", "$1", "Wide");
+  const failed = following.jumpFromPanel("!s", "$1");
   openings[1]?.(true);
   openings[2]?.(false);
   await Promise.all([second, failed]);
   show("!s");
   expect(column).toEqual(COLUMN_AT_START);
-});
-
-test("in a narrow room the results give way to the message that was opened from them", async () => {
-  const jump = following.jumpFromPanel("!r", "$1", "Narrow");
-  expect(column).toBe(results);
-  openings[0]?.(true);
-  await jump;
-  expect(column).toEqual({ toggles: results.toggles, hiddenSearch: results.taken });
 });
 
 test("a thread that is asked for opens with its room, over nothing of the room before", () => {

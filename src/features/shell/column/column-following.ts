@@ -3,7 +3,7 @@ import type { ChosenPlace } from "../../../common/core/places/chosen-place-store
 import type { RoomOpener, ThreadToOpen } from "../../../common/core/places/room-opener.ts";
 import type { ReadableStore } from "../../../common/core/readable-store.ts";
 import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
-import { type ColumnState, inRoom, type RoomWidth, withPanelAside, withThread } from "./column-state.ts";
+import { type ColumnState, inRoom, withThread } from "./column-state.ts";
 
 type Change = (change: (state: ColumnState) => ColumnState) => void;
 
@@ -47,15 +47,11 @@ export class ColumnFollowing {
     };
   }
 
-  /**
-   * Opens the message to which the panel leads. Results follow into its room, unless that can't be opened, and any panel
-   * gives way where the message would lie under it.
-   */
-  async jumpFromPanel(roomId: RoomId, eventId: EventId, width: RoomWidth): Promise<void> {
+  /** Opens the message to which the panel leads. Results follow into its room, unless that can't be opened. */
+  async jumpFromPanel(roomId: RoomId, eventId: EventId): Promise<void> {
     const jump = { roomId };
     if (this.#chosen.snapshot()?.roomId !== roomId) this.#resultJump = jump;
     const opened = await this.#opener.open(roomId, eventId);
     if (!opened && this.#resultJump === jump) this.#resultJump = undefined;
-    if (opened && width === "Narrow") this.#change(withPanelAside);
   }
 }

@@ -19,6 +19,7 @@ import {
   turnedToggle,
   withModView,
   withoutPanel,
+  withPanelAside,
   withSearch,
   withThread,
 } from "./column-state.ts";
@@ -29,8 +30,10 @@ interface ColumnOperations {
   readonly turnFiles: (roomId: RoomId) => void;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
   readonly openSearch: (origin: SearchOrigin, query: SearchQuery) => void;
-  /** Opens the message to which the panel leads. The panel stays open beside it where there is room. */
-  readonly jumpFromPanel: (roomId: RoomId, eventId: EventId, width: RoomWidth) => void;
+  /** Opens the message to which the panel leads. */
+  readonly jumpFromPanel: (roomId: RoomId, eventId: EventId) => void;
+  /** Lets the panel give way to the conversation under it. */
+  readonly putPanelAside: () => void;
   readonly openModView: (target: ModViewTarget) => void;
   readonly closePanel: (kind: TakenPanel["kind"]) => void;
 }
@@ -58,7 +61,8 @@ export function useColumnToggles(
       openSearch: (origin, query) => setColumn((state) => withSearch(state, origin, query)),
       openModView: (target) => setColumn((state) => withModView(state, target)),
       closePanel: (kind) => setColumn((state) => withoutPanel(state, kind)),
-      jumpFromPanel: (roomId, eventId, width) => void following.jumpFromPanel(roomId, eventId, width),
+      jumpFromPanel: (roomId, eventId) => void following.jumpFromPanel(roomId, eventId),
+      putPanelAside: () => setColumn(withPanelAside),
     }),
     [following],
   );

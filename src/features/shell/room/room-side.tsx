@@ -58,7 +58,7 @@ export function RoomSide(props: RoomSideProps): ReactNode {
             roomId={roomId}
             system={props.system}
             objectUrls={profileHost.stores.objectUrls}
-            onJump={(eventId) => jumpFromPanel(roomId, eventId, props.width)}
+            onJump={(eventId) => jumpFromPanel(roomId, eventId)}
             onClose={() => closePanel("Files")}
           />
         </div>
@@ -130,7 +130,7 @@ function SearchColumn({ taken, ...props }: RoomSideProps & { readonly taken: Tak
       avatars={avatars}
       clock={clock}
       onSearch={(query) => openSearch(room ? searchOriginOf(place, room) : taken.origin, query)}
-      onJump={(roomId, eventId) => jumpFromPanel(roomId, eventId, props.width)}
+      onJump={(roomId, eventId) => jumpFromPanel(roomId, eventId)}
     />
   );
 }

@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useCallback, useMemo, useRef } from "react";
+import { memo, type ReactNode, useCallback, useLayoutEffect, useMemo, useRef } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import type { ProfileHost, SenderActions } from "../../../common/controls/people/profile-host.ts";
 import type { RoomDrawing } from "../../../common/controls/room-drawing.ts";
@@ -96,6 +96,12 @@ export function ShownRoom(props: ShownRoomProps) {
   const width = isNarrow ? "Narrow" : "Wide";
   const taken = takenIn(columns.column, roomId);
   const panelFills = fillsContent(taken, splitView, width);
+  const { openThread, putPanelAside } = columns.operations;
+  // The message to which the reader is led would come to lie under the panel.
+  const isLedTo = useStore(reading.jumps)?.roomId === roomId;
+  useLayoutEffect(() => {
+    if (isLedTo && panelFills) putPanelAside();
+  }, [isLedTo, panelFills, putPanelAside]);
   const isOurs = (element: Element): boolean => !panelFills && !isInThread(element);
   useTypingAnywhere(isOurs, toComposer);
   return (
@@ -121,7 +127,7 @@ export function ShownRoom(props: ShownRoomProps) {
             opener,
             toComposer,
           }}
-          openThread={columns.operations.openThread}
+          openThread={openThread}
           covered={panelFills}
         />
       </FileDrop>
