@@ -327,3 +327,40 @@ test("a search for messages", async () => {
   await until("banana is here for you.");
   await audit("nothing found", page.getByRole("region", { name: "Search results" }));
 });
+
+test("the reader's settings", async () => {
+  const device = { id: "PHONE", name: "Phone", isVerified: false, isThisDevice: false, lastSeenMs: 1 };
+  const core = livelyAccount()
+    .starts("ignored", [kofi.userId])
+    .refuses("personCard", "Network")
+    .answers("desktopNotifications", true)
+    .refuses("setDesktopNotifications", "Store")
+    .answers("verboseLogging", false)
+    .answers("devices", [{ ...device, id: "HERE", isThisDevice: true }, device])
+    .answers("deviceSignOutRoute", { kind: "Password" })
+    .refuses("signOutDevice", "WrongPassword")
+    .starts("recoveryStatus", "Incomplete")
+    .starts("encryptionNotice", { verification: { kind: "Unverified" } });
+  const { page, press, until, audit, dialog, key, type } = await open(core);
+  await press("Settings");
+  await until("Account Status");
+  await audit("the account", dialog);
+  for (const section of ["Encryption", "Devices", "System", "Changelog", "Notifications"]) {
+    await press(section);
+    await audit(section, dialog);
+  }
+  await page.getByRole("switch").click();
+  await until("The setting could not be kept.");
+  await page.getByRole("textbox", { name: "Search settings" }).fill("theme");
+  await audit("a search, and a setting that is not kept", dialog);
+  await page.getByRole("textbox", { name: "Search settings" }).fill("");
+  await press("Devices");
+  await press("Rename");
+  await audit("naming a device", dialog.last());
+  await key("Escape");
+  await press("Sign out");
+  await type("secret");
+  await key("Enter");
+  await until("That password is not right.");
+  await audit("signing a device out", dialog.last());
+});

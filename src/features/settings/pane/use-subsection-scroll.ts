@@ -8,6 +8,12 @@ export interface Landing {
   readonly anchors: readonly string[];
 }
 
+/** Where a landing belongs, and how far the pane went for it: no further than its content reached then. */
+interface Landed {
+  readonly place: number;
+  readonly kept: number;
+}
+
 export interface SubsectionScroll {
   readonly scroller: RefObject<HTMLDivElement | null>;
   /** The empty space under the section, which lets its last heading come to the top. */
@@ -31,8 +37,7 @@ export function useSubsectionScroll(
   const subsections = SECTION_SUBSECTIONS[section];
   const scroller = useRef<HTMLDivElement>(null);
   const roomBox = useRef<HTMLDivElement>(null);
-  /** Where the last landing belongs, and how far the pane went for it: no further than its content reached then. */
-  const landed = useRef<{ readonly place: number; readonly kept: number }>(undefined);
+  const landed = useRef<Landed>(undefined);
   const [room, setRoom] = useState(0);
   const [followed, setFollowed] = useState({ section, current: subsections[0]?.id });
   const current = followed.section === section ? followed.current : subsections[0]?.id;
@@ -41,14 +46,22 @@ export function useSubsectionScroll(
     if (followed.section !== section || id !== current) setFollowed({ section, current: id });
   };
   const placed = (pane: Element) => placedHeadings(subsections, headingTops(pane));
-  const follow = (): void => {
-    const pane = scroller.current;
-    if (pane && subsections.length > 0) setCurrent(currentAt(placed(pane), pane.scrollTop));
-  };
   const land = (pane: Element, { anchors }: Landing): void => {
     const place = landingPlace(subsections, anchorTops(pane), anchors) ?? 0;
     pane.scrollTop = place;
     landed.current = { place, kept: pane.scrollTop };
+  };
+  /** Whether the reader has not scrolled since. Content that grew shorter may have drawn the pane up. */
+  const isOnLanding = (pane: Element): boolean => {
+    if (!landed.current) return false;
+    const way = pane.scrollTop - landed.current.kept;
+    const isAtEnd = pane.scrollTop + pane.clientHeight >= pane.scrollHeight - 1;
+    return Math.abs(way) <= PASSED_TOLERANCE || (way < 0 && isAtEnd);
+  };
+  const follow = (pane: HTMLElement): void => {
+    // The engine holds what is in view while the content above it grows. A landing sees to that itself.
+    pane.style.overflowAnchor = isOnLanding(pane) ? "none" : "";
+    if (subsections.length > 0) setCurrent(currentAt(placed(pane), pane.scrollTop));
   };
 
   const show = useEffectEvent(() => {
@@ -57,23 +70,22 @@ export function useSubsectionScroll(
     landed.current = undefined;
     pane.scrollTop = 0;
     if (landing) land(pane, landing);
-    follow();
+    follow(pane);
   });
   useLayoutEffect(() => show(), [section, landing]);
 
-  const measure = useEffectEvent((pane: Element, box: Element) => {
+  const measure = useEffectEvent((pane: HTMLElement, box: Element) => {
     const lastHeading = placed(pane).at(-1);
     if (!lastHeading) {
       setRoom(0);
       return;
     }
+    // What came late has moved the rows.
+    if (landing && isOnLanding(pane)) land(pane, landing);
     const needed = Math.max(lastHeading.place + lift, landed.current?.place ?? 0);
     const contentHeight = box.getBoundingClientRect().top - pane.getBoundingClientRect().top + pane.scrollTop;
     setRoom(roomFor({ needed, paneHeight: pane.clientHeight, contentHeight }));
-    // What came late has moved the rows; a reader who has scrolled since stays where they are.
-    const isUntouched = landed.current && Math.abs(pane.scrollTop - landed.current.kept) <= PASSED_TOLERANCE;
-    if (landing && isUntouched) land(pane, landing);
-    follow();
+    follow(pane);
   });
   const hasSubsections = subsections.length > 0;
   useEffect(() => {
@@ -98,6 +110,8 @@ export function useSubsectionScroll(
       pane.scrollTop = heading.place + lift;
       setCurrent(id);
     },
-    onScroll: follow,
+    onScroll: () => {
+      if (scroller.current) follow(scroller.current);
+    },
   };
 }

@@ -37,7 +37,8 @@ export function SwitchRow({
   lineAbove = false,
   dataAttributes,
 }: SwitchRowProps) {
-  const titleId = useId();
+  const id = useId();
+  const [titleId, sentenceId] = [`${id}title`, `${id}sentence`];
   return (
     <div
       {...dataAttributes}
@@ -47,15 +48,14 @@ export function SwitchRow({
         plain && tall && styles.tall,
         plain && !sentence && styles.single,
         !plain && lineAbove && styles.lineAbove,
-        disabled && styles.disabled,
       )}
     >
-      <div className={styles.text}>
+      <div className={classNames(styles.text, disabled && styles.faded)}>
         <p id={titleId} className={styles.title}>
           {title}
         </p>
         {sentence && (
-          <p className={styles.sentence}>
+          <p id={sentenceId} className={styles.sentence}>
             <EmojiSpans text={sentence} />
           </p>
         )}
@@ -64,6 +64,7 @@ export function SwitchRow({
         checked={checked}
         disabled={disabled}
         labelledBy={titleId}
+        describedBy={sentence && sentenceId}
         showsIndicator={showsIndicator}
         onToggle={onToggle}
       />
