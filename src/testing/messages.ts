@@ -1,5 +1,5 @@
 import { PLAIN_RUN } from "../common/controls/messages/message-item.ts";
-import type { MessageItem, RichBlock, TextRun } from "../shared/core-port/messages.ts";
+import type { MessageItem, PollAnswer, PollCardInfo, RichBlock, TextRun } from "../shared/core-port/messages.ts";
 
 /** A run of text, plain but for the given styles. */
 export function textRun(text: string, styles: Partial<TextRun> = {}): TextRun {
@@ -43,6 +43,26 @@ export function messageItem(fields: Partial<MessageItem> = {}): MessageItem {
     canReply: true,
     canEdit: false,
     canDelete: false,
+    ...fields,
+  };
+}
+
+export function pollAnswer(id: string, fields: Partial<PollAnswer> = {}): PollAnswer {
+  return { id, text: id, votes: 0, percent: 0, isChosen: false, isWinner: false, ...fields };
+}
+
+/** An open poll between "a" and "b", whose results anybody may see. */
+export function poll(fields: Partial<PollCardInfo> = {}): PollCardInfo {
+  return {
+    question: "Which?",
+    answers: [pollAnswer("a"), pollAnswer("b")],
+    maxSelections: 1,
+    totalVotes: 0,
+    hasEnded: false,
+    hasVoted: false,
+    isDisclosed: true,
+    showsResults: true,
+    canEnd: false,
     ...fields,
   };
 }

@@ -1,6 +1,7 @@
-import { type ReactElement, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef } from "react";
+import { type ReactElement, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { completionSource } from "../../common/controls/editor/completion-source.ts";
 import { useFieldForm } from "../../common/controls/editor/use-field-form.ts";
+import { PollClock } from "../../common/controls/messages/poll-clock.ts";
 import type { SenderActions } from "../../common/controls/people/profile-host.ts";
 import { useRoomCapabilities } from "../../common/controls/room-menus/room-rights.ts";
 import { useWindowActive } from "../../common/controls/use-window-active.ts";
@@ -70,6 +71,7 @@ export function Timeline(props: TimelineProps) {
   const state = shownState(useStore(store), timelineKey);
   const active = useWindowActive() && !props.covered;
   const list = useRef<TimelineHandle>(null);
+  const [pollClock] = useState(() => new PollClock(clock));
 
   const actions = useRowActions(core, timelineKey, system);
   const rights = useRoomCapabilities(core, roomId);
@@ -109,6 +111,7 @@ export function Timeline(props: TimelineProps) {
       stores={reading}
       places={kind === "Thread" ? NO_PLACES : reading.roomPositions}
       today={new Date(clock()).setHours(0, 0, 0, 0)}
+      pollClock={pollClock}
       active={active}
       avatars={props.avatars}
       playback={props.playback}

@@ -5,6 +5,7 @@ import type { FieldForm } from "../../../common/controls/editor/use-field-editor
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import type { MessageParts } from "../../../common/controls/messages/message-parts.ts";
 import { previewsOf } from "../../../common/controls/messages/message-preview.tsx";
+import type { PollClock } from "../../../common/controls/messages/poll-clock.ts";
 import { useSpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
 import { usePinQuestions } from "../../../common/controls/messages/use-pin-questions.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
@@ -29,7 +30,8 @@ import { useMessageEditing } from "../editing/use-message-editing.ts";
 import type { LinksHost } from "../link-card/links-host.ts";
 import type { PictureSource } from "../media/picture-source.ts";
 import type { PlaybackStore } from "../players/playback-store.ts";
-import { usePollEnding } from "../polls/use-poll-ending.ts";
+import { usePollHost } from "../polls/use-poll-host.ts";
+import { usePollWriting } from "../polls/use-poll-writing.ts";
 import { OlderPlaceholder } from "../row/placeholder-rows.tsx";
 import type { RowHost } from "../row/row-host.ts";
 import { RowMarkStore } from "../row/row-marks.ts";
@@ -72,6 +74,7 @@ interface MessageListProps {
   readonly places: PositionKeeper;
   /** Any time of the present day. */
   readonly today: number;
+  readonly pollClock: PollClock;
   /** The window has the keyboard focus. */
   readonly active: boolean;
   readonly avatars: AvatarImages;
@@ -156,7 +159,8 @@ export function MessageList(props: MessageListProps) {
   const previewOf = previewsOf({ nowMs: today, avatars, reveals, system });
   const confirmDelete = useDeleteQuestion(actions, previewOf);
   const pinning = usePinQuestions(core, timelineKey.roomId, previewOf);
-  const endPoll = usePollEnding(core, timelineKey);
+  const pollWriting = usePollWriting(core, timelineKey);
+  const polls = usePollHost(props.pollClock, rows, pollWriting);
   const editing = useMessageEditing({
     edits: stores.edits,
     timelineKey,
@@ -184,7 +188,7 @@ export function MessageList(props: MessageListProps) {
     createThread: ({ eventId }) => {
       if (eventId !== undefined) openThread(eventId);
     },
-    endPoll,
+    endPoll: pollWriting.end,
     ...pinning,
     confirmDelete,
   });
@@ -228,6 +232,7 @@ export function MessageList(props: MessageListProps) {
       pictures,
       players: { playback, timelineKey },
       links,
+      polls,
       senders,
       actions,
       acting,
@@ -250,6 +255,7 @@ export function MessageList(props: MessageListProps) {
       playback,
       timelineKey,
       links,
+      polls,
       senders,
       actions,
       acting,

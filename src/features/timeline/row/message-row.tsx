@@ -17,6 +17,7 @@ import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { offersAnything } from "../acting/message-offers.ts";
 import { MessageToolbar } from "../acting/message-toolbar.tsx";
 import { EditBox } from "../editing/edit-box.tsx";
+import { PollEndLine } from "../polls/poll-end-line.tsx";
 import { LongText } from "./long-text.tsx";
 import styles from "./message-row.module.css";
 import type { RowHost } from "./row-host.ts";
@@ -91,6 +92,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             {showsReaders && <ReaderFaces faces={readersOf(props)} avatars={host.avatars} className={styles.readers} />}
           </div>
         </div>
+        {item.pollEndLines.map((line) => (
+          <PollEndLine key={line.pollEventId} line={line} colouring={host.colouring} today={today} onJump={host.jump} />
+        ))}
       </MessageBoundary>
     </li>
   );
@@ -178,6 +182,8 @@ function SenderName({ item, host }: Pick<MessageRowProps, "item" | "host">) {
 }
 
 function RowText({ item, host, reveals, edit }: MessageRowProps): ReactNode {
+  // The card has the question.
+  if (item.poll) return null;
   if (!edit && item.isCut) return <LongText item={item} host={host} reveals={reveals} />;
   if (!edit)
     return <MessageText item={item} reveals={reveals} faded={isFaded(item)} onOpenLink={host.actions.openLink} />;

@@ -14,6 +14,7 @@ import type { LinksHost } from "../link-card/links-host.ts";
 import type { PointedRow } from "../list/pointed-row.ts";
 import type { PictureSource } from "../media/picture-source.ts";
 import type { RowPlayers } from "../players/playback-store.ts";
+import type { PollHost } from "../polls/use-poll-host.ts";
 import type { RowMarkStore } from "./row-marks.ts";
 import type { RowActions } from "./use-row-actions.ts";
 
@@ -40,6 +41,7 @@ export interface RowHost {
   readonly pictures: PictureSource;
   readonly players: RowPlayers;
   readonly links: LinksHost;
+  readonly polls: PollHost;
   readonly senders: SenderActions;
   readonly actions: RowActions;
   readonly acting: MessageActing;

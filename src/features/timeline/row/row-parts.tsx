@@ -2,6 +2,7 @@ import { uploadShare } from "../../../common/controls/messages/message-item.ts";
 import { clickAnchor } from "../acting/click-anchor.ts";
 import { LinkCard } from "../link-card/link-card.tsx";
 import { MessageMedia } from "../media/message-media.tsx";
+import { PollCard } from "../polls/poll-card.tsx";
 import styles from "./message-row.module.css";
 import type { MessageRowProps } from "./message-row.tsx";
 import { ReactionChips } from "./reaction-chips.tsx";
@@ -15,6 +16,7 @@ export function RowParts({ item, host, mosaic }: Pick<MessageRowProps, "item" | 
   const canReact = item.kind === "Message";
   return (
     <>
+      {item.poll && <PollCard item={item} poll={item.poll} polls={host.polls} />}
       {item.undecryptable && <UndecryptableLine reason={item.undecryptable} onVerifyDevice={host.verifyDevice} />}
       {host.parts.linkCard !== "None" && item.link !== undefined && (
         <LinkCard item={item} host={host.links} showsPicture={host.parts.linkCard === "Full"} />

@@ -1,6 +1,7 @@
 import { useRef } from "react";
 import { DialogLayer } from "../../../common/controls/dialogs/dialog-layer.tsx";
 import { partsOf } from "../../../common/controls/messages/message-parts.ts";
+import { PollClock } from "../../../common/controls/messages/poll-clock.ts";
 import { ToastHost } from "../../../common/controls/toasts/toast-host.tsx";
 import type { Core, TimelineFollower } from "../../../common/core/core.ts";
 import { PageStores } from "../../../common/core/page-stores.ts";
@@ -133,6 +134,7 @@ const PARTS = partsOf({
   gifsWhenFocused: true,
 });
 const SENDERS = { openCard: () => {}, openMenu: () => {} };
+const POLL_CLOCK = new PollClock(() => 0);
 const FORM = { preview: true, spellcheck: true };
 const OFFERING = { timeline: "Room", pinned: undefined, canPin: true } as const;
 const complete = async () => [];
@@ -156,6 +158,7 @@ function List() {
       stores={stores}
       places={stores.roomPositions}
       today={0}
+      pollClock={POLL_CLOCK}
       active
       avatars={stores.avatars}
       playback={playback}

@@ -1,0 +1,94 @@
+import type { MouseEvent } from "react";
+import { Button } from "../../../common/controls/buttons/button.tsx";
+import { useStore, useStorePart } from "../../../common/core/use-store.ts";
+import type { MessageItem, PollCardInfo } from "../../../shared/core-port/messages.ts";
+import { type Ballot, ballotStands, EMPTY_BALLOT, selectAnswer } from "./ballots.ts";
+import { PollAnswerRow } from "./poll-answer-row.tsx";
+import styles from "./poll-card.module.css";
+import { type PollButtons, pollCardLook } from "./poll-card-look.ts";
+import type { PollHost } from "./use-poll-host.ts";
+
+interface PollCardProps {
+  readonly item: MessageItem;
+  readonly poll: PollCardInfo;
+  readonly polls: PollHost;
+}
+
+/** A message's poll. */
+export function PollCard({ item, poll, polls }: PollCardProps) {
+  const { itemId } = item;
+  const nowMs = useStore(polls.clock);
+  const kept = useStorePart(polls.ballots, (ballots) => ballots.get(itemId));
+  const ballot = (ballotStands(poll) && kept) || EMPTY_BALLOT;
+  const change = (next: (ballot: Ballot) => Ballot): void => polls.changeBallot(itemId, next);
+  const look = pollCardLook(poll, item.sendState === "Sent", ballot, nowMs);
+  return (
+    <div role="group" aria-label={`Poll: ${poll.question}`} data-poll-state={look.kind} className={styles.card}>
+      <p className={styles.question}>{poll.question}</p>
+      {look.prompt && <p className={styles.prompt}>{look.prompt}</p>}
+      <ul className={styles.answers}>
+        {look.answers.map((answer) => (
+          <PollAnswerRow
+            key={answer.answer.id}
+            look={answer}
+            onSelect={() => change((before) => selectAnswer(before, poll, answer.answer.id))}
+          />
+        ))}
+      </ul>
+      <div className={styles.foot}>
+        <p className={styles.facts}>
+          {look.votes}
+          {look.after && <span className={styles.after}>{look.after}</span>}
+        </p>
+        <PollFootButtons
+          buttons={look.buttons}
+          onLook={(looking) => change((before) => ({ ...before, looking }))}
+          onVote={() => polls.vote(item)}
+          onRemoveVote={() => polls.removeVote(item)}
+        />
+      </div>
+    </div>
+  );
+}
+
+interface PollFootButtonsProps {
+  readonly buttons: PollButtons;
+  readonly onLook: (looking: boolean) => void;
+  readonly onVote: () => void;
+  readonly onRemoveVote: () => void;
+}
+
+/** The second press of a double click is not for the button that has come to stand there meanwhile. */
+const onSinglePress =
+  (act: () => void) =>
+  ({ detail }: MouseEvent): void => {
+    if (detail < 2) act();
+  };
+
+function PollFootButtons({ buttons, onLook, onVote, onRemoveVote }: PollFootButtonsProps) {
+  const { showResults, vote, goBack, removeVote } = buttons;
+  return (
+    <div className={styles.buttons}>
+      {showResults && (
+        <Button kind="Row" type="button" onClick={() => onLook(true)}>
+          Show results
+        </Button>
+      )}
+      {vote && (
+        <Button kind="Primary" type="button" disabled={vote === "Faded"} onClick={() => onVote()}>
+          Vote
+        </Button>
+      )}
+      {goBack && (
+        <Button kind="Secondary" type="button" onClick={onSinglePress(() => onLook(false))}>
+          Go back to vote
+        </Button>
+      )}
+      {removeVote && (
+        <Button kind="Secondary" type="button" onClick={onSinglePress(onRemoveVote)}>
+          Remove Vote
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,48 @@
+import { useLayoutEffect, useMemo, useState } from "react";
+import { useLatest } from "../../../common/controls/use-latest.ts";
+import type { ReadableStore } from "../../../common/core/readable-store.ts";
+import { ValueStore } from "../../../common/core/value-store.ts";
+import type { ItemId } from "../../../shared/core-port/identifiers.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { type Ballot, type Ballots, ballotsAfter, EMPTY_BALLOT } from "./ballots.ts";
+import type { PollWriting } from "./use-poll-writing.ts";
+
+/** What the poll cards of a list share. The record stays the same while the list lives: each card reads its own part. */
+export interface PollHost {
+  /** The time, for how long a poll still runs. */
+  readonly clock: ReadableStore<number>;
+  readonly ballots: ReadableStore<Ballots>;
+  readonly changeBallot: (itemId: ItemId, change: (ballot: Ballot) => Ballot) => void;
+  /** Sends the reader's ballot. It stays until the poll tells of the vote, so a refused one can be sent again. */
+  readonly vote: (item: MessageItem) => void;
+  readonly removeVote: (item: MessageItem) => void;
+}
+
+export function usePollHost(
+  clock: ReadableStore<number>,
+  rows: readonly MessageItem[],
+  writing: Pick<PollWriting, "vote" | "removeVote">,
+): PollHost {
+  const [ballots] = useState(() => new ValueStore<Ballots>(new Map()));
+  useLayoutEffect(() => ballots.set(ballotsAfter(ballots.snapshot(), rows)), [ballots, rows]);
+  const vote = useLatest(writing.vote);
+  const removeVote = useLatest(writing.removeVote);
+  return useMemo(
+    () => ({
+      clock,
+      ballots,
+      changeBallot: (itemId, change) => {
+        const before = ballots.snapshot();
+        ballots.set(new Map(before).set(itemId, change(before.get(itemId) ?? EMPTY_BALLOT)));
+      },
+      vote: (item) => {
+        const selected = ballots.snapshot().get(item.itemId)?.selected ?? [];
+        // In the poll's own order, and nothing that it has not.
+        const answers = item.poll?.answers.flatMap(({ id }) => (selected.includes(id) ? id : [])) ?? [];
+        if (answers.length > 0) vote(item, answers);
+      },
+      removeVote,
+    }),
+    [clock, ballots, vote, removeVote],
+  );
+}
