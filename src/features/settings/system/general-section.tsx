@@ -5,7 +5,7 @@ import { type SettingRow, SYSTEM_SECTION_WORDS } from "../navigation/section-wor
 import { rowAnchor } from "../pane/anchors.ts";
 import { SubsectionHeading } from "../pane/subsection-heading.tsx";
 import { SwitchRow } from "../rows/switch-row.tsx";
-import styles from "./system-section.module.css";
+import styles from "./general-section.module.css";
 import { type StartSettingsBridge, useStartSettings } from "./use-start-settings.ts";
 
 const { subsections, rows } = SYSTEM_SECTION_WORDS;
