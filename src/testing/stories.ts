@@ -6,7 +6,7 @@ import { PERMISSION_ORDER } from "../common/controls/person-menus/permission-wor
 import type { MessageItem } from "../shared/core-port/messages.ts";
 import type { MemberGroups, RoomAction } from "../shared/core-port/people.ts";
 import type { Place, Rail, RoomRights, RoomSummary, SpaceTree } from "../shared/core-port/rooms.ts";
-import { defaultLookSettings } from "../shared/look/look-settings.ts";
+import { defaultLookSettings, lookMarks } from "../shared/look/look-settings.ts";
 import { lookSheet } from "../shared/look/look-sheet.ts";
 import { conversation, member, message, person, reaction, room, row, space } from "./records.ts";
 import { ScriptedCore } from "./scripted-core.ts";
@@ -230,6 +230,7 @@ function answerSettings(core: ScriptedCore): void {
     .answers("appIcon", "Default")
     .answers("lookSettings", defaultLookSettings())
     .answers("defaultLookSettings", defaultLookSettings())
+    .answers("lookMarks", lookMarks())
     .answers("lookSheet", (request) => lookSheet(request))
     .answers("settingFlag", (flag) => !off.has(flag))
     .answers("spoilerDisplay", "OnClick")

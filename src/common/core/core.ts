@@ -9,7 +9,7 @@ import type {
   VerificationStage,
   VerificationStart,
 } from "../../shared/core-port/encryption.ts";
-import type { EventId, RoomId, SpaceId, UserId } from "../../shared/core-port/identifiers.ts";
+import type { EventId, ItemId, RoomId, SpaceId, UserId } from "../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type {
   Friend,
@@ -209,6 +209,6 @@ export interface Core
   readonly verifyPerson: (userId: UserId, follower: StageFollower) => Cancel;
   readonly followIncomingRequests: (listener: (request: IncomingRequest) => void) => Cancel;
 
-  /** The event ids of the made-up messages in the settings' preview. No real event has them. */
-  readonly accessibilityPreviewIds: { readonly beans: EventId; readonly link: EventId };
+  /** The item ids of the made-up messages in the settings' preview. No real row has them. */
+  readonly accessibilityPreviewIds: { readonly beans: ItemId; readonly link: ItemId };
 }

@@ -42,7 +42,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
           </header>
           <SectionPane scroll={scroll} className={styles.pane}>
             {hasPreview && (
-              <div inert className={styles.preview}>
+              <div className={styles.preview}>
                 <AccessibilityPreview>{preview}</AccessibilityPreview>
               </div>
             )}

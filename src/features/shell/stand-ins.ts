@@ -3,7 +3,6 @@
  * Whoever builds one takes its line out, and the controls that lead to it appear.
  */
 const STAND_INS = [
-  "timeline/accessibility-preview",
   "joining/explore-page",
   "joining/explore-sidebar",
   "joining/join-or-create-dialog",

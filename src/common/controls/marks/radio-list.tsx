@@ -2,21 +2,21 @@ import { type ReactNode, useId } from "react";
 import styles from "./radio-list.module.css";
 import { RadioRing } from "./radio-ring.tsx";
 
-interface RadioChoice {
-  readonly key: string;
+interface RadioChoice<Key extends string> {
+  readonly key: Key;
   readonly content: ReactNode;
 }
 
-interface RadioListProps {
+interface RadioListProps<Key extends string> {
   readonly label: string;
-  readonly choices: readonly RadioChoice[];
-  readonly chosen: string | undefined;
-  readonly onChoose: (key: string) => void;
+  readonly choices: readonly RadioChoice<Key>[];
+  readonly chosen: Key | undefined;
+  readonly onChoose: (key: Key) => void;
   readonly className?: string | undefined;
 }
 
 /** One of several choices, each in a row that takes the press as a whole. */
-export function RadioList({ label, choices, chosen, onChoose, className }: RadioListProps) {
+export function RadioList<Key extends string>({ label, choices, chosen, onChoose, className }: RadioListProps<Key>) {
   const group = useId();
   return (
     <div role="radiogroup" aria-label={label} className={className}>

@@ -1,9 +1,14 @@
-import { Fragment } from "react";
 import type { Core } from "../../../common/core/core.ts";
 import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
-import { ACCESSIBILITY_SECTION_WORDS } from "../navigation/section-words.ts";
 import { SubsectionDivider } from "../pane/subsection-divider.tsx";
-import { SubsectionHeading } from "../pane/subsection-heading.tsx";
+import { ColourContrastSection } from "./colour-contrast-section.tsx";
+import { ReducedMotionSection } from "./reduced-motion-section.tsx";
+import { TextReadabilitySection } from "./text-readability-section.tsx";
+import { VisualDensitySection } from "./visual-density-section.tsx";
+
+const ABOVE_AFTER_SWITCH = 44;
+const ABOVE_AFTER_SLIDER = 48;
+const ABOVE_AFTER_RELATED = 43;
 
 interface AccessibilitySectionProps {
   readonly core: Core;
@@ -11,12 +16,17 @@ interface AccessibilitySectionProps {
   readonly onOpenAppearance: () => void;
 }
 
-/** Stands in for the settings that make the app easier to read and calmer to watch. */
-export function AccessibilitySection(_: AccessibilitySectionProps) {
-  return Object.values(ACCESSIBILITY_SECTION_WORDS.subsections).map((subsection, index) => (
-    <Fragment key={subsection.id}>
-      {index > 0 && <SubsectionDivider />}
-      <SubsectionHeading tight subsection={subsection} />
-    </Fragment>
-  ));
+/** What makes the app easier to read and calmer to watch. */
+export function AccessibilitySection({ core, platform, onOpenAppearance }: AccessibilitySectionProps) {
+  return (
+    <>
+      <TextReadabilitySection core={core} />
+      <SubsectionDivider above={ABOVE_AFTER_SWITCH} />
+      <VisualDensitySection core={core} platform={platform} />
+      <SubsectionDivider above={ABOVE_AFTER_SLIDER} />
+      <ColourContrastSection core={core} onOpenAppearance={onOpenAppearance} />
+      <SubsectionDivider above={ABOVE_AFTER_RELATED} />
+      <ReducedMotionSection core={core} />
+    </>
+  );
 }
