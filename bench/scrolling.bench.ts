@@ -7,6 +7,7 @@ import { atMost, type Figure, median, plain } from "./figure.ts";
 import { traced } from "./trace.ts";
 
 const ROWS = 5000;
+const PICTURES = 300;
 const ROUNDS = 7;
 
 /** Gives how many frames the engine dropped during a movement, as far as the reader could see it. */
@@ -24,12 +25,12 @@ interface Scrolled {
   readonly cost: number;
 }
 
-/** Opens a list. The result scrolls it by wheel, from its middle. */
-async function openList(browser: Browser, address: string): Promise<() => Promise<Scrolled>> {
+/** Opens a list of so many rows. The result scrolls it by wheel, from its middle. */
+async function openList(browser: Browser, address: string, rows: number): Promise<() => Promise<Scrolled>> {
   const page = await browser.newPage({ viewport: { width: 1000, height: 700 } });
   page.setDefaultTimeout(120_000);
-  await page.goto(address);
-  await page.getByText(`Message ${ROWS - 1}.`).waitFor({ state: "attached" });
+  await page.goto(`${address}&rows=${rows}`);
+  await page.getByText(`Message ${rows - 1}.`).waitFor({ state: "attached" });
   const session = await page.context().newCDPSession(page);
   // Counted by the thread's own clock, which stands still while other programs run.
   await session.send("Performance.enable", { timeDomain: "threadTicks" });
@@ -50,7 +51,10 @@ async function openList(browser: Browser, address: string): Promise<() => Promis
   };
 }
 
-/** The frames that are dropped as 5,000 mixed messages scroll, beside those of a plain list of the same text. */
+/**
+ * The frames that are dropped as 5,000 mixed messages scroll, beside those of a plain list of the same text; and what
+ * pictures in all messages of a room add to it.
+ */
 export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "talvero-bench-"));
   const gallery = await serveBuiltGallery(folder);
@@ -58,18 +62,20 @@ export async function run(): Promise<Figure[]> {
     executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
     ignoreDefaultArgs: ["--hide-scrollbars"],
   });
-  const address = `${gallery.address}?page=message-list&rows=${ROWS}`;
-  const scrollPlain = await openList(browser, `${address}&plain`);
-  const scrollMessages = await openList(browser, address);
+  const address = `${gallery.address}?page=message-list`;
+  const lists = [
+    await openList(browser, `${address}&plain`, ROWS),
+    await openList(browser, address, ROWS),
+    await openList(browser, address, PICTURES),
+    await openList(browser, `${address}&pictures`, PICTURES),
+  ];
   // What the opening left behind is cleared away first.
-  await scrollPlain();
-  await scrollMessages();
-  const ofPlain: Scrolled[] = [];
-  const ofMessages: Scrolled[] = [];
+  for (const scroll of lists) await scroll();
+  const scrolls = lists.map((): Scrolled[] => []);
   for (let round = 0; round < ROUNDS; round += 1) {
-    ofPlain.push(await scrollPlain());
-    ofMessages.push(await scrollMessages());
+    for (const [index, scroll] of lists.entries()) scrolls[index]?.push(await scroll());
   }
+  const [ofPlain = [], ofMessages = [], ofTexts = [], ofPictures = []] = scrolls;
   await browser.close();
   await gallery.close();
   rmSync(folder, { recursive: true, force: true });
@@ -83,6 +89,16 @@ export async function run(): Promise<Figure[]> {
     plain(
       "work of the page's thread, in that for the plain list",
       medianOf(ofMessages, "cost") / medianOf(ofPlain, "cost"),
+    ),
+    atMost(
+      `frames dropped by ${PICTURES} pictures, beyond those of as many messages without`,
+      medianOf(ofPictures, "dropped") - medianOf(ofTexts, "dropped"),
+      2,
+    ),
+    atMost(
+      `work of the page's thread for ${PICTURES} pictures, in that for as many messages without`,
+      medianOf(ofPictures, "cost") / medianOf(ofTexts, "cost"),
+      1.5,
     ),
   ];
 }

@@ -92,9 +92,12 @@ test("the pictures of messages are kept for the open room and the five left befo
   const rooms = ["!1", "!2", "!3", "!4", "!5", "!6", "!7"];
   for (const roomId of rooms) {
     timeline.open({ roomId });
-    pictures.picture({ roomId }, "item", 40, 30).subscribe(() => {});
+    for (let reader = 0; reader < 200; reader += 1) {
+      pictures.picture({ roomId }, "item", 40, 30).subscribe(() => {});
+    }
   }
   await vi.waitFor(() => expect(urls.held.size).toBe(6));
+  expect(host.sent("timelinePicture")).toHaveLength(rooms.length);
   expect(rooms.map((roomId) => pictures.picture({ roomId }, "item", 40, 30).snapshot() !== undefined)).toEqual([
     false,
     ...Array(6).fill(true),

@@ -17,8 +17,8 @@ import { livelyAccount } from "../../stories.ts";
 import styles from "./message-list.module.css";
 
 /**
- * A room's message list with as many rows as the address asks for (`&rows=5000`), and with mosaics where it says
- * `&mosaics`. `window.list` counts what the list does, and lets rows arrive. `&plain` shows the same text as the engine
+ * A room's message list with as many rows as the address asks for (`&rows=5000`), each with a picture where it says
+ * `&pictures`, and with mosaics where it says `&mosaics`. `window.list` counts what the list does, and lets rows arrive. `&plain` shows the same text as the engine
  * alone lists it, to compare with.
  */
 const asked = new URLSearchParams(window.location.search);
@@ -49,7 +49,9 @@ function mixedMessage(index: number): MessageItem {
     ...(index % 13 === 0 && {
       reply: { kind: "Ready", senderName: "Ada", senderInitials: "A", firstLine: [textRun("Earlier words")] },
     }),
-    ...(index % 17 === 0 && { media: { kind: "File", filename: `report-${index}.pdf`, size: 12_345 } }),
+    ...(asked.has("pictures")
+      ? { media: { kind: "Image", filename: `${index}.png`, width: 800, height: 600 } }
+      : index % 17 === 0 && { media: { kind: "File", filename: `report-${index}.pdf`, size: 12_345 } }),
     ...(index % 19 === 0 && { thread: { replyCount: 3, hasUnread: true } }),
   });
 }
@@ -70,9 +72,23 @@ const firstRows = (): MessageItem[] => {
   return [row("TimelineStart"), ...rows];
 };
 
+/** A picture as detailed as a photograph. */
+async function picture800x600(): Promise<Uint8Array> {
+  const canvas = new OffscreenCanvas(800, 600);
+  const context = canvas.getContext("2d");
+  if (!context) throw new Error("nothing can be drawn");
+  const pixels = context.createImageData(800, 600);
+  pixels.data.forEach((_, at) => {
+    pixels.data[at] = at % 4 === 3 ? 255 : (at / 97 + Math.sin(at / 3001) * 90) % 256;
+  });
+  context.putImageData(pixels, 0, 0);
+  return new Uint8Array(await (await canvas.convertToBlob({ type: "image/webp" })).arrayBuffer());
+}
+
 let follower: TimelineFollower | undefined;
 const { port1, port2 } = new MessageChannel();
 const host = livelyAccount();
+if (asked.has("pictures")) host.answers("timelinePicture", await picture800x600());
 port1.onmessage = ({ data }) => host.receive(data);
 host.connect((sent) => port1.postMessage(sent));
 const core: Core = {
@@ -127,7 +143,7 @@ const SYSTEM = {
 };
 const PARTS = partsOf({
   linkMedia: true,
-  uploadedMedia: asked.has("mosaics"),
+  uploadedMedia: asked.has("mosaics") || asked.has("pictures"),
   embeds: true,
   reactions: true,
   readReceipts: true,
@@ -145,7 +161,8 @@ function List() {
   const playback = usePlayback(core, stores.timeline);
   const handle = useRef<MessageListHandle>(null);
   list.focusNewest = () => handle.current?.focusNewest();
-  if (open.kind !== "Open") return null;
+  const { kind } = useStore(core.account);
+  if (open.kind !== "Open" || kind !== "SignedIn") return null;
   return (
     <MessageList
       ref={handle}
