@@ -3,7 +3,9 @@ import type { Undecryptable } from "../../shared/core-port/messages.ts";
 import { defaultLookSettings } from "../../shared/look/look-settings.ts";
 import { auditedPages } from "../../testing/audited-page.ts";
 import { textBlock, textRun } from "../../testing/messages.ts";
+import { colourPicture } from "../../testing/pictures.ts";
 import { message, reaction, row } from "../../testing/records.ts";
+import { silence } from "../../testing/sounds.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
 
 const open = auditedPages();
@@ -99,6 +101,42 @@ test("messages of every kind, and a room without any", async () => {
   core.ends("timeline", { kind: "Failed", message: "gone" });
   await until("This channel could not be opened.");
   await audit("a channel that could not be opened");
+});
+
+test("pictures, films, sounds and the pages that messages link to", async () => {
+  const address = "https://example.org";
+  const media = [
+    { kind: "Image", filename: "bed.jpg", width: 80, height: 60 },
+    { kind: "Image", filename: "leaf.jpg" },
+    { kind: "Video", filename: "bees.mp4", width: 400, height: 90 },
+    { kind: "Audio", filename: "frogs.mp3" },
+    { kind: "Audio", filename: "voice.ogg", isVoice: true },
+  ] as const;
+  const green = await colourPicture(80, 60, "green");
+  const core = livelyAccount()
+    .starts(
+      "timeline",
+      reset([
+        ...media.map((one, index) => message(kofi, "", { rich: [], joinsMosaic: index === 1, media: one })),
+        message(mara, address, { link: address, canEdit: true }),
+      ]),
+    )
+    .answers("timelinePicture", green)
+    .answers("timelineMedia", silence(60))
+    .answers("linkPicture", green)
+    .answers("linkPreview", {
+      ...{ url: address, siteName: "Harbour", title: "Boats", description: "All of them" },
+      ...{ hasPicture: true, isVideo: true },
+    });
+  const { page, audit, until } = await open(core, { height: 1400 });
+  await until("All of them");
+  await audit("media at rest");
+  for (const { filename } of media.slice(2)) {
+    const player = page.getByRole("group", { name: filename });
+    await player.getByRole("button", { name: "Play" }).click();
+    await player.getByRole("button", { name: "Pause" }).waitFor();
+    await audit(`${filename} as it plays`, player);
+  }
 });
 
 test("acting on a message", async () => {
