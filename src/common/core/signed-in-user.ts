@@ -17,3 +17,17 @@ export function followUser(account: ReadableStore<Account>, changed: (user: User
     changed(next);
   });
 }
+
+/** Tells when the homeserver answers again after it did not, so that a store asks anew for what failed meanwhile. */
+export function followReturns(account: ReadableStore<Account>, returned: () => void): () => void {
+  const isReached = (): boolean => {
+    const now = account.snapshot();
+    return now.kind === "SignedIn" && now.sync === "Running";
+  };
+  let was = isReached();
+  return account.subscribe(() => {
+    const before = was;
+    was = isReached();
+    if (was && !before) returned();
+  });
+}

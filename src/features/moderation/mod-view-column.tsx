@@ -1,5 +1,5 @@
-import { openDirectMessage } from "../../common/controls/person-menus/open-direct-message.ts";
 import type { ProfileHost } from "../../common/controls/people/profile-host.ts";
+import { openDirectMessage } from "../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";

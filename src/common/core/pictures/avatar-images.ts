@@ -1,8 +1,8 @@
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../core.ts";
 import { type ObjectUrls, PAGE_OBJECT_URLS } from "../object-urls.ts";
-import { followUser, signedInUser } from "../signed-in-user.ts";
-import { PictureStore } from "./picture-store.ts";
+import { followReturns, followUser, signedInUser } from "../signed-in-user.ts";
+import { PictureStore, tryAgain } from "./picture-store.ts";
 
 const logger = new Logger("common/core/avatar-images");
 
@@ -16,17 +16,21 @@ export class AvatarImages {
   readonly #core: Core;
   readonly #urls: ObjectUrls;
   readonly #pictures = new Map<string, PictureStore<AvatarRequest>>();
-  readonly #unfollow: () => void;
+  readonly #stops: readonly (() => void)[];
   /** Moved on when a session's pictures end, so that what is still on its way for it is dropped. */
   #generation = 0;
 
   constructor(core: Core, urls: ObjectUrls = PAGE_OBJECT_URLS) {
     this.#core = core;
     this.#urls = urls;
-    this.#unfollow = followUser(core.account, () => {
-      this.#forget();
-      for (const picture of this.#pictures.values()) if (picture.isRead()) this.#load(picture);
-    });
+    const load = (picture: PictureStore<AvatarRequest>): void => this.#load(picture);
+    this.#stops = [
+      followUser(core.account, () => {
+        this.#forget();
+        for (const picture of this.#pictures.values()) if (picture.isRead()) load(picture);
+      }),
+      followReturns(core.account, () => tryAgain(this.#pictures.values(), urls, load)),
+    ];
   }
 
   /** The picture at a content address for a face of that many pixels: the same store at every ask. */
@@ -50,7 +54,7 @@ export class AvatarImages {
   }
 
   close(): void {
-    this.#unfollow();
+    for (const stop of this.#stops) stop();
     this.#forget();
     this.#pictures.clear();
   }

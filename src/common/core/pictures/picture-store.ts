@@ -88,3 +88,16 @@ export class PictureStore<Request> implements ReadableStore<string | undefined> 
     this.#subscribers.notify();
   }
 }
+
+/** Lets go of the failures, and loads anew what is read. */
+export function tryAgain<Request>(
+  pictures: Iterable<PictureStore<Request>>,
+  urls: ObjectUrls,
+  load: (picture: PictureStore<Request>) => void,
+): void {
+  for (const picture of pictures) {
+    if (picture.state.kind !== "Failed") continue;
+    picture.forget(urls);
+    if (picture.isRead()) load(picture);
+  }
+}

@@ -107,6 +107,22 @@ test("the pictures of messages are kept for the open room and the five left befo
   expect(urls.held.size).toBe(0);
 });
 
+test("pictures that a lost network kept away come once the homeserver answers again", async () => {
+  const { core, host } = pair;
+  await pair.signIn("@ada:home");
+  host.refuses("avatar", "Network").refuses("timelinePicture", "Network");
+  const timeline = new TimelineStore(core);
+  const stores = [new AvatarImages(core, urls), new TimelinePictures(core, timeline, urls)] as const;
+  const shown = [stores[0].picture("mxc://a", 32), stores[1].picture({ roomId: "!1" }, "item", 40, 30)];
+  for (const picture of shown) picture.subscribe(() => {});
+  await vi.waitFor(() => expect(shown.map(({ state }) => state.kind)).toEqual(["Failed", "Failed"]));
+  host.answers("avatar", BYTES).answers("timelinePicture", BYTES);
+  for (const sync of ["Offline", "Running"] as const)
+    host.feeds("account", { kind: "SignedIn", userId: "@ada:home", sync });
+  await vi.waitFor(() => expect(shown.map(({ state }) => state.kind)).toEqual(["Loaded", "Loaded"]));
+  for (const store of stores) store.close();
+});
+
 test("waiting files keep their order and ids, and each preview is freed once", async () => {
   const { core } = pair;
   await pair.signIn("@ada:home");

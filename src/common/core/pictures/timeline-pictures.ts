@@ -3,11 +3,11 @@ import { Logger } from "../../../shared/log.ts";
 import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
 import type { Core } from "../core.ts";
 import { type ObjectUrls, PAGE_OBJECT_URLS } from "../object-urls.ts";
-import { followUser, signedInUser } from "../signed-in-user.ts";
+import { followReturns, followUser, signedInUser } from "../signed-in-user.ts";
 import { ROOMS_KEPT, withLatest } from "../timeline/recent-rooms.ts";
 import { timelineRoomOf } from "../timeline/timeline-state.ts";
 import type { TimelineStore } from "../timeline/timeline-store.ts";
-import { PictureStore } from "./picture-store.ts";
+import { PictureStore, tryAgain } from "./picture-store.ts";
 
 const logger = new Logger("common/core/pictures/timeline-pictures");
 
@@ -40,7 +40,14 @@ export class TimelinePictures {
     this.#core = core;
     this.#urls = urls;
     const follow = (): void => this.#open(timelineRoomOf(timeline.snapshot()));
-    this.#stops = [followUser(core.account, () => this.#dropAll()), timeline.subscribe(follow)];
+    this.#stops = [
+      followUser(core.account, () => this.#dropAll()),
+      followReturns(core.account, () => {
+        for (const pictures of this.#rooms.values())
+          tryAgain(pictures.values(), urls, (picture) => this.#load(picture));
+      }),
+      timeline.subscribe(follow),
+    ];
     follow();
   }
 

@@ -1,11 +1,11 @@
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
+import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { PersonCardView } from "../card/person-card-view.tsx";
 import { useShownCard } from "../card/shown-card.ts";
-import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import styles from "./full-profile-dialog.module.css";
 import { FullProfileFrame } from "./full-profile-frame.tsx";
 import { SharedTabs } from "./shared-tabs.tsx";

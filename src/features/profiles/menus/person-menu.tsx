@@ -11,12 +11,12 @@ import {
   changeRoleAfterAsking,
   kickAfterAsking,
 } from "../../../common/controls/person-menus/moderating.ts";
+import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { usePersonModeration } from "../../../common/controls/person-menus/use-person-moderation.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
-import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { type PersonMenuActions, personMenuEntries } from "./person-menu-entries.ts";
 import { usePersonVerification } from "./use-person-verification.ts";
 

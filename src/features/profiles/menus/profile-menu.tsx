@@ -10,8 +10,8 @@ import { inviteToSpace } from "../../../common/controls/person-menus/invite-to-s
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
-import { shareProfile } from "./share-profile.ts";
 import { profileMenuEntries } from "./profile-menu-entries.ts";
+import { shareProfile } from "./share-profile.ts";
 
 interface ProfileMenuProps {
   readonly host: ProfileHost;

@@ -8,8 +8,8 @@ import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import type { SearchContent } from "../../../shared/core-port/reading.ts";
-import { CONTENT_WORDS } from "./search-chips.ts";
 import styles from "./search-card.module.css";
+import { CONTENT_WORDS } from "./search-chips.ts";
 import { FILTERS, type FilterPick, type SearchSuggestions } from "./suggestions.ts";
 
 const CONTENT_GLYPHS: Readonly<Record<SearchContent, GlyphName>> = {

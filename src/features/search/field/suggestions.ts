@@ -1,7 +1,7 @@
-import { personHoldsTerm, searchTermOf } from "../../../shared/search-term.ts";
 import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
 import type { MemberFace } from "../../../shared/core-port/people.ts";
 import type { SearchContent } from "../../../shared/core-port/reading.ts";
+import { personHoldsTerm, searchTermOf } from "../../../shared/search-term.ts";
 import { CONTENT_WORDS, type PersonKey, SEARCH_CONTENTS } from "./search-chips.ts";
 
 /** What the card under the search field offers. */

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import { partnerFaceOf } from "../../../common/controls/people/partner-face.ts";
+import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
@@ -10,7 +11,6 @@ import { Logger } from "../../../shared/log.ts";
 import { GroupInviteDialog } from "../../inviting/dm-dialogs/group-invite-dialog.tsx";
 import { MessageDialog } from "../../inviting/dm-dialogs/message-dialog.tsx";
 import type { MessageDialogSubject } from "../../inviting/dm-dialogs/use-message-dialog.ts";
-import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 
 const logger = new Logger("features/shell/hosts/message-host");
 

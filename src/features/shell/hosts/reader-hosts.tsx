@@ -1,3 +1,4 @@
+import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
@@ -9,7 +10,6 @@ import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
 import type { SwitchEntry } from "../../../shared/core-port/rooms.ts";
-import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { KeyboardCombosDialog } from "../../quick-switcher/keyboard-combos-dialog.tsx";
 import { QuickSwitcherDialog } from "../../quick-switcher/quick-switcher-dialog.tsx";
 import { SettingsDialog, type SettingsDialogProps } from "../../settings/settings-dialog.tsx";

@@ -1,5 +1,6 @@
 import { memo, type ReactNode, useCallback, useEffect, useMemo, useState } from "react";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
+import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
@@ -14,7 +15,6 @@ import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import { FriendsPage } from "../../friends/friends-page.tsx";
 import { ExplorePage } from "../../joining/explore-page.tsx";
-import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
 import { useSearchFieldState } from "../../search/field/use-search-field-state.ts";
 import { useSearchRun, useSearchSort } from "../../search/results/use-search-run.ts";
