@@ -91,11 +91,13 @@ export function rowsOf(
   }
   if (gapId !== undefined) addPlain("Hidden", gapId);
 
-  let before: OwnItem | undefined;
-  return rows.map(({ item, readBy, ends }) => {
-    const continuesGroup = before !== undefined && isOneGroup(before, item);
-    const joinsMosaic = continuesGroup && ends.length === 0 && before !== undefined && isOneMosaic(before, item);
-    before = item;
+  let before: Row | undefined;
+  return rows.map((row) => {
+    const { item, readBy, ends } = row;
+    // The end of a poll stands between the two.
+    const continuesGroup = before !== undefined && before.ends.length === 0 && isOneGroup(before.item, item);
+    const joinsMosaic = continuesGroup && ends.length === 0 && before !== undefined && isOneMosaic(before.item, item);
+    before = row;
     return complete(item, { continuesGroup, joinsMosaic, readBy, pollEndLines: ends });
   });
 }

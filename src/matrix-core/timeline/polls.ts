@@ -22,7 +22,7 @@ interface Count {
 export function pollCardOf(stored: StoredEvent, content: Content, sources: ItemSources): PollCardInfo | undefined {
   const poll = pollOf(content);
   if (!poll) return undefined;
-  const { answers, totalVotes, endedAt } = countOf(stored, content, sources);
+  const { answers, totalVotes, endedAt } = countOf(stored, content, responsesTo(stored, sources), sources.view);
   const kind = text(poll.kind);
   const isDisclosed = kind === "m.disclosed" || kind === "org.matrix.msc3381.poll.disclosed";
   const hasEnded = endedAt !== undefined;
@@ -30,7 +30,7 @@ export function pollCardOf(stored: StoredEvent, content: Content, sources: ItemS
   return present({
     question: questionOf(content) ?? "",
     answers,
-    maxSelections: Math.min(Math.max(1, number(poll.max_selections) ?? 1), Math.max(1, answers.length)),
+    maxSelections: Math.min(mostOf(poll), Math.max(1, answers.length)),
     totalVotes,
     hasEnded,
     hasVoted: answers.some((answer) => answer.isChosen),
@@ -46,9 +46,10 @@ export function pollEndOf(end: StoredEvent, sources: ItemSources): PollEndInfo |
   if (!POLL_END.includes(end.event.type) || isRedacted(end) || end.relation === undefined) return undefined;
   const stored = sources.context.events.byId(end.relation.target);
   if (!stored || !POLL_START.includes(stored.event.type) || isRedacted(stored)) return undefined;
-  if (endOf(stored, sources)?.event.event_id !== end.event.event_id) return undefined;
+  const responses = responsesTo(stored, sources);
+  if (endOf(stored, responses, sources.view)?.event.event_id !== end.event.event_id) return undefined;
   const { content, sender, event_id } = stored.event;
-  const { winners, totalVotes } = countOf(stored, content, sources);
+  const { winners, totalVotes } = countOf(stored, content, responses, sources.view);
   const starter = sources.view.face(sender);
   return {
     pollEventId: event_id,
@@ -68,30 +69,45 @@ function endsAtOf(content: Content): number | undefined {
   return time !== undefined && time <= LATEST_MS ? time : undefined;
 }
 
-function countOf(stored: StoredEvent, content: Content, sources: ItemSources): Count {
-  const poll = pollOf(content) ?? {};
-  const options = (Array.isArray(poll.answers) ? poll.answers : []).slice(0, MOST_ANSWERS).flatMap((one) => {
+/** How many answers a vote may name. */
+const mostOf = ({ max_selections: most }: Content): number => Math.max(1, Math.floor(number(most) ?? 1));
+
+/** The answers by their ids. A second one of the same id could not be told apart from the first. */
+function optionsOf({ answers }: Content): ReadonlyMap<string, string> {
+  const options = new Map<string, string>();
+  for (const one of (Array.isArray(answers) ? answers : []).slice(0, MOST_ANSWERS)) {
     const answer = record(one);
     const id = text(answer?.["m.id"]) ?? text(answer?.id);
-    return id === undefined ? [] : [{ id, text: wordsOf(answer) ?? "" }];
-  });
-  const most = Math.max(1, number(poll.max_selections) ?? 1);
+    if (id !== undefined && !options.has(id)) options.set(id, wordsOf(answer) ?? "");
+  }
+  return options;
+}
+
+/** The votes in a poll and what ends it, oldest first. There may be thousands. */
+const responsesTo = ({ event }: StoredEvent, { context }: ItemSources): readonly StoredEvent[] =>
+  context.events.related(event.event_id, "m.reference");
+
+function countOf(stored: StoredEvent, content: Content, responses: readonly StoredEvent[], view: RoomView): Count {
+  const poll = pollOf(content) ?? {};
+  const options = optionsOf(poll);
+  const most = mostOf(poll);
   const endsAt = endsAtOf(content);
-  const end = endOf(stored, sources)?.event.origin_server_ts;
+  const end = endOf(stored, responses, view)?.event.origin_server_ts;
   const endedAt = end ?? (endsAt !== undefined && endsAt <= Date.now() ? endsAt : undefined);
 
+  /** Everybody's last vote, also a spoiled one: it takes back the one before. */
   const ballots = new Map<string, readonly string[]>();
-  for (const response of sources.context.events.related(stored.event.event_id, "m.reference")) {
+  for (const response of responses) {
     const { type, sender, content, origin_server_ts: time } = response.event;
     if (!POLL_RESPONSE.includes(type) || isRedacted(response) || time > (endedAt ?? Number.POSITIVE_INFINITY)) continue;
     const chosen = texts(content["m.selections"] ?? record(content["org.matrix.msc3381.poll.response"])?.answers);
-    ballots.set(sender, [...new Set(chosen)].filter((id) => options.some((option) => option.id === id)).slice(0, most));
+    ballots.set(sender, chosen.every((id) => options.has(id)) ? [...new Set(chosen)].slice(0, most) : []);
   }
   const votesOf = (id: string): number => [...ballots.values()].filter((chosen) => chosen.includes(id)).length;
-  const counted = options.map((option) => ({ ...option, votes: votesOf(option.id) }));
+  const counted = [...options].map(([id, words]) => ({ id, text: words, votes: votesOf(id) }));
   const totalVotes = counted.reduce((sum, { votes }) => sum + votes, 0);
   const highest = Math.max(0, ...counted.map(({ votes }) => votes));
-  const own = ballots.get(sources.view.userId) ?? [];
+  const own = ballots.get(view.userId) ?? [];
   const answers = counted.map((answer) => ({
     ...answer,
     percent: totalVotes === 0 ? 0 : Math.round((answer.votes / totalVotes) * 100),
@@ -107,8 +123,8 @@ export function mayEnd({ event }: StoredEvent, view: RoomView, userId = view.use
 }
 
 /** The first end by somebody who may end the poll. The homeserver takes one from anybody. */
-function endOf(stored: StoredEvent, { context, view }: ItemSources): StoredEvent | undefined {
-  return context.events
-    .related(stored.event.event_id, "m.reference")
-    .find((end) => POLL_END.includes(end.event.type) && !isRedacted(end) && mayEnd(stored, view, end.event.sender));
+function endOf(poll: StoredEvent, responses: readonly StoredEvent[], view: RoomView): StoredEvent | undefined {
+  return responses.find(
+    (end) => POLL_END.includes(end.event.type) && !isRedacted(end) && mayEnd(poll, view, end.event.sender),
+  );
 }

@@ -1,0 +1,117 @@
+import { expect, onTestFinished, test } from "vitest";
+import { offlineRoom, said } from "../../testing/offline-room.ts";
+import type { Content } from "../matrix-event.ts";
+
+/** A poll as the standard has it, or in the older words that many clients write. */
+function pollEvent(form: "Stable" | "Older", poll: Content) {
+  const older = "org.matrix.msc3381.poll.start";
+  const words = (text: string) => (form === "Stable" ? { "m.text": [{ body: text }] } : { body: text });
+  const answers = ["a", "b", "c"].map((id) => ({ [form === "Stable" ? "m.id" : "id"]: id, ...words(id) }));
+  const content = { question: words("Which?"), answers, ...poll };
+  return said("", {
+    type: form === "Stable" ? "m.poll.start" : older,
+    content: { [form === "Stable" ? "m.poll" : older]: content },
+  });
+}
+
+type Vote = readonly [sender: string, answers: unknown, form?: "Older"];
+
+async function counted(poll: ReturnType<typeof pollEvent>, votes: readonly (Vote | "End" | "Foreign end")[]) {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const relation = { "m.relates_to": { rel_type: "m.reference", event_id: poll.event_id } };
+  const older = "org.matrix.msc3381.poll.response";
+  const responses = votes.map((vote) => {
+    if (vote === "End") return said("", { type: "m.poll.end", content: relation });
+    if (vote === "Foreign end") return said("", { type: "m.poll.end", sender: "@eve:test", content: relation });
+    const [name, answers, form] = vote;
+    const content = form ? { [older]: { answers } } : { "m.selections": answers };
+    return said("", {
+      type: form ? older : "m.poll.response",
+      sender: `@${name}:test`,
+      content: { ...content, ...relation },
+    });
+  });
+  room.take(...[poll, ...responses].map((event) => ({ event })));
+  const rows = await (await room.open()).reach((all) => all.some((row) => row.poll !== undefined));
+  const card = rows.find((row) => row.poll)?.poll;
+  return { votes: card?.answers.map((answer) => answer.votes), card, ends: rows.flatMap((row) => row.pollEndLines) };
+}
+
+test.each<[string, Content, readonly (Vote | "End" | "Foreign end")[], readonly number[]]>([
+  [
+    "both forms of a vote, also of somebody who has left",
+    {},
+    [
+      ["ada", ["a"]],
+      ["gone", ["b"], "Older"],
+    ],
+    [1, 1, 0],
+  ],
+  [
+    "only everybody's last vote",
+    {},
+    [
+      ["ada", ["a"]],
+      ["ada", ["b"]],
+    ],
+    [0, 1, 0],
+  ],
+  [
+    "a vote for what is no answer as none, also in place of a good one",
+    {},
+    [
+      ["ada", ["a"]],
+      ["ada", ["b", "x"]],
+    ],
+    [0, 0, 0],
+  ],
+  [
+    "a vote without answers as taken back",
+    {},
+    [
+      ["ada", ["a"]],
+      ["ada", []],
+    ],
+    [0, 0, 0],
+  ],
+  [
+    "no more answers than the poll allows, each once",
+    { max_selections: 2.5 },
+    [["ada", ["c", "c", "a", "b"]]],
+    [1, 0, 1],
+  ],
+  ["no vote that came after the end", {}, [["ada", ["a"]], "End", ["kim", ["b"]]], [1, 0, 0]],
+  ["votes after an end by somebody who may not end it", {}, ["Foreign end", ["kim", ["b"]]], [0, 1, 0]],
+  [
+    "what can be read of ill-typed votes",
+    {},
+    [
+      ["ada", "a"],
+      ["kim", { 0: "a" }],
+      ["eve", ["c"]],
+    ],
+    [0, 0, 1],
+  ],
+])("a poll counts %s", async (_, fields, votes, expected) => {
+  expect((await counted(pollEvent("Stable", fields), votes)).votes).toEqual(expected);
+  expect((await counted(pollEvent("Older", fields), votes)).votes).toEqual(expected);
+});
+
+test("of a poll with too many, doubled or ill-typed answers those are shown that can be voted for", async () => {
+  const answers = [
+    ...[null, 7, { "m.id": 7 }, { "m.id": "a", "m.text": "no list" }, { "m.id": "a", "m.text": [{ body: "twice" }] }],
+    ...Array.from({ length: 30 }, (_, index) => ({ "m.id": `${index}`, "m.text": [{ body: `${index}` }] })),
+  ];
+  const { card } = await counted(pollEvent("Stable", { answers, max_selections: "many", question: 7 }), [
+    ["ada", ["0"]],
+  ]);
+  expect(card).toMatchObject({ question: "", maxSelections: 1, totalVotes: 1, isDisclosed: false });
+  expect(card?.answers.map(({ id }) => id)).toEqual(["a", ...Array.from({ length: 15 }, (_, index) => `${index}`)]);
+});
+
+test("an ended poll tells its winners, all of them where there are several", async () => {
+  const { card, ends } = await counted(pollEvent("Stable", {}), [["ada", ["a"]], ["kim", ["b"]], "End"]);
+  expect([card?.hasEnded, card?.answers.map(({ isWinner }) => isWinner)]).toEqual([true, [true, true, false]]);
+  expect(ends).toMatchObject([{ question: "Which?", winners: ["a", "b"], winnerPercent: 50 }]);
+});
