@@ -1,8 +1,20 @@
-import { StandInDialog } from "../../common/controls/dialogs/stand-in-dialog.tsx";
+import { type FormEvent, useId, useRef, useState } from "react";
+import { DialogButtonColumns } from "../../common/controls/buttons/button.tsx";
+import { DialogHead } from "../../common/controls/dialogs/dialog-head.tsx";
+import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
+import { useOwnClose } from "../../common/controls/dialogs/use-own-close.ts";
+import { NameField } from "../../common/controls/emoji/name-field.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { OnPage } from "../../common/core/page-records.ts";
 import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { SpaceCategory } from "../../shared/core-port/rooms.ts";
+import { Logger } from "../../shared/log.ts";
+import { ChannelTypePart, PrivateChannelPart } from "./channel-parts.tsx";
+import styles from "./create-in-space-dialog.module.css";
+import { mayCreate, useCreation } from "./creation.ts";
+import { ProgressLine } from "./progress-line.tsx";
+
+const logger = new Logger("features/joining/create-in-space-dialog");
 
 interface CreateInSpaceDialogProps {
   readonly core: Core;
@@ -14,7 +26,62 @@ interface CreateInSpaceDialogProps {
   readonly onClose: () => void;
 }
 
-/** Stands in for the dialogue that makes a channel or category. */
-export function CreateInSpaceDialog({ kind, onClose }: CreateInSpaceDialogProps) {
-  return <StandInDialog title={`Create ${kind}`} onClose={onClose} />;
+/** Makes a channel or a category in a space. */
+export function CreateInSpaceDialog(props: CreateInSpaceDialogProps) {
+  const { core, kind, spaceId, category, onCreated, onClose } = props;
+  const id = useId();
+  const field = useRef<HTMLInputElement>(null);
+  const [name, setName] = useState("");
+  const [isPrivate, setPrivate] = useState(false);
+  const { busy, problem, create } = useCreation();
+  const close = useOwnClose(onClose);
+  const title = `Create ${kind}`;
+  const isChannel = kind === "Channel";
+
+  const make = (): Promise<RoomId> =>
+    isChannel
+      ? core.createChannel(spaceId, name.trim(), isPrivate ? "Invited" : "SpaceMembers", category?.spaceId)
+      : core.createCategory(spaceId, name.trim());
+  const submit = async (event: FormEvent): Promise<void> => {
+    event.preventDefault();
+    if (!mayCreate(name, busy)) return;
+    const roomId = await create(make, (error) =>
+      logger.warn("a channel or category could not be created", { kind, error }),
+    );
+    if (roomId === undefined) return;
+    close();
+    onCreated(roomId);
+  };
+  return (
+    <DialogOverlay label={title} initialFocus={field} onClose={onClose} onBackdrop={onClose}>
+      <form noValidate onSubmit={(event) => void submit(event)} className={styles.card}>
+        <DialogHead title={title} onClose={onClose} />
+        {category && <p className={styles.place}>in {category.displayName}</p>}
+        {isChannel && <ChannelTypePart />}
+        <label htmlFor={id} className={styles.label}>
+          {kind} Name
+        </label>
+        <NameField
+          id={id}
+          value={name}
+          onChange={setName}
+          readOnly={false}
+          core={core}
+          look={isChannel ? "Channel" : "Plain"}
+          inputRef={field}
+        />
+        {isChannel && <PrivateChannelPart on={isPrivate} onToggle={setPrivate} />}
+        {problem !== undefined && (
+          <p role="alert" className={styles.problem}>
+            {problem}
+          </p>
+        )}
+        <ProgressLine text={busy ? "Creating" : undefined} />
+        <DialogButtonColumns
+          first={{ label: "Cancel", kind: "Secondary", type: "button", onClick: onClose }}
+          second={{ label: title, kind: "Primary", type: "submit", disabled: !mayCreate(name, busy) }}
+        />
+      </form>
+    </DialogOverlay>
+  );
 }

@@ -1,7 +1,22 @@
-import { StandInDialog } from "../../common/controls/dialogs/stand-in-dialog.tsx";
+import { useEffect, useId, useRef, useState } from "react";
+import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
+import { useOwnClose } from "../../common/controls/dialogs/use-own-close.ts";
+import { TabList } from "../../common/controls/tabs/tab-list.tsx";
+import { useLatest } from "../../common/controls/use-latest.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { JoinedRoom } from "../../shared/core-port/rooms.ts";
+import { CreatePage } from "./create-page.tsx";
+import styles from "./join-or-create-dialog.module.css";
+import { JoinPage } from "./join-page.tsx";
+
+const LABEL = "Join or create";
+const TABS = ["Create", "Join"] as const;
+
+/** A showing of a tab: coming back to one begins it anew. */
+interface Showing {
+  readonly tab: (typeof TABS)[number];
+}
 
 interface JoinOrCreateDialogProps {
   readonly core: Core;
@@ -12,7 +27,45 @@ interface JoinOrCreateDialogProps {
   readonly onClose: () => void;
 }
 
-/** Stands in for the dialogue in which the reader joins or makes a room or space. */
-export function JoinOrCreateDialog({ onClose }: JoinOrCreateDialogProps) {
-  return <StandInDialog title="Join or create" onClose={onClose} />;
+/** Makes a room or space, or joins one by its address, and takes the reader there. */
+export function JoinOrCreateDialog({ core, avatars, address, onLanded, onClose }: JoinOrCreateDialogProps) {
+  const [showing, setShowing] = useState<Showing>({ tab: address === undefined ? "Create" : "Join" });
+  const firstField = useRef<HTMLInputElement>(null);
+  const panel = useId();
+  const close = useOwnClose(onClose);
+  const land = useLatest((from: Showing, joined: JoinedRoom) => {
+    // Whoever has turned to the other tab meanwhile is busy with that.
+    if (from !== showing) return;
+    close();
+    onLanded(joined);
+  });
+  useEffect(() => {
+    if (showing) firstField.current?.focus();
+  }, [showing]);
+
+  const { tab } = showing;
+  const onMade = (joined: JoinedRoom): void => land(showing, joined);
+  return (
+    <DialogOverlay label={LABEL} initialFocus={firstField} onClose={onClose} onBackdrop={onClose}>
+      <div className={styles.card}>
+        <TabList
+          label={LABEL}
+          tabs={TABS}
+          shown={tab}
+          onShow={(chosen) => {
+            if (chosen !== tab) setShowing({ tab: chosen });
+          }}
+          panel={panel}
+          className={styles.tabs}
+        />
+        <div id={panel} role="tabpanel" aria-label={tab}>
+          {tab === "Create" ? (
+            <CreatePage core={core} firstField={firstField} onCreated={onMade} />
+          ) : (
+            <JoinPage core={core} avatars={avatars} firstField={firstField} startAddress={address} onJoined={onMade} />
+          )}
+        </div>
+      </div>
+    </DialogOverlay>
+  );
 }

@@ -5,8 +5,6 @@
 const STAND_INS = [
   "joining/explore-page",
   "joining/explore-sidebar",
-  "joining/join-or-create-dialog",
-  "joining/create-in-space-dialog",
   "inviting/invite/invite-dialog",
   "settings/updates/update-notices",
 ] as const;

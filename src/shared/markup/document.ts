@@ -7,7 +7,7 @@ export type Mark = (typeof MARK_ORDER)[number];
 export const PILL_KINDS = ["Member", "Room", "RoomMention", "HereMention"] as const;
 
 /** The host of the service whose addresses name people, rooms and messages to every Matrix client. */
-const PERMALINK_HOST = "matrix.to";
+export const PERMALINK_HOST = "matrix.to";
 
 /** What stands before the id in the address of a person or a room. */
 export const PERMALINK_PREFIX = `https://${PERMALINK_HOST}/#/`;

@@ -1,0 +1,45 @@
+import { useState } from "react";
+import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
+import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../common/controls/problem-lines.ts";
+
+const CREATE_PROBLEMS: ProblemLines = {
+  ...SERVER_PROBLEMS,
+  Forbidden: "The homeserver refused to create it.",
+  NotFound: "The space is no longer known to this device.",
+  InvalidSetting: "The category is no longer in the space.",
+};
+
+/** What the reader is told of a room, space, channel or category that could not be made. */
+export const createProblemOf = (error: unknown): string =>
+  problemLineOf(CREATE_PROBLEMS, error) ?? "It could not be created. The log holds the details.";
+
+/** Whether something of that name can be made now. */
+export const mayCreate = (name: string, busy: boolean): boolean => !busy && name.trim() !== "";
+
+/** How one form's creations go, one at a time. Closing the form stops none. */
+export function useCreation(): {
+  readonly busy: boolean;
+  readonly problem: string | undefined;
+  /** Gives what was made, or calls `failed` and gives nothing. */
+  readonly create: <Made>(make: () => Promise<Made>, failed: (error: unknown) => void) => Promise<Made | undefined>;
+} {
+  const [busy, setBusy] = useState(false);
+  const [problem, setProblem] = useState<string>();
+  useFocusBack(busy);
+  return {
+    busy,
+    problem,
+    create: async (make, failed) => {
+      setBusy(true);
+      setProblem(undefined);
+      try {
+        return await make();
+      } catch (error) {
+        failed(error);
+        setProblem(createProblemOf(error));
+        setBusy(false);
+        return undefined;
+      }
+    },
+  };
+}

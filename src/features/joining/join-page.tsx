@@ -1,0 +1,110 @@
+import { type FormEvent, type RefObject, useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import { DialogButtonColumns } from "../../common/controls/buttons/button.tsx";
+import { TextField } from "../../common/controls/fields/text-field.tsx";
+import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
+import type { Core } from "../../common/core/core.ts";
+import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
+import type { JoinedRoom } from "../../shared/core-port/rooms.ts";
+import { Logger } from "../../shared/log.ts";
+import { PERMALINK_HOST } from "../../shared/markup/document.ts";
+import styles from "./join-or-create-dialog.module.css";
+import { editedStep, findProblemOf, JOIN_START, type JoinStep, joinProblemOf, mayFind, mayJoin } from "./join-step.ts";
+import { ProgressLine } from "./progress-line.tsx";
+import { RoomPreviewCard } from "./room-preview-card.tsx";
+
+const logger = new Logger("features/joining/join-page");
+
+const PROGRESS = { Finding: "Looking for the room", Joining: "Joining" } as const;
+
+interface JoinPageProps {
+  readonly core: Core;
+  readonly avatars: AvatarImages;
+  readonly firstField: RefObject<HTMLInputElement | null>;
+  /** Looked up at once. */
+  readonly startAddress?: string | undefined;
+  readonly onJoined: (joined: JoinedRoom) => void;
+}
+
+/** Shows the room of an address, and joins it once the reader has seen which one it is. */
+export function JoinPage({ core, avatars, firstField, startAddress, onJoined }: JoinPageProps) {
+  const id = useId();
+  const [address, setAddress] = useState(startAddress ?? "");
+  /** What the field holds by the time of an answer. */
+  const latest = useRef(address);
+  const [step, setStep] = useState(JOIN_START);
+  const { busy, found, problem } = step;
+  useFocusBack(busy !== undefined);
+
+  /** Shows what came of a call, unless it was about another address than the field holds now. */
+  const showFor = (asked: string, next: JoinStep): void => setStep(latest.current === asked ? next : JOIN_START);
+  const edit = (text: string): void => {
+    latest.current = text;
+    setAddress(text);
+    setStep(editedStep);
+  };
+  const find = async (): Promise<void> => {
+    if (!mayFind(step, address)) return;
+    setStep({ busy: "Finding" });
+    showFor(address, await lookUp(core, address));
+  };
+  const join = async (): Promise<void> => {
+    if (!found || !mayJoin(step)) return;
+    setStep({ found, busy: "Joining" });
+    let joined: JoinedRoom;
+    try {
+      joined = await core.joinRoom(found.address);
+    } catch (error) {
+      logger.warn("a room could not be joined by its address", { error });
+      showFor(found.address, { found, problem: joinProblemOf(error) });
+      return;
+    }
+    onJoined(joined);
+  };
+
+  const findGiven = useEffectEvent(() => void find());
+  useEffect(() => findGiven(), []);
+
+  const submit = (event: FormEvent): void => {
+    event.preventDefault();
+    void find();
+  };
+  return (
+    <form noValidate onSubmit={submit}>
+      <h2 className={styles.heading}>Join a room or space</h2>
+      <p className={styles.lead}>Enter an address such as #name:server, or paste a {PERMALINK_HOST} link.</p>
+      <label htmlFor={id} className={styles.label}>
+        Address
+      </label>
+      <TextField ref={firstField} id={id} kind="Text" autoComplete="off" value={address} onChange={edit} />
+      {problem !== undefined && (
+        <p role="alert" className={styles.problem}>
+          {problem}
+        </p>
+      )}
+      {/* Always there: what comes together with its region may not be read out. */}
+      <div role="status">{found && <RoomPreviewCard preview={found.preview} avatars={avatars} />}</div>
+      <ProgressLine text={busy && PROGRESS[busy]} />
+      <DialogButtonColumns
+        first={{ label: "Find", kind: "Secondary", type: "submit", disabled: !mayFind(step, address) }}
+        second={{
+          label: "Join",
+          kind: "Primary",
+          type: "button",
+          disabled: !mayJoin(step),
+          onClick: () => void join(),
+        }}
+      />
+    </form>
+  );
+}
+
+/** What there is to say of an address. Never fails. */
+async function lookUp(core: Pick<Core, "checkRoomAddress" | "previewRoom">, address: string): Promise<JoinStep> {
+  try {
+    await core.checkRoomAddress(address);
+    return { found: { address, preview: await core.previewRoom(address) } };
+  } catch (error) {
+    logger.info("an address could not be found", { error });
+    return { problem: findProblemOf(error) };
+  }
+}
