@@ -1,3 +1,5 @@
+import { SEARCH_SCOPE_NOT_SAVED } from "../search/results/use-search-scope.ts";
+
 /** What the reader is told when a setting could not be kept. */
 export interface FailureWords {
   /** The choice holds for this run only. */
@@ -16,6 +18,6 @@ export const LOOK_WORDS = wordsFor("The look");
 export const APP_ICON_WORDS = wordsFor("The app icon");
 export const MESSAGES_WORDS = wordsFor("The Messages setting");
 export const CHAT_BOX_WORDS = wordsFor("The Chat Box setting");
-export const SEARCH_WORDS = wordsFor("The search setting");
+export const SEARCH_WORDS: FailureWords = { ...wordsFor("The search setting"), notSaved: SEARCH_SCOPE_NOT_SAVED };
 export const ROOMS_WORDS = wordsFor("The Rooms Outside Spaces setting");
 export const ACCESSIBILITY_WORDS = wordsFor("The Accessibility setting");

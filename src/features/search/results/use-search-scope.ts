@@ -10,7 +10,7 @@ import type { SearchOrigin } from "../search-origin.ts";
 const logger = new Logger("features/search/results/use-search-scope");
 
 const DEFAULT_SEARCH_SCOPE: SearchScope = "Room";
-const SEARCH_SCOPE_NOT_SAVED = "The search setting could not be saved for the next start.";
+export const SEARCH_SCOPE_NOT_SAVED = "The search setting could not be saved for the next start.";
 
 /** How far a search from there can reach: its room, or the whole place round it. */
 export const scopeChoicesOf = ({ place, room }: SearchOrigin) =>

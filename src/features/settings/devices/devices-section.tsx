@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { DeviceListStore } from "../../../common/core/encryption/device-list-store.ts";
+import { stillIdle } from "../../../common/core/reader-input.ts";
 import type { System } from "../../../common/core/system.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { OwnDevice } from "../../../shared/core-port/encryption.ts";
@@ -74,29 +75,16 @@ interface DeviceInHand {
   readonly device: OwnDevice;
 }
 
-/** What the reader does with a device. Only what they asked for last, and still look at, comes up. */
+/** What the reader does with a device. A sign-out that has to be asked about comes up only if they wait for it. */
 function useDeviceTasks(devices: DeviceListStore, system: Pick<System, "openInBrowser">) {
   const toast = useToast();
   const [inHand, setInHand] = useState<DeviceInHand>();
-  const asks = useRef(0);
-  useEffect(
-    () => () => {
-      asks.current += 1;
-    },
-    [],
-  );
-
-  const rename = (device: OwnDevice): void => {
-    asks.current += 1;
-    setInHand({ task: "Rename", device });
-  };
   /** With the password here, or on the reader's account page: as the homeserver wants it. */
   const signOut = async (device: OwnDevice): Promise<void> => {
-    asks.current += 1;
-    const ask = asks.current;
+    const isStillIdle = stillIdle();
     try {
       const route = await devices.signOutRoute(device.id);
-      if (ask !== asks.current) return;
+      if (!isStillIdle()) return;
       if (route.kind === "Password") {
         setInHand({ task: "SignOut", device });
         return;
@@ -109,5 +97,10 @@ function useDeviceTasks(devices: DeviceListStore, system: Pick<System, "openInBr
       toast({ kind: "Failure", text: "The device could not be signed out." });
     }
   };
-  return { inHand, rename, signOut, close: () => setInHand(undefined) };
+  return {
+    inHand,
+    rename: (device: OwnDevice): void => setInHand({ task: "Rename", device }),
+    signOut,
+    close: () => setInHand(undefined),
+  };
 }
