@@ -346,3 +346,22 @@ it("keeps verbose logging for the run when it can't be saved, and takes it back 
   await vi.waitFor(async () => expect(core.sent("setVerboseLogging")).toHaveLength(2));
   await vi.waitFor(async () => expect(await isOn(page, name)).toBe(true));
 });
+
+it("writes quick presses of a switch one after another, and an early failure undoes no later press", async () => {
+  core.answers("settingFlag", false);
+  const page = await openSettings("Accessibility");
+  const name = "Always underline links";
+  await vi.waitFor(async () => expect(await toggle(page, name).isEnabled()).toBe(true));
+  const first = core.holds("setSettingFlag");
+  await toggle(page, name).click();
+  expect(await isOn(page, name)).toBe(true);
+  await toggle(page, name).click();
+  await toggle(page, name).click();
+  const { refuse } = await first;
+  expect(core.sent("setSettingFlag")).toEqual([["UnderlineLinks", true]]);
+  core.refuses("setSettingFlag", "Store");
+  refuse("InvalidSetting", "no such thing");
+  await toast(page, "The Accessibility setting could not be saved for the next start.");
+  expect(core.sent("setSettingFlag").map(([, on]) => on)).toEqual([true, false, true]);
+  expect(await isOn(page, name), "it holds for this run").toBe(true);
+});
