@@ -33,6 +33,11 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
     const powers = powersIn(room);
     return levelOf(powers, ownId) >= eventLevel(powers.levels, type, true);
   };
+  /** The space to whose members a room can be opened. The versions before 8 know only everybody and nobody. */
+  const spaceToOpenTo = (roomId: string): string | undefined => {
+    const { room_version: version } = rooms.state(entryOf(roomId).number, "m.room.create")?.content ?? {};
+    return Number(text(version) ?? 1) < 8 ? undefined : book.placeOf(roomId)?.spaceId;
+  };
   /** The joined spaces and categories that list a room. */
   const listing = (roomId: string): RoomEntry[] =>
     [...book.entries.values()].filter(
@@ -121,21 +126,19 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
       const { number, summary } = entryOf(roomId);
       const rule = text(rooms.stateContent(number, JOIN_RULES).join_rule) ?? "invite";
       if (summary.isDm || !["invite", "public", "restricted"].includes(rule)) return undefined;
-      const isInSpace = book.placeOf(roomId) !== undefined;
+      const isForMembers = rule === "restricted" || (rule === "invite" && spaceToOpenTo(roomId) !== undefined);
       return {
         isPrivate: rule === "invite",
-        openTo: rule === "restricted" || (rule === "invite" && isInSpace) ? "SpaceMembers" : "Anyone",
+        openTo: isForMembers ? "SpaceMembers" : "Anyone",
         canChange: mayWrite(number, JOIN_RULES),
       };
     },
     async setRoomPrivate(roomId: string, isPrivate: boolean): Promise<void> {
-      entryOf(roomId);
-      const place = book.placeOf(roomId);
-      const allow = place && [{ type: "m.room_membership", room_id: place.spaceId }];
+      const spaceId = spaceToOpenTo(roomId);
       const rule = isPrivate
         ? { join_rule: "invite" }
-        : allow
-          ? { join_rule: "restricted", allow }
+        : spaceId
+          ? { join_rule: "restricted", allow: [{ type: "m.room_membership", room_id: spaceId }] }
           : { join_rule: "public" };
       await writeState(context, roomId, JOIN_RULES, "", rule);
       const visibility = rule.join_rule === "public" ? "public" : "private";

@@ -1,0 +1,124 @@
+import { isDeepStrictEqual } from "node:util";
+import { expect, inject, test } from "vitest";
+import type { Role } from "../../shared/core-port/people.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { type PlainReader, syncedReader } from "../../testing/plain-reader.ts";
+import { until } from "../../testing/plain-session.ts";
+
+const ROLES: readonly Role[] = ["Member", "Moderator", "Admin"];
+const LEVELS = "m.room.power_levels";
+
+/** Something that a reader may be offered, and the request behind it. */
+interface Attempt {
+  readonly what: string;
+  readonly offered: boolean;
+  readonly run: () => Promise<void>;
+}
+
+async function attemptsOf(reader: PlainReader, room: string, others: readonly TestAccount[]): Promise<Attempt[]> {
+  const { canRename } = await reader.roomCapabilities(room);
+  const name = `club of ${reader.context.userId}`;
+  const attempts: Attempt[] = [
+    {
+      what: "rename",
+      offered: canRename,
+      run: () => reader.updateRoomSettings(room, { name, picture: { kind: "Keep" } }),
+    },
+  ];
+  for (const { action, needed, choices } of await reader.roomPermissions(room)) {
+    for (const role of ROLES.filter((one) => one !== needed.role)) {
+      const offered = choices.some((choice) => choice.role === role);
+      attempts.push({ what: `${action}: ${role}`, offered, run: () => reader.setActionRole(room, action, role) });
+    }
+  }
+  for (const { userId } of others) {
+    const { role: held, choices } = await reader.personPermissions(room, userId);
+    for (const role of ROLES.filter((one) => one !== held.role)) {
+      const offered = choices.some((choice) => choice.role === role);
+      attempts.push({ what: `${userId}: ${role}`, offered, run: () => reader.setPersonRole(room, userId, role) });
+    }
+    const { canKick, canBan, outranks } = await reader.personRights(room, userId);
+    attempts.push({ what: `kick ${userId}`, offered: canKick && outranks, run: () => reader.kick(room, userId) });
+    attempts.push({ what: `ban ${userId}`, offered: canBan && outranks, run: () => reader.ban(room, userId) });
+  }
+  return attempts;
+}
+
+// Makers of rooms of version 12 stand above all levels, and have none of their own.
+test.each([
+  ["11", 150],
+  ["12", undefined],
+])(
+  "in a room of version %s each role is offered what the homeserver lets it do, and nothing else",
+  async (version, makersLevel) => {
+    const names = ["maker", "admin", "moderator", "helper", "member"];
+    const accounts = await Promise.all(names.map((name) => newAccount(inject("homeserver"), name)));
+    const [maker, admin, moderator, helper, member] = accounts as [
+      TestAccount,
+      TestAccount,
+      TestAccount,
+      TestAccount,
+      TestAccount,
+    ];
+    const { room_id: room } = await maker.call<{ room_id: string }>("POST", "/createRoom", {
+      preset: "public_chat",
+      room_version: version,
+      power_level_content_override: {
+        users: { [maker.userId]: makersLevel, [admin.userId]: 100, [moderator.userId]: 50, [helper.userId]: 30 },
+      },
+    });
+    for (const one of accounts.slice(1)) await one.join(room);
+    const path = `/rooms/${encodeURIComponent(room)}`;
+    const levels = await maker.call<object>("GET", `${path}/state/${LEVELS}/`);
+
+    for (const account of accounts) {
+      const reader = await syncedReader(account);
+      const { rooms } = reader.context;
+      const number = rooms.ensure(room);
+      await reader.context.loadMembers(room);
+      const others = [maker, moderator, member].filter((one) => one !== account);
+      for (const { what, offered, run } of await attemptsOf(reader, room, others)) {
+        const accepted = await run().then(
+          () => true,
+          () => false,
+        );
+        expect.soft(accepted, `${account.userId} does "${what}"`).toBe(offered);
+        if (!accepted) continue;
+        await maker.putState(room, LEVELS, "", levels);
+        for (const one of others) {
+          if (rooms.member(number, one.userId)?.membership === "ban") {
+            await maker.call("POST", `${path}/unban`, { user_id: one.userId });
+          }
+          await one.join(room);
+        }
+        const isBack = () =>
+          others.every(({ userId }) => rooms.member(number, userId)?.membership === "join") &&
+          isDeepStrictEqual(rooms.stateContent(number, LEVELS), levels);
+        await until(isBack, (now) => now);
+      }
+      await reader.close();
+    }
+  },
+  120_000,
+);
+
+test.each([
+  ["11", "SpaceMembers", true],
+  ["5", "Anyone", false],
+] as const)("a channel of version %s opens to %s", async (version, openTo, isForMembersOnly) => {
+  const [owner, member, stranger] = (await Promise.all(
+    ["owner", "member", "stranger"].map((name) => newAccount(inject("homeserver"), name)),
+  )) as [TestAccount, TestAccount, TestAccount];
+  const space = await owner.createRoom({ name: "Club", space: true, open: true });
+  await member.join(space);
+  const { room_id: room } = await owner.call<{ room_id: string }>("POST", "/createRoom", { room_version: version });
+  await owner.list(room, space);
+  const reader = await syncedReader(owner);
+  expect(await reader.roomPrivacy(room)).toEqual({ isPrivate: true, openTo, canChange: true });
+  await expect(member.join(room)).rejects.toThrow("403");
+  await reader.setRoomPrivate(room, false);
+  expect(await reader.roomPrivacy(room)).toEqual({ isPrivate: false, openTo, canChange: true });
+  await member.join(room);
+  const joining = stranger.join(room);
+  await (isForMembersOnly ? expect(joining).rejects.toThrow("403") : joining);
+});
