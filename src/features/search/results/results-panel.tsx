@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useDeferredValue, useLayoutEffect, useRef, useState } from "react";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
@@ -28,6 +28,20 @@ function resultsTitle(state: SearchRunState): string {
   return count === 1 ? "1 Result" : `${count} Results`;
 }
 
+type FoundRooms = Extract<SearchRunState, { readonly kind: "Found" }>["results"]["rooms"];
+
+/** As many hits as a high window shows. They are drawn at once, the others right after them. */
+const HITS_AT_ONCE = 16;
+
+function firstHits(rooms: FoundRooms): FoundRooms {
+  let room = HITS_AT_ONCE;
+  return rooms.flatMap((entry) => {
+    const hits = entry.hits.slice(0, Math.max(0, room));
+    room -= entry.hits.length;
+    return hits.length > 0 ? [{ ...entry, hits }] : [];
+  });
+}
+
 interface ResultsPanelProps {
   readonly core: Core;
   readonly search: { readonly origin: SearchOrigin; readonly query: SearchQuery };
@@ -51,6 +65,8 @@ export function ResultsPanel(props: ResultsPanelProps) {
   const [filtersOpen, setFiltersOpen] = useState(false);
   const { scope, choose } = useSearchScope(core, run.searchAgain);
   const rooms = state.kind === "Found" ? state.results.rooms : [];
+  const drawnBefore = useDeferredValue<SearchRunState | undefined>(state, undefined);
+  const drawsAll = drawnBefore === state || run.scrollTop() > 0;
 
   // Once for each answer, and again when the panel comes back from behind a thread.
   const shown = useRef<SearchRunState>(undefined);
@@ -95,7 +111,7 @@ export function ResultsPanel(props: ResultsPanelProps) {
           className={styles.list}
           contentClassName={styles.groups}
         >
-          {rooms.map(({ room, hits }) => (
+          {(drawsAll ? rooms : firstHits(rooms)).map(({ room, hits }) => (
             <ResultGroup key={room.roomId} {...{ room, hits, now, avatars, onJump }} />
           ))}
         </ScrollArea>
