@@ -1,7 +1,8 @@
 import { isDeepStrictEqual } from "node:util";
-import { expect, inject, test } from "vitest";
+import { expect, inject, onTestFinished, test } from "vitest";
 import type { Role } from "../../shared/core-port/people.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { type PlainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 
@@ -121,4 +122,23 @@ test.each([
   await member.join(room);
   const joining = stranger.join(room);
   await (isForMembersOnly ? expect(joining).rejects.toThrow("403") : joining);
+});
+
+test("whether a channel may be deleted is told without its members, unless one of them stands as high", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [kim, ada] = await Promise.all([newAccount(proxy.address, "kim"), newAccount(inject("homeserver"), "ada")]);
+  const room = await kim.createRoom({ name: "club", open: true });
+  await ada.join(room);
+  const reader = await syncedReader(kim);
+  let lists = 0;
+  proxy.intercept((_, path) => {
+    if (path.includes("/members")) lists += 1;
+    return undefined;
+  });
+  expect([await reader.mayDeleteChannel(room), lists]).toEqual([true, 0]);
+  await reader.setPersonRole(room, ada.userId, "Admin");
+  expect([await reader.mayDeleteChannel(room), lists]).toEqual([false, 1]);
+  await ada.leave(room);
+  await expect.poll(() => reader.mayDeleteChannel(room)).toBe(true);
 });

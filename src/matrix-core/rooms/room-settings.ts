@@ -8,7 +8,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
 import { knowMembers } from "./inviting.ts";
 import { failed, patiently } from "./membership.ts";
-import { actionLevel, eventLevel, levelOf, type Powers, powersOf } from "./power-levels.ts";
+import { actionLevel, eventLevel, levelOf, ownLevels, type Powers, powersOf } from "./power-levels.ts";
 import { isJoinedSpace, type RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 
@@ -149,17 +149,19 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
 
     async mayDeleteChannel(roomId: string): Promise<boolean> {
       const { number, summary } = entryOf(roomId);
-      if (summary.isSpace) return false;
-      await knowMembers(context, roomId);
       const powers = powersIn(number);
       const own = levelOf(powers, ownId);
-      const others = rooms.memberIds(number, "join", "invite").filter((userId) => userId !== ownId);
-      return (
+      const mayEnd =
+        !summary.isSpace &&
         own >= actionLevel(powers.levels, "KickMembers") &&
-        others.every((userId) => levelOf(powers, userId) < own) &&
         mayWrite(number, JOIN_RULES) &&
-        listing(roomId).every((space) => mayWrite(space.number, CHILD))
-      );
+        listing(roomId).every((space) => mayWrite(space.number, CHILD));
+      if (!mayEnd) return false;
+      // Those without a level of their own all have the same. So the members count only where somebody may stand in the way.
+      const isBelow = (userId: string): boolean => userId === ownId || levelOf(powers, userId) < own;
+      if (["", ...Object.keys(ownLevels(powers))].every(isBelow)) return true;
+      await knowMembers(context, roomId);
+      return rooms.memberIds(number, "join", "invite").every(isBelow);
     },
     async deleteChannel(roomId: string): Promise<void> {
       for (const [step, run] of deletionSteps(roomId)) {
