@@ -23,9 +23,12 @@ interface ColourThemeTints {
 
 const refused = (message: string): CoreError => new CoreError({ kind: "InvalidSetting", message });
 
-/** Refuses whatever is no #RRGGBB text: an accent can come from a file, and it goes into a style sheet. */
+/** Whether it is a #RRGGBB text. An accent can come from a file, and it goes into a style sheet. */
+export const isAccent = (accent: unknown): accent is string =>
+  typeof accent === "string" && /^#[0-9a-f]{6}$/i.test(accent);
+
 export function checkAccent(accent: unknown): asserts accent is string {
-  if (typeof accent !== "string" || !/^#[0-9a-f]{6}$/i.test(accent)) throw refused("the accent is no #RRGGBB colour");
+  if (!isAccent(accent)) throw refused("the accent is no #RRGGBB colour");
 }
 
 /** Refuses what is no number, or none from `least` to `most`. `what` names it in the refusal. */

@@ -10,7 +10,7 @@ import {
 } from "./colour-rules.ts";
 import { colourThemeGradient } from "./colour-themes.ts";
 import { checkLook } from "./look-settings.ts";
-import { THEMES, type Theme, type TokenValues, tokenValues } from "./token-values.ts";
+import { lengths, THEMES, type Theme, type TokenValues, tokenValues } from "./token-values.ts";
 
 /** How the colours of a look are worked out. */
 export interface ColourRules {
@@ -135,17 +135,6 @@ function measureValues(settings: LookSettings, tokens: TokenValues): Values {
   change("--margin-message-group", (length, index) => (index === 0 ? gap + 1 : length));
   change("--margin-compact-message-group", (length, index) => (index === 0 ? Math.max(1, gap - 15) : length));
   return values;
-}
-
-/** The pixels of a measured token, one length or four. */
-export function lengths(name: string, tokens: TokenValues): number[] {
-  const value = tokens.get(name)?.written ?? "";
-  return value.split(" ").map((length) => {
-    if (!/^-?\d+(\.\d+)?px$|^0$/.test(length)) {
-      throw new Error(`the token sheet's ${name} is no length in pixels: \`${value}\``);
-    }
-    return Number.parseFloat(length);
-  });
 }
 
 /** Rounds halves away from zero, and never to a negative zero. */

@@ -35,16 +35,29 @@ export function readTokenValues(sheet: string): ReadonlyMap<Theme, TokenValues> 
   return new Map([...written].map(([theme, values]) => [theme, valuesOf(values)]));
 }
 
-const SHEET_VALUES = readTokenValues(tokenSheet);
+/** Read when somebody first asks: most pages never do, and the sheet is long. */
+let sheetValues: ReadonlyMap<Theme, TokenValues> | undefined;
 
 /** The values of a theme in the product's own sheet. */
 export function tokenValues(theme: Theme): TokenValues {
-  return SHEET_VALUES.get(theme) ?? new Map();
+  sheetValues ??= readTokenValues(tokenSheet);
+  return sheetValues.get(theme) ?? new Map();
 }
 
 /** The values of the product's own sheet under another one, such as a look sheet. Read anew at each call. */
 export function tokenValuesUnder(sheet: string): ReadonlyMap<Theme, TokenValues> {
   return readTokenValues(`${tokenSheet}\n${sheet}`);
+}
+
+/** The pixels of a measured token, one length or four. */
+export function lengths(name: string, tokens: TokenValues): number[] {
+  const value = tokens.get(name)?.written ?? "";
+  return value.split(" ").map((length) => {
+    if (!/^-?\d+(\.\d+)?px$|^0$/.test(length)) {
+      throw new Error(`the token sheet's ${name} is no length in pixels: \`${value}\``);
+    }
+    return Number.parseFloat(length);
+  });
 }
 
 function folded(value: string): string {

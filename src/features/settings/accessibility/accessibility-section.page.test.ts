@@ -3,6 +3,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import type { LookSettings } from "../../../shared/core-port/settings.ts";
 import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
 import { builtPages } from "../../../testing/built-page.ts";
+import { drawnSince, notesDrawings, subjectsOf } from "../../../testing/drawings.ts";
 import type { ScriptedCore } from "../../../testing/scripted-core.ts";
 import { livelyAccount } from "../../../testing/stories.ts";
 
@@ -21,18 +22,15 @@ const preview = (page: Page) => settings(page).locator("ol[inert]");
 const written = (): readonly LookSettings[] => core.sent("setLookSettings").map(([look]) => look);
 
 async function openAccessibility(): Promise<Page> {
-  const page = await openPage(core);
+  const page = await openPage(core, { prepare: notesDrawings });
   await page.getByRole("region", { name: "User panel" }).waitFor();
   await page.keyboard.press("Control+,");
   await settings(page).getByRole("navigation").getByRole("button", { name: "Accessibility" }).click();
   return page;
 }
 
-/** Presses the thumb and moves it over the marks with the given numbers, without letting go. */
-async function drag(page: Page, thumb: Locator, marks: readonly number[]): Promise<void> {
-  await thumb.scrollIntoViewIfNeeded();
-  await thumb.hover();
-  await page.mouse.down();
+/** Moves the pointer over the marks with the given numbers. */
+async function moveOver(page: Page, thumb: Locator, marks: readonly number[]): Promise<void> {
   const box = await thumb.locator("..").boundingBox();
   const [first = 0, last = 0] = await Promise.all(
     ["aria-valuemin", "aria-valuemax"].map(async (name) => Number(await thumb.getAttribute(name))),
@@ -42,6 +40,13 @@ async function drag(page: Page, thumb: Locator, marks: readonly number[]): Promi
     await page.mouse.move((box?.x ?? 0) + share * (box?.width ?? 0) + 1, (box?.y ?? 0) + 90);
     await page.mouse.move((box?.x ?? 0) + share * (box?.width ?? 0) - 1, box?.y ?? 0);
   }
+}
+
+/** Presses the thumb and moves it over marks, without letting go. */
+async function drag(page: Page, thumb: Locator, marks: readonly number[]): Promise<void> {
+  await thumb.hover();
+  await page.mouse.down();
+  await moveOver(page, thumb, marks);
 }
 
 it("writes the text size at every mark that a drag reaches, and the zoom once it ends", async () => {
@@ -59,6 +64,9 @@ it("writes the text size at every mark that a drag reaches, and the zoom once it
   const zoom = slider(page, "Zoom level");
   await drag(page, zoom, [110, 125, 150]);
   expect([await zoom.getAttribute("aria-valuetext"), written()]).toMatchObject(["150", { length: 3 }]);
+  await drawnSince(page);
+  await moveOver(page, zoom, [150]);
+  expect(subjectsOf(await drawnSince(page), "marks"), "the pointer stayed at its mark").toEqual([]);
   await page.mouse.up();
   await vi.waitFor(() => expect(written().at(-1)).toEqual({ ...LOOK, fontSize: 24, zoom: 150 }));
   expect(written()).toHaveLength(4);

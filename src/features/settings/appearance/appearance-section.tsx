@@ -1,21 +1,33 @@
-import { Fragment } from "react";
 import type { Core } from "../../../common/core/core.ts";
 import type { System } from "../../../common/core/system.ts";
-import { APPEARANCE_SECTION_WORDS } from "../navigation/section-words.ts";
 import { SubsectionDivider } from "../pane/subsection-divider.tsx";
-import { SubsectionHeading } from "../pane/subsection-heading.tsx";
+import { AppIconSection } from "./app-icon-section.tsx";
+import { ChatBoxSection } from "./chat-box-section.tsx";
+import { MessagesSection } from "./messages-section.tsx";
+import { RoomsSection } from "./rooms-section.tsx";
+import { SearchSection } from "./search-section.tsx";
+import { ThemeSection } from "./theme/theme-section.tsx";
 
 interface AppearanceSectionProps {
   readonly core: Core;
   readonly system: System;
 }
 
-/** Stands in for the settings of the app's look and of what messages show. */
-export function AppearanceSection(_: AppearanceSectionProps) {
-  return Object.values(APPEARANCE_SECTION_WORDS.subsections).map((subsection, index) => (
-    <Fragment key={subsection.id}>
-      {index > 0 && <SubsectionDivider />}
-      <SubsectionHeading subsection={subsection} />
-    </Fragment>
-  ));
+/** The app's look, and what it shows where. */
+export function AppearanceSection({ core, system }: AppearanceSectionProps) {
+  return (
+    <>
+      <ThemeSection core={core} system={system} />
+      <SubsectionDivider />
+      <AppIconSection core={core} />
+      <SubsectionDivider />
+      <MessagesSection core={core} />
+      <SubsectionDivider />
+      <ChatBoxSection core={core} />
+      <SubsectionDivider afterSwitches />
+      <SearchSection core={core} />
+      <SubsectionDivider />
+      <RoomsSection core={core} />
+    </>
+  );
 }

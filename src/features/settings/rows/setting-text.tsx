@@ -5,16 +5,17 @@ import styles from "./setting-text.module.css";
 interface SettingTextProps {
   readonly row: SettingRow;
   readonly sentence?: string | undefined;
-  /** Makes the row's label a heading, which names the control under it by this id. */
-  readonly headingId?: string | undefined;
+  /** "h3" where several controls stand under the subsection's heading, each with one of its own. */
+  readonly as?: "p" | "h3";
+  /** For a control that is named by the label. */
+  readonly id?: string | undefined;
 }
 
 /** Says over a control what it sets. */
-export function SettingText({ row, sentence, headingId }: SettingTextProps) {
-  const Title = headingId === undefined ? "p" : "h3";
+export function SettingText({ row, sentence, as: Title = "p", id }: SettingTextProps) {
   return (
     <>
-      <Title id={headingId} {...rowAnchor(row)} className={styles.title}>
+      <Title id={id} {...rowAnchor(row)} className={styles.title}>
         {row.label}
       </Title>
       {sentence && <p className={styles.sentence}>{sentence}</p>}
@@ -22,10 +23,10 @@ export function SettingText({ row, sentence, headingId }: SettingTextProps) {
   );
 }
 
-/** Leads into the controls that end the sentence which the row's label begins. */
+/** Begins a sentence that each of the controls under it ends. */
 export function SettingLead({ row }: Pick<SettingTextProps, "row">) {
   return (
-    <p {...rowAnchor(row)} className={styles.title}>
+    <p {...rowAnchor(row)} className={styles.lead}>
       {row.label}...
     </p>
   );

@@ -1,0 +1,31 @@
+import type { Core } from "../../../../common/core/core.ts";
+import { useStore } from "../../../../common/core/use-store.ts";
+import { DEFAULT_DARK_THEME } from "../../../../common/look/root-theme.ts";
+import { THEME_WORDS } from "../../failure-words.ts";
+import { APPEARANCE_SECTION_WORDS } from "../../navigation/section-words.ts";
+import { rowAnchor } from "../../pane/anchors.ts";
+import { SwitchRow } from "../../rows/switch-row.tsx";
+import { useKept } from "../use-kept.ts";
+import { useDeviceDark } from "./use-device-dark.ts";
+
+const { deviceTheme } = APPEARANCE_SECTION_WORDS.rows;
+
+/** Whether the theme follows the device. Turned off, the window keeps the look that it has. */
+export function DeviceThemeRow({ core }: { readonly core: Pick<Core, "theme" | "deviceDarkTheme" | "setTheme"> }) {
+  const theme = useStore(core.theme);
+  const darkTheme = useStore(core.deviceDarkTheme) ?? DEFAULT_DARK_THEME;
+  const isDark = useDeviceDark();
+  const keep = useKept();
+  const shown = isDark ? darkTheme : "Light";
+  return (
+    <SwitchRow
+      plain
+      title={deviceTheme.label}
+      sentence="Match your device's light or dark mode."
+      checked={theme === "System"}
+      disabled={theme === undefined}
+      onToggle={(follows) => keep(core.setTheme(follows ? "System" : shown), THEME_WORDS)}
+      dataAttributes={rowAnchor(deviceTheme)}
+    />
+  );
+}
