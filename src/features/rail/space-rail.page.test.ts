@@ -32,6 +32,7 @@ test("the rail shows where the reader is and what waits, and takes them there", 
     "Night Radio Unread",
     "Slow Readers None",
     "Join or create a space None",
+    "Explore Discoverable Servers None",
   ];
   await vi.waitFor(async () => expect(await shown(page)).toEqual(["Direct Messages None", ...around]));
 

@@ -57,8 +57,7 @@ interface SpaceRailProps {
   readonly chosenPlace: ChosenPlaceStore;
   readonly avatars: AvatarImages;
   readonly requests: RoomRequests;
-  /** Absent while there is nothing to explore with; the rail has no entry for it then. */
-  readonly explore: { readonly shown: boolean; readonly show: () => void } | undefined;
+  readonly explore: { readonly shown: boolean; readonly show: () => void };
 }
 
 /** How long a space that has the focus is read ahead of its opening. */
@@ -80,7 +79,7 @@ export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: Spa
     ...(rooms ? [ROOMS_KEY] : []),
     ...spaces.map(({ spaceId }) => spaceId),
     ADD_KEY,
-    ...(explore ? [EXPLORE_KEY] : []),
+    EXPLORE_KEY,
   ]);
   // A press focuses an entry before it chooses it. Until then the space's list has come. The keyboard only passes.
   const focused = useLatest((key: string) => {
@@ -102,7 +101,7 @@ export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: Spa
     [chosenPlace],
   );
 
-  const isShown = (place: Place): boolean => !explore?.shown && shown !== undefined && isSamePlace(place, shown);
+  const isShown = (place: Place): boolean => !explore.shown && shown !== undefined && isSamePlace(place, shown);
   const rovingOf = (itemKey: string) => ({ itemKey, isStop: itemKey === roving.stop, onFocused: focused });
   const placeProps = (place: Place) => ({ selected: isShown(place), onPlace: actions.showPlace });
   return (
@@ -131,7 +130,7 @@ export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: Spa
           />
         ))}
         <AddEntry {...rovingOf(ADD_KEY)} onChoose={requests.joinOrCreate} />
-        {explore && <ExploreEntry {...rovingOf(EXPLORE_KEY)} shown={explore.shown} onChoose={explore.show} />}
+        <ExploreEntry {...rovingOf(EXPLORE_KEY)} shown={explore.shown} onChoose={explore.show} />
       </ul>
       {layer}
       {menu && (

@@ -7,6 +7,7 @@ import type { PublicRoom } from "../session/answers.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
+import { drawableText } from "../text/drawable.ts";
 import { type RoomAddress, roomAddressOf } from "./address.ts";
 import { ENCRYPTED } from "./direct-messages.ts";
 import { serverOf } from "./links.ts";
@@ -135,12 +136,12 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
     },
     async previewRoom(address: string): Promise<RoomPreview> {
       const room = await about(roomAddressOf(address));
-      const { room_id: roomId, name, canonical_alias: alias, topic = "", avatar_url: picture } = room;
+      const { room_id: roomId, name, canonical_alias: alias, topic, avatar_url: picture } = room;
       const displayName = givenName(name) ?? givenName(alias) ?? roomId;
       return present({
         roomId,
         displayName,
-        topic,
+        topic: drawnTopic(topic),
         memberCount: room.num_joined_members,
         isSpace: room.room_type === "m.space",
         ...faceOf(roomId, displayName, picture),
@@ -165,7 +166,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
             roomId,
             name,
             alias,
-            topic,
+            topic: drawnTopic(topic) || undefined,
             ...faceOf(roomId, name ?? alias ?? roomId, picture),
             isSpace: room.room_type === "m.space",
             isJoined: book.entries.get(roomId)?.membership === "join",
@@ -177,5 +178,8 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
     },
   };
 }
+
+/** What a room says of itself to those who are not in it, as far as anybody reads that. */
+const drawnTopic = (topic = ""): string => drawableText(topic).trim();
 
 const topicOf = (topic: string): object => (topic.trim() === "" ? {} : { topic: topic.trim() });

@@ -6,7 +6,7 @@ export interface ScrollMetrics {
 }
 
 /** Within this distance of an end its next page is asked. */
-const PAGE_DISTANCE = 400;
+export const PAGE_DISTANCE = 400;
 
 export const metricsOf = ({ scrollTop, scrollHeight, clientHeight }: Element): ScrollMetrics => ({
   scrollTop,

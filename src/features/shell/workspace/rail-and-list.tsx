@@ -9,7 +9,6 @@ import { useStore } from "../../../common/core/use-store.ts";
 import { ExploreSidebar } from "../../joining/explore-sidebar.tsx";
 import { SpaceRail } from "../../rail/space-rail.tsx";
 import { ChannelList } from "../../rooms/lists/channel-list.tsx";
-import { isStandIn } from "../stand-ins.ts";
 import styles from "./workspace.module.css";
 
 interface RailAndListProps {
@@ -36,7 +35,7 @@ export const RailAndList = memo(function RailAndList({ explore, listRef, ...list
           chosenPlace={chosenPlace}
           avatars={avatars}
           requests={requests}
-          explore={isStandIn("joining/explore-page") ? undefined : { shown, show: explore.show }}
+          explore={{ shown, show: explore.show }}
         />
       </div>
       <div ref={listRef} className={styles.list}>

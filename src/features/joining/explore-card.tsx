@@ -1,0 +1,55 @@
+import { type CSSProperties, memo, useId } from "react";
+import { classNames } from "../../common/controls/class-names.ts";
+import ring from "../../common/controls/focus/focus-ring.module.css";
+import { Avatar } from "../../common/controls/people/avatar.tsx";
+import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
+import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
+import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
+import type { DirectoryRoom } from "../../shared/core-port/rooms.ts";
+import styles from "./explore-card.module.css";
+
+/** How many people are in a room: "1,234 Members". */
+export const membersText = (count: number): string =>
+  `${count.toLocaleString("en-GB")} ${count === 1 ? "Member" : "Members"}`;
+
+interface ExploreCardProps {
+  readonly room: DirectoryRoom;
+  readonly avatars: AvatarImages;
+  readonly onChoose: (room: DirectoryRoom) => void;
+}
+
+/** One public room or space. The whole card is its button. */
+export const ExploreCard = memo(function ExploreCard({ room, avatars, onChoose }: ExploreCardProps) {
+  const { roomId, name, alias, topic, avatarIndex, isSpace, isJoined, joinedCount } = room;
+  const id = useId();
+  const content = useAvatarContent(avatars, room, AVATAR_SIZES.RailIcon);
+  return (
+    <li className={styles.item}>
+      <button
+        type="button"
+        aria-labelledby={`${id}name`}
+        aria-describedby={`${id}topic ${id}facts`}
+        onClick={() => onChoose(room)}
+        className={classNames(styles.card, ring.ring)}
+      >
+        <span style={{ "--band": `var(--brush-avatar${avatarIndex})` } as CSSProperties} className={styles.band} />
+        <span className={classNames(styles.picture, isSpace && styles.ofSpace)}>
+          <Avatar content={content} size={AVATAR_SIZES.RailIcon} shape={isSpace ? "Rail" : "Circle"} />
+        </span>
+        <span id={`${id}name`} className={styles.name}>
+          {name ?? alias ?? roomId}
+        </span>
+        {topic && (
+          <span id={`${id}topic`} className={styles.topic}>
+            {topic}
+          </span>
+        )}
+        <span id={`${id}facts`} className={styles.facts}>
+          <span className={styles.members}>{membersText(joinedCount)}</span>
+          <span>{isSpace ? "Space" : "Room"}</span>
+          {isJoined && <span className={styles.joined}>Joined</span>}
+        </span>
+      </button>
+    </li>
+  );
+});
