@@ -34,6 +34,8 @@ test("a room with many pictures asks for those near the view alone, each in the 
   const core = roomOf(...many).answers("timelinePicture", await colourPicture(400, 300, "#0f0"));
   const page = await open(core);
   await loaded(page, "59.png").waitFor();
+  // Above the view, and there before its reader is.
+  await loaded(page, "56.png").waitFor({ state: "attached" });
   const asked = core.sent("timelinePicture");
   expect(asked.map(([, itemId]) => itemId)).toContain(many.at(-1)?.itemId);
   expect(asked.length).toBeLessThan(12);
@@ -67,7 +69,7 @@ test("pictures sent one after another are one mosaic, in which each keeps its re
     .answers("timelinePicture", await colourPicture(40, 30, "#0f0"))
     .answers("react", true)
     .answers("editTextOf", "");
-  const page = await open(core);
+  const page = await open(core, { width: 1500 });
   const mosaic = page.getByRole("group", { name: "Pictures" });
   await loaded(page, "c.png").waitFor();
   expect(await sizeOf(mosaic)).toEqual([550, 350]);
