@@ -7,12 +7,14 @@ import { EmojiButton } from "../../common/controls/emoji/emoji-button.tsx";
 import type { AvatarPictures } from "../../common/controls/people/avatar-content.ts";
 import type { Core } from "../../common/core/core.ts";
 import { useStore } from "../../common/core/use-store.ts";
+import type { TimelineKey } from "../../shared/timeline-key.ts";
 import styles from "./composer-line.module.css";
 import { PlusMenu } from "./plus-menu.tsx";
 import type { ComposerText } from "./use-composer-text.ts";
 
 interface ComposerLineProps {
   readonly core: Core;
+  readonly timelineKey: TimelineKey;
   readonly editor: RefObject<RichTextEditorHandle | null>;
   readonly placeholder: string;
   readonly disabled: boolean;
@@ -25,13 +27,13 @@ interface ComposerLineProps {
 
 /** The box's line: the text field between its buttons. */
 export function ComposerLine(props: ComposerLineProps) {
-  const { core, editor, placeholder, disabled, avatars, text, filesWait, onPickFiles } = props;
+  const { core, timelineKey, editor, placeholder, disabled, avatars, text, filesWait, onPickFiles } = props;
   const hasSendButton = useStore(core.settingFlag("SendButton")) === true;
   const form = useFieldForm(core);
   const [isBlank, setIsBlank] = useState(true);
   return (
     <div className={styles.line}>
-      <PlusMenu onPick={onPickFiles} />
+      <PlusMenu core={core} timelineKey={timelineKey} onPick={onPickFiles} />
       <RichTextEditor
         ref={editor}
         label={placeholder}

@@ -121,6 +121,7 @@ export function Composer(props: ComposerProps) {
         <StagedTray tiles={files.tiles} onDelete={removeFile} />
         <ComposerLine
           core={core}
+          timelineKey={timelineKey}
           editor={editor}
           placeholder={threadTitle === undefined ? composerPlaceholder(room, drawing) : threadPlaceholder(threadTitle)}
           disabled={isDisabled}

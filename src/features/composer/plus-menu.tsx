@@ -3,21 +3,28 @@ import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
 import type { CardAnchor } from "../../common/controls/cards/placing.ts";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
 import { Menu } from "../../common/controls/menus/menu.tsx";
-import type { MenuEntry } from "../../common/controls/menus/menu-entries.ts";
+import { type MenuEntry, menuItem } from "../../common/controls/menus/menu-entries.ts";
+import type { Core } from "../../common/core/core.ts";
+import type { TimelineKey } from "../../shared/timeline-key.ts";
 import styles from "./composer-line.module.css";
+import { CreatePollDialog } from "./polls/create-poll-dialog.tsx";
 
 const UPLOAD = "Upload a File";
 const MENU_GAP = 8;
 
 interface PlusMenuProps {
+  readonly core: Core;
+  /** Where a poll is posted. */
+  readonly timelineKey: TimelineKey;
   readonly onPick: (files: readonly File[]) => void;
 }
 
 /** What can be added to a message beside its text. */
-export function PlusMenu({ onPick }: PlusMenuProps) {
+export function PlusMenu({ core, timelineKey, onPick }: PlusMenuProps) {
   const button = useRef<HTMLButtonElement>(null);
   const picker = useRef<HTMLInputElement>(null);
   const [anchor, setAnchor] = useState<CardAnchor>();
+  const [writesPoll, setWritesPoll] = useState(false);
   const close = (): void => setAnchor(undefined);
   const toggle = (): void => {
     const target = button.current?.getBoundingClientRect();
@@ -25,13 +32,8 @@ export function PlusMenu({ onPick }: PlusMenuProps) {
     else setAnchor({ kind: "AboveLeftEdge", target, gap: MENU_GAP });
   };
   const entries: readonly MenuEntry[] = [
-    {
-      kind: "Item",
-      key: "upload",
-      label: UPLOAD,
-      icon: "FileArrowUp",
-      action: { kind: "Run", run: () => picker.current?.click() },
-    },
+    menuItem("upload", UPLOAD, () => picker.current?.click(), { icon: "FileArrowUp" }),
+    menuItem("poll", "Create Poll", () => setWritesPoll(true), { icon: "BarsLeft" }),
   ];
   return (
     <>
@@ -60,6 +62,7 @@ export function PlusMenu({ onPick }: PlusMenuProps) {
       {anchor && (
         <Menu entries={entries} anchor={anchor} label={UPLOAD} width="Choices" opener={button} onClose={close} />
       )}
+      {writesPoll && <CreatePollDialog core={core} timelineKey={timelineKey} onClose={() => setWritesPoll(false)} />}
     </>
   );
 }

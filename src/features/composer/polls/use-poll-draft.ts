@@ -1,0 +1,115 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { PollDuration, PollLimits } from "../../../shared/core-port/composing.ts";
+import { Logger } from "../../../shared/log.ts";
+import type { TimelineKey } from "../../../shared/timeline-key.ts";
+import {
+  answerTexts,
+  canAddAnswer,
+  canRemoveAnswer,
+  type PollDraft,
+  postedPoll,
+  startingDraft,
+  withAnswerAdded,
+  withAnswerRemoved,
+  withAnswerText,
+} from "./poll-draft.ts";
+
+const logger = new Logger("features/composer/polls/use-poll-draft");
+
+const POST_PROBLEM = "The poll could not be posted.";
+
+type PollCore = Pick<Core, "pollLimits" | "pollQuestionLength" | "pollIsComplete" | "startPoll">;
+
+/** What polls may be like; nothing until the core has said so. */
+export function usePollLimits(core: Pick<Core, "pollLimits">): PollLimits | undefined {
+  const [limits, setLimits] = useState<PollLimits>();
+  useEffect(() => {
+    let isOpen = true;
+    core.pollLimits().then(
+      (read) => {
+        if (isOpen) setLimits(read);
+      },
+      (error: unknown) => logger.warn("a poll's limits could not be read", { error }),
+    );
+    return () => {
+      isOpen = false;
+    };
+  }, [core]);
+  return limits;
+}
+
+/** What the core says of the draft: the answer to the newest `ask`, and the one before until that is there. */
+function useCheck<Value>(what: string, ask: () => Promise<Value>): Value | undefined {
+  const [value, setValue] = useState<Value>();
+  useEffect(() => {
+    let isNewest = true;
+    ask().then(
+      (answer) => {
+        if (isNewest) setValue(() => answer);
+      },
+      (error: unknown) => logger.warn("the core could not check the poll", { what, error }),
+    );
+    return () => {
+      isNewest = false;
+    };
+  }, [what, ask]);
+  return value;
+}
+
+/** A poll that the reader writes, and its posting into a timeline. */
+export function usePollDraft(core: PollCore, key: TimelineKey, limits: PollLimits, onClose: () => void) {
+  const [draft, setDraft] = useState(() => startingDraft(limits));
+  const [posting, setPosting] = useState(false);
+  const [problem, setProblem] = useState<string>();
+  /** Also between two presses that come before the next drawing. */
+  const isPosting = useRef(false);
+  const ownClose = useOwnClose(onClose);
+
+  const { question, answers } = draft;
+  const questionLength = useCheck(
+    "length",
+    useCallback(() => core.pollQuestionLength(question), [core, question]),
+  );
+  const isComplete = useCheck(
+    "complete",
+    useCallback(() => core.pollIsComplete(question, answerTexts(answers)), [core, question, answers]),
+  );
+  const canPost = isComplete === true && !posting;
+
+  const post = async (): Promise<void> => {
+    if (!canPost || isPosting.current) return;
+    isPosting.current = true;
+    setPosting(true);
+    setProblem(undefined);
+    try {
+      await core.startPoll(key, postedPoll(draft));
+      ownClose();
+    } catch (error) {
+      logger.warn("a poll could not be posted", { ...key, error });
+      setProblem(POST_PROBLEM);
+    }
+    isPosting.current = false;
+    setPosting(false);
+  };
+
+  const change = (next: (before: PollDraft) => PollDraft): void => setDraft(next);
+  return {
+    draft,
+    questionLength,
+    canPost,
+    problem,
+    canAdd: canAddAnswer(draft, limits),
+    canRemove: canRemoveAnswer(draft, limits),
+    changeQuestion: (text: string) => change((before) => ({ ...before, question: text })),
+    changeAnswer: (answer: number, text: string) => change((before) => withAnswerText(before, answer, text)),
+    addAnswer: () => change((before) => withAnswerAdded(before, limits)),
+    removeAnswer: (answer: number) => change((before) => withAnswerRemoved(before, limits, answer)),
+    changeAllowsMultiple: () => change((before) => ({ ...before, allowsMultiple: !before.allowsMultiple })),
+    chooseDuration: (duration: PollDuration) => change((before) => ({ ...before, duration })),
+    post,
+  };
+}
+
+export type PollDrafting = ReturnType<typeof usePollDraft>;
