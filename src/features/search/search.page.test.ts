@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { SearchQuery, SearchResults } from "../../shared/core-port/reading.ts";
 import { builtPages } from "../../testing/built-page.ts";
+import { drawnSince, notesDrawings } from "../../testing/drawings.ts";
 import { member, messageLine } from "../../testing/records.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
 
@@ -180,4 +181,13 @@ test("the dialogue of filters keeps whom it was opened with, and has the core lo
   await dialog.getByRole("button", { name: "Apply Filters" }).click();
   await expect.poll(() => chipsOf(page)).toEqual([]);
   await core.asked("searchMessages", 3);
+});
+test("a letter draws the field, and neither the room nor its results", async () => {
+  const page = await openPage(accountThatFinds(found([rooms.seedlings, 20])), { prepare: notesDrawings });
+  await fieldOf(page).fill("tea");
+  await page.keyboard.press("Enter");
+  await titled(page, "20 Results").waitFor();
+  await expect.poll(async () => (await drawnSince(page)).length).toBe(0);
+  await page.keyboard.type("s");
+  expect((await drawnSince(page)).length).toBeLessThan(10);
 });

@@ -1,5 +1,6 @@
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { Chip, ChipRemoveButton } from "../../../common/controls/marks/chip.tsx";
+import { useStore } from "../../../common/core/use-store.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import styles from "./field-chips.module.css";
 import { withoutChip } from "./field-value.ts";
@@ -17,7 +18,7 @@ interface FieldChipsProps {
 
 /** The filters that stand before the text. */
 export function FieldChips({ search, members, refocus }: FieldChipsProps) {
-  const { field, set } = search;
+  const field = useStore(search);
   return (
     <ul aria-label="Filters" className={styles.chips}>
       {field.chips.map((chip, position) => (
@@ -25,7 +26,7 @@ export function FieldChips({ search, members, refocus }: FieldChipsProps) {
           key={chipWord(chip)}
           face={chipFace(chip, members)}
           onRemove={() => {
-            set(withoutChip(field, position));
+            search.set(withoutChip(field, position));
             refocus();
           }}
         />

@@ -45,7 +45,7 @@ async function enter({ core, roomId, search, onSearch }: SearchSources, value: S
 
 /** Searches for what stands in the field, if there is anything. */
 export function searchField(sources: SearchSources): void {
-  const { field } = sources.search;
+  const field = sources.search.snapshot();
   if (searchable(field)) void enter(sources, field);
 }
 

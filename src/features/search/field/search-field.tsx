@@ -6,6 +6,7 @@ import { type RoomDrawing, roomAddress } from "../../../common/controls/room-dra
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import { useStore } from "../../../common/core/use-store.ts";
 import type { SearchQuery } from "../../../shared/core-port/reading.ts";
 import { FiltersDialog } from "../filters/filters-dialog.tsx";
 import { FieldChips } from "./field-chips.tsx";
@@ -37,7 +38,8 @@ interface SearchFieldProps {
 export function SearchField(props: SearchFieldProps) {
   const { core, room, drawing, search, resultsOpen, avatars, onCloseResults } = props;
   const { roomId } = room;
-  const { field, set, empty } = search;
+  const { set, empty } = search;
+  const field = useStore(search);
   const frame = useRef<HTMLDivElement>(null);
   const line = useRef<HTMLDivElement>(null);
   const input = useRef<HTMLInputElement>(null);
@@ -127,13 +129,16 @@ export function SearchField(props: SearchFieldProps) {
 
 /** What the rows of the card do with the field. A picked filter takes the place of the word that was being typed. */
 function picksOf(
-  { field, set }: SearchFieldState,
+  { snapshot, set }: SearchFieldState,
   suggestions: SearchSuggestions,
   openFilters: () => void,
 ): SuggestionPicks {
-  const add = (chip: SearchChip): void => set(withChip(field, chip, withoutTypedWord(field.text)));
+  const add = (chip: SearchChip): void => {
+    const field = snapshot();
+    set(withChip(field, chip, withoutTypedWord(field.text)));
+  };
   return {
-    filter: (pick) => (pick === "More" ? openFilters() : set({ ...field, text: `${pick}:` })),
+    filter: (pick) => (pick === "More" ? openFilters() : set({ ...snapshot(), text: `${pick}:` })),
     person: ({ userId }) => {
       if (suggestions.kind === "People") add({ kind: "Person", key: suggestions.key, userId });
     },

@@ -1,36 +1,34 @@
-import { useMemo, useRef, useState } from "react";
+import { useState } from "react";
+import type { ReadableStore } from "../../../common/core/readable-store.ts";
+import { ValueStore } from "../../../common/core/value-store.ts";
 import { EMPTY_FIELD, type SearchFieldValue } from "./field-value.ts";
 
-/** The search field's value for all who change it. The functions stay the same; the record is new with every value. */
-export interface SearchFieldState {
-  readonly field: SearchFieldValue;
-  readonly set: (next: SearchFieldValue) => void;
-  readonly empty: () => void;
-  /** The count of changes so far, also of those that are still to be drawn. */
-  readonly revision: () => number;
+/** The search field's value for all who change it. Only who reads it is drawn anew with each letter. */
+export class SearchFieldState implements ReadableStore<SearchFieldValue> {
+  readonly #value = new ValueStore(EMPTY_FIELD);
+  #changes = 0;
+  readonly subscribe = this.#value.subscribe;
+  readonly snapshot = this.#value.snapshot;
+
+  readonly set = (next: SearchFieldValue): void => {
+    this.#changes += 1;
+    this.#value.set(next);
+  };
+
+  readonly empty = (): void => this.set(EMPTY_FIELD);
+
+  /** The count of changes so far, also of those that changed nothing. */
+  revision(): number {
+    return this.#changes;
+  }
+
   /** Sets the value unless the field changed after that revision; gives whether it did. */
-  readonly settle: (revision: number, next: SearchFieldValue) => boolean;
+  settle(revision: number, next: SearchFieldValue): boolean {
+    if (revision !== this.#changes) return false;
+    this.set(next);
+    return true;
+  }
 }
 
 /** Holds what stands in the header's search field. */
-export function useSearchFieldState(): SearchFieldState {
-  const [field, setField] = useState(EMPTY_FIELD);
-  const changes = useRef(0);
-  const operations = useMemo(() => {
-    const set = (next: SearchFieldValue): void => {
-      changes.current += 1;
-      setField(next);
-    };
-    return {
-      set,
-      empty: () => set(EMPTY_FIELD),
-      revision: () => changes.current,
-      settle: (revision: number, next: SearchFieldValue) => {
-        if (revision !== changes.current) return false;
-        set(next);
-        return true;
-      },
-    };
-  }, []);
-  return useMemo(() => ({ field, ...operations }), [field, operations]);
-}
+export const useSearchFieldState = (): SearchFieldState => useState(() => new SearchFieldState())[0];

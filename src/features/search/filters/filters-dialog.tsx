@@ -3,7 +3,9 @@ import { Button } from "../../../common/controls/buttons/button.tsx";
 import { DialogHead } from "../../../common/controls/dialogs/dialog-head.tsx";
 import { DialogOverlay } from "../../../common/controls/dialogs/dialog-overlay.tsx";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
+import { useFocusBack } from "../../../common/controls/focus/use-focus-back.ts";
 import type { Core } from "../../../common/core/core.ts";
+import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import { typedWords } from "../field/field-value.ts";
@@ -32,12 +34,18 @@ interface FiltersDialogProps extends SearchSources {
 
 /** Chooses the filters of a search by pickers. The field is changed, and searched for, once they are applied. */
 export function FiltersDialog({ core, roomId, search, onSearch, onClose }: FiltersDialogProps) {
-  const { field } = search;
+  const field = useStore(search);
   const [sections, setSections] = useState(() => sectionsOfChips(field.chips));
   const [hasProblem, setHasProblem] = useState(false);
   const [isChecking, setIsChecking] = useState(false);
   const members = useRoomMembers(core, roomId, true);
+  const problem = useRef<HTMLParagraphElement>(null);
   const isOpen = useRef(true);
+  useFocusBack(isChecking);
+  // It stands under the last section, and the reader may be at the first.
+  useEffect(() => {
+    if (hasProblem && !isChecking) problem.current?.scrollIntoView({ block: "nearest" });
+  }, [hasProblem, isChecking]);
   useEffect(() => {
     isOpen.current = true;
     return () => {
@@ -71,7 +79,7 @@ export function FiltersDialog({ core, roomId, search, onSearch, onClose }: Filte
         <ScrollArea bar="Thin" className={styles.body} contentClassName={styles.sections}>
           <FilterSectionList sections={sections} members={members} onChange={setSections} />
           {hasProblem && (
-            <p role="alert" className={styles.problem}>
+            <p ref={problem} role="alert" className={styles.problem}>
               {DATE_PROBLEM}
             </p>
           )}

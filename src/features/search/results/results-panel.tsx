@@ -34,10 +34,10 @@ type FoundRooms = Extract<SearchRunState, { readonly kind: "Found" }>["results"]
 const HITS_AT_ONCE = 16;
 
 function firstHits(rooms: FoundRooms): FoundRooms {
-  let room = HITS_AT_ONCE;
+  let left = HITS_AT_ONCE;
   return rooms.flatMap((entry) => {
-    const hits = entry.hits.slice(0, Math.max(0, room));
-    room -= entry.hits.length;
+    const hits = entry.hits.slice(0, Math.max(0, left));
+    left -= entry.hits.length;
     return hits.length > 0 ? [{ ...entry, hits }] : [];
   });
 }
