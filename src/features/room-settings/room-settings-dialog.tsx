@@ -14,6 +14,7 @@ import styles from "./room-settings-dialog.module.css";
 import { RoundClose } from "./round-close.tsx";
 import { SettingsNavigation } from "./settings-navigation.tsx";
 import { pageLeadOf, pageTitleOf, type SettingsPage } from "./settings-pages.ts";
+import words from "./settings-words.module.css";
 import { useChannelDeletion } from "./use-channel-deletion.ts";
 import { useRoomSettings } from "./use-room-settings.ts";
 
@@ -69,7 +70,7 @@ export function RoomSettingsDialog(props: RoomSettingsDialogProps) {
           >
             <section aria-label={title} className={styles.column}>
               <h1 className={styles.title}>{title}</h1>
-              {lead && <p className={styles.lead}>{lead}</p>}
+              {lead && <p className={words.note}>{lead}</p>}
               <PageBody
                 page={page}
                 editor={editor}

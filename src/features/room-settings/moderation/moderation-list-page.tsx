@@ -1,6 +1,7 @@
 import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import words from "../settings-words.module.css";
 import styles from "./moderation-list-page.module.css";
 import { LIST_WORDS } from "./moderation-words.ts";
 import { PersonRow } from "./person-row.tsx";
@@ -21,7 +22,7 @@ interface ModerationListPageProps {
 export function ModerationListPage({ core, roomId, kind, mayAct, onInvite, avatars }: ModerationListPageProps) {
   const list = useModeratedList(core, roomId, kind);
   if (list.kind === "Reading") return null;
-  if (list.kind === "Failed") return <p className={styles.problem}>{list.problem}</p>;
+  if (list.kind === "Failed") return <p className={words.problem}>{list.problem}</p>;
 
   const { entries, act } = list;
   const { label, empty } = LIST_WORDS[kind];
@@ -51,7 +52,7 @@ export function ModerationListPage({ core, roomId, kind, mayAct, onInvite, avata
 
 function InvitesLead({ onInvite }: { readonly onInvite: (() => void) | undefined }) {
   return (
-    <p className={styles.lead}>
+    <p className={words.note}>
       Here's a list of everyone invited who has not joined yet. You can revoke any invitation or{" "}
       {onInvite ? (
         <button type="button" onClick={() => onInvite()} className={styles.link}>

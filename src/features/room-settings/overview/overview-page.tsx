@@ -6,6 +6,7 @@ import { Picker } from "../../../common/controls/fields/picker.tsx";
 import { MultilineField } from "../../../common/controls/fields/text-field.tsx";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import { TOPIC_LIMIT, topicLeft } from "../settings-draft.ts";
+import words from "../settings-words.module.css";
 import type { SettingsEditor } from "../use-room-settings.ts";
 import styles from "./overview-page.module.css";
 import { PictureRow } from "./picture-row.tsx";
@@ -62,7 +63,7 @@ export function OverviewPage({ editor, core, avatars }: OverviewPageProps) {
           />
         </>
       )}
-      {problem && <p className={styles.problem}>{problem}</p>}
+      {problem && <p className={words.problem}>{problem}</p>}
     </>
   );
 }

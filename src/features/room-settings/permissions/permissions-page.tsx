@@ -5,6 +5,7 @@ import { useFocusBack } from "../../../common/controls/focus/use-focus-back.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { PrivateChannelSwitch } from "../../../common/controls/marks/private-channel-switch.tsx";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import words from "../settings-words.module.css";
 import { ActionRow } from "./action-row.tsx";
 import { isReadOnly, permissionGroupsOf } from "./permission-rows.ts";
 import styles from "./permissions-page.module.css";
@@ -23,7 +24,7 @@ export function PermissionsPage({ core, roomId }: PermissionsPageProps) {
   const groupsId = useId();
   useFocusBack(permissions.kind === "Read" && (permissions.picking || permissions.switching));
   if (permissions.kind === "Reading") return null;
-  if (permissions.kind === "Failed") return <p className={styles.problem}>{permissions.problem}</p>;
+  if (permissions.kind === "Failed") return <p className={words.problem}>{permissions.problem}</p>;
 
   const { rows, privacy, isPrivate, picking, switching, pick, toggle } = permissions;
   return (
@@ -52,7 +53,7 @@ export function PermissionsPage({ core, roomId }: PermissionsPageProps) {
           <Glyph name="CaretRight" className={classNames(styles.caret, isOpen && styles.open)} />
         </button>
       </h2>
-      {isReadOnly(rows) && <p className={styles.note}>Only those allowed to manage permissions can change them.</p>}
+      {isReadOnly(rows) && <p className={words.note}>Only those allowed to manage permissions can change them.</p>}
       <div id={groupsId}>
         {isOpen &&
           permissionGroupsOf(rows).map(({ title, rows: actions }) => (
