@@ -1,5 +1,5 @@
 /** How far the invitation of one candidate is. */
-type InviteStatus = "Invite" | "Sending" | "Sent";
+export type InviteStatus = "Invite" | "Sending" | "Sent";
 
 /** What a candidate's button shows. */
 export function inviteButtonOf(status: InviteStatus): {

@@ -1,8 +1,27 @@
-import { StandInDialog } from "../../../common/controls/dialogs/stand-in-dialog.tsx";
+import { useRef } from "react";
+import { Button } from "../../../common/controls/buttons/button.tsx";
+import { DialogHead } from "../../../common/controls/dialogs/dialog-head.tsx";
+import { DialogOverlay } from "../../../common/controls/dialogs/dialog-overlay.tsx";
+import { SearchField } from "../../../common/controls/fields/search-field.tsx";
+import { TextField } from "../../../common/controls/fields/text-field.tsx";
+import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
+import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
+import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { System } from "../../../common/core/system.ts";
+import { candidateKey } from "../candidates.ts";
+import { useGrowingRows } from "../picker/growing-rows.ts";
+import styles from "./invite-dialog.module.css";
+import { InviteRow } from "./invite-row.tsx";
 import type { InviteSubject } from "./invite-subject.ts";
+import { useInviteDialog } from "./use-invite-dialog.ts";
+
+const SEARCH = "Search for friends";
+const NOBODY = {
+  Offered: "Search for people by their name, or by their whole ID, such as @name:server.",
+  Found: "No results found",
+};
 
 interface InviteDialogProps {
   readonly core: Core;
@@ -12,7 +31,68 @@ interface InviteDialogProps {
   readonly onClose: () => void;
 }
 
-/** Stands in for the dialogue that invites people to a room or space. */
-export function InviteDialog({ subject, onClose }: InviteDialogProps) {
-  return <StandInDialog title={`Invite friends to ${subject.name}`} onClose={onClose} />;
+/** Invites people to a room or space, and gives its link to those who are found nowhere. */
+export function InviteDialog({ core, subject, avatars, system, onClose }: InviteDialogProps) {
+  const { name, landing, isPrivate } = subject;
+  const { term, setTerm, rows, nobody, statusOf, invite, link, copied, copy } = useInviteDialog(
+    core,
+    system,
+    useToast(),
+    subject,
+  );
+  const field = useRef<HTMLInputElement>(null);
+  const list = useRef<HTMLDivElement>(null);
+  const growing = useGrowingRows(term, list);
+  const title = `Invite friends to ${name}`;
+  return (
+    <DialogOverlay label={title} initialFocus={field} onClose={onClose} onBackdrop={onClose}>
+      <div className={styles.card}>
+        <DialogHead title={title} onClose={onClose} wraps />
+        {landing !== undefined && <p className={styles.landing}>Recipients will land in #{landing}</p>}
+        <SearchField
+          ref={field}
+          value={term}
+          onChange={setTerm}
+          placeholder={SEARCH}
+          label={SEARCH}
+          className={styles.search}
+        />
+        {isPrivate && (
+          <p className={styles.private}>
+            <Glyph name="WarningCircle" className={styles.warning} />
+            This channel is private, only select members and roles can view this channel.
+          </p>
+        )}
+        <ScrollArea ref={list} bar="Regular" onScroll={growing.scrolled} className={styles.list}>
+          <p role="status" className={styles.nobody}>
+            {nobody && NOBODY[nobody]}
+          </p>
+          <ul className={styles.rows}>
+            {rows.slice(0, growing.count).map((candidate) => {
+              const key = candidateKey(candidate);
+              return (
+                <InviteRow key={key} candidate={candidate} status={statusOf(key)} avatars={avatars} onInvite={invite} />
+              );
+            })}
+          </ul>
+        </ScrollArea>
+        <hr className={styles.line} />
+        <h3 className={styles.heading}>Or send a server invite link to a friend</h3>
+        <div className={styles.link}>
+          <TextField
+            kind="Text"
+            label="Invite link"
+            value={link}
+            onChange={() => {}}
+            onFocus={(event) => event.target.select()}
+            readOnly
+            className={styles.address}
+          />
+          <Button kind="Primary" type="button" onClick={copy} className={styles.copy}>
+            {copied ? "Copied" : "Copy"}
+          </Button>
+        </div>
+      </div>
+    </DialogOverlay>
+  );
 }

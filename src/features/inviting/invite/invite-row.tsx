@@ -1,0 +1,42 @@
+import { memo } from "react";
+import { Button } from "../../../common/controls/buttons/button.tsx";
+import { Avatar } from "../../../common/controls/people/avatar.tsx";
+import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
+import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import type { InviteCandidate } from "../../../shared/core-port/rooms.ts";
+import { idLineOf } from "../candidates.ts";
+import { type InviteStatus, inviteButtonOf } from "./invite-button.ts";
+import styles from "./invite-row.module.css";
+
+interface InviteRowProps {
+  readonly candidate: InviteCandidate;
+  readonly status: InviteStatus;
+  readonly avatars: AvatarImages;
+  readonly onInvite: (candidate: InviteCandidate) => void;
+}
+
+export const InviteRow = memo(function InviteRow({ candidate, status, avatars, onInvite }: InviteRowProps) {
+  const { displayName } = candidate;
+  const content = useAvatarContent(avatars, candidate, AVATAR_SIZES.List);
+  const idLine = idLineOf(candidate);
+  const { label, disabled } = inviteButtonOf(status);
+  return (
+    <li aria-label={displayName} className={styles.row}>
+      <Avatar content={content} size={AVATAR_SIZES.List} shape="Circle" />
+      <div className={styles.names}>
+        <span className={styles.name}>{displayName}</span>
+        {idLine !== undefined && <span className={styles.userId}>{idLine}</span>}
+      </div>
+      <Button
+        kind="Secondary"
+        type="button"
+        disabled={disabled}
+        onClick={() => onInvite(candidate)}
+        className={styles.button}
+      >
+        {label}
+      </Button>
+    </li>
+  );
+});

@@ -1,0 +1,96 @@
+import { useCallback, useMemo, useState } from "react";
+import { copyOrSay } from "../../../common/controls/menus/clipboard-copy.ts";
+import { inviteProblemOf } from "../../../common/controls/person-menus/invite-to-space.ts";
+import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
+import { useLatest } from "../../../common/controls/use-latest.ts";
+import type { Core } from "../../../common/core/core.ts";
+import type { System } from "../../../common/core/system.ts";
+import type { InviteCandidate } from "../../../shared/core-port/rooms.ts";
+import { Logger } from "../../../shared/log.ts";
+import { candidateKey, shownCandidates } from "../candidates.ts";
+import { useDirectory } from "../use-directory.ts";
+import { useOpeningRead } from "../use-opening-read.ts";
+import type { InviteStatus } from "./invite-button.ts";
+import type { InviteSubject } from "./invite-subject.ts";
+
+const logger = new Logger("features/inviting/invite/use-invite-dialog");
+
+const NOBODY: readonly InviteCandidate[] = [];
+
+interface Inviting {
+  readonly term: string;
+  readonly setTerm: (term: string) => void;
+  readonly rows: readonly InviteCandidate[];
+  /** Why no row is there, once that is known: no words were typed, or nobody goes by them. */
+  readonly nobody: "Offered" | "Found" | undefined;
+  readonly statusOf: (key: string) => InviteStatus;
+  /** Stays the same function. */
+  readonly invite: (candidate: InviteCandidate) => void;
+  /** Empty until it is read. */
+  readonly link: string;
+  /** The link was copied once. */
+  readonly copied: boolean;
+  readonly copy: () => void;
+}
+
+/** Invites people to a room, and sends its link to group conversations. */
+export function useInviteDialog(
+  core: Core,
+  system: Pick<System, "copyText">,
+  toast: ShowToast,
+  { roomId }: Pick<InviteSubject, "roomId">,
+): Inviting {
+  const [term, setTerm] = useState("");
+  const [statuses, setStatuses] = useState<ReadonlyMap<string, InviteStatus>>(new Map());
+  const [copied, setCopied] = useState(false);
+  const offered = useOpeningRead(
+    useCallback(() => core.inviteCandidates(roomId), [core, roomId]),
+    "candidates",
+  );
+  const link = useOpeningRead(
+    useCallback(() => core.roomLink(roomId), [core, roomId]),
+    "link",
+  );
+  const directory = useDirectory(core, toast);
+  const found = directory.peopleFor(term);
+  const rows = useMemo(() => shownCandidates(offered ?? NOBODY, found, term), [offered, found, term]);
+
+  const statusOf = (key: string): InviteStatus => statuses.get(key) ?? "Invite";
+  const setStatus = (key: string, status: InviteStatus): void =>
+    setStatuses((newest) => new Map(newest).set(key, status));
+  const invite = useLatest(async (candidate: InviteCandidate): Promise<void> => {
+    const { kind, displayName } = candidate;
+    const key = candidateKey(candidate);
+    if (statusOf(key) !== "Invite") return;
+    setStatus(key, "Sending");
+    try {
+      if (kind === "Person") await core.invite(roomId, candidate.userId);
+      else await core.sendRoomLink(candidate.roomId, roomId);
+      setStatus(key, "Sent");
+    } catch (error) {
+      logger.warn("an invitation could not be sent", { roomId, kind, error });
+      setStatus(key, "Invite");
+      toast({ kind: "Failure", text: inviteProblemOf(displayName, error) });
+    }
+  });
+  const copy = async (): Promise<void> => {
+    if (link === undefined) return;
+    if (await copyOrSay(system, toast, link, "The link could not be copied.")) setCopied(true);
+  };
+  const isUnasked = term.trim() === "";
+  const isAnswered = isUnasked ? offered !== undefined : directory.hasAnswered(term);
+  return {
+    term,
+    setTerm: (words) => {
+      setTerm(words);
+      directory.type(words);
+    },
+    rows,
+    nobody: rows.length === 0 && isAnswered ? (isUnasked ? "Offered" : "Found") : undefined,
+    statusOf,
+    invite,
+    link: link ?? "",
+    copied,
+    copy: () => void copy(),
+  };
+}
