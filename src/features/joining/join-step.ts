@@ -1,6 +1,6 @@
 import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../common/controls/problem-lines.ts";
-import { PERMALINK_HOST } from "../../shared/markup/document.ts";
 import type { RoomPreview } from "../../shared/core-port/rooms.ts";
+import { PERMALINK_HOST } from "../../shared/markup/document.ts";
 
 /** How far the reader is on the way into a room by its address. */
 export interface JoinStep {

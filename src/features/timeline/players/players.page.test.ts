@@ -112,3 +112,15 @@ test("the track seeks where it is pressed, and the volume's card closes by a pre
   await track.click();
   expect(await volume.count()).toBe(0);
 });
+
+test("a film fills the screen until Escape is pressed", async () => {
+  const page = await open(roomOf(film).answers("timelineMedia", silence(60)));
+  const card = player(page, film);
+  await press(card, "Play");
+  await card.getByRole("button", { name: "Full Screen" }).click();
+  await card.locator(":fullscreen video").waitFor();
+  expect(await card.getByRole("button", { name: "Download" }).count()).toBe(0);
+  await page.keyboard.press("Escape");
+  await card.getByRole("button", { name: "Download" }).waitFor({ state: "attached" });
+  expect(await card.locator(":fullscreen").count()).toBe(0);
+});
