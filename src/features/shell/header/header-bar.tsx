@@ -21,11 +21,11 @@ import {
 import { RoomTitle } from "./room-title.tsx";
 import { useHeaderRow } from "./use-header-row.ts";
 
-/** The controls that other features make for the header. One that gives nothing has no place in the bar. */
+/** The controls that other features make for the header. */
 export interface HeaderSlots {
   readonly search: ReactNode;
-  readonly threads: ((room: RoomSummary) => ReactNode) | undefined;
-  readonly pins: ((room: RoomSummary) => ReactNode) | undefined;
+  readonly threads: (room: RoomSummary) => ReactNode;
+  readonly pins: (room: RoomSummary) => ReactNode;
 }
 
 interface ChannelHeaderProps {
@@ -36,8 +36,8 @@ interface ChannelHeaderProps {
   readonly avatars: AvatarImages;
   readonly slots: HeaderSlots;
   readonly requests: RoomRequests;
-  readonly toggle: (PanelToggle & { readonly kind: ColumnToggle }) | undefined;
-  readonly files: PanelToggle | undefined;
+  readonly toggle: PanelToggle & { readonly kind: ColumnToggle };
+  readonly files: PanelToggle;
 }
 
 interface HeaderBarProps extends ChannelHeaderProps {
@@ -73,22 +73,22 @@ function buttonsOf({
   const addKind = room && addToDmOf(room, groupRights);
   const ofRoom: readonly (HeaderButton | false | undefined)[] = room
     ? [
-        slots.threads && { key: "threads", kind: "Button", control: slots.threads(room) },
+        { key: "threads", kind: "Button", control: slots.threads(room) },
         !room.isDm && {
           key: "bell",
           kind: "Button",
           control: <NotificationBell key={room.roomId} core={core} room={room} />,
         },
-        slots.pins && { key: "pins", kind: "Button", control: slots.pins(room) },
+        { key: "pins", kind: "Button", control: slots.pins(room) },
         addKind && {
           key: "add",
           kind: "Button",
           control: <AddToDm room={room} kind={addKind} requests={requests} />,
         },
-        files && { key: "files", kind: "Files", control: <FilesButton files={files} /> },
+        { key: "files", kind: "Files", control: <FilesButton files={files} /> },
       ]
     : [];
-  const standing = toggle && { key: "toggle", kind: "Button" as const, control: <HeaderToggle toggle={toggle} /> };
+  const standing = { key: "toggle", kind: "Button" as const, control: <HeaderToggle toggle={toggle} /> };
   return [...ofRoom, standing].filter((button): button is HeaderButton => Boolean(button));
 }
 

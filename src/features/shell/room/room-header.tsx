@@ -4,8 +4,6 @@ import { searchOriginOf } from "../../search/search-origin.ts";
 import { ThreadsButton } from "../../threads/threads-button.tsx";
 import { columnToggleOf, filesShownOn, holdsResults, type RoomWidth, toggleShownOn } from "../column/column-state.ts";
 import { ChannelHeader, type HeaderSlots } from "../header/header-bar.tsx";
-import { isStandIn } from "../stand-ins.ts";
-import { hasView } from "./panel-views.ts";
 import type { ShownRoomProps } from "./shown-room.tsx";
 
 /** The open room's header, joined to the column beside the room. */
@@ -16,20 +14,12 @@ export function RoomHeader({ width, ...props }: ShownRoomProps & { readonly widt
   return (
     <ChannelHeader
       {...{ core, room, drawing, avatars, requests }}
-      toggle={
-        hasView(kind)
-          ? {
-              kind,
-              on: toggleShownOn(room, column, roomId, width),
-              onToggle: () => operations.turn(kind, roomId, width),
-            }
-          : undefined
-      }
-      files={
-        hasView("Files")
-          ? { on: filesShownOn(column, roomId), onToggle: () => operations.turnFiles(roomId) }
-          : undefined
-      }
+      toggle={{
+        kind,
+        on: toggleShownOn(room, column, roomId, width),
+        onToggle: () => operations.turn(kind, roomId, width),
+      }}
+      files={{ on: filesShownOn(column, roomId), onToggle: () => operations.turnFiles(roomId) }}
       slots={headerSlotsOf(props)}
     />
   );
@@ -47,11 +37,7 @@ function headerSlotsOf(props: ShownRoomProps): HeaderSlots {
         onCloseResults={() => closePanel("Search")}
       />
     ),
-    threads: isStandIn("threads/threads-button")
-      ? undefined
-      : ({ roomId }) => <ThreadsButton key={roomId} {...{ core, roomId, avatars, openThread }} />,
-    pins: isStandIn("pins/pin-button")
-      ? undefined
-      : (shown) => <PinButton key={shown.roomId} room={shown} {...{ core, avatars, clock, opener, system }} />,
+    threads: ({ roomId }) => <ThreadsButton key={roomId} {...{ core, roomId, avatars, openThread }} />,
+    pins: (shown) => <PinButton key={shown.roomId} room={shown} {...{ core, avatars, clock, opener, system }} />,
   };
 }

@@ -15,7 +15,6 @@ import { useThreadTitle } from "../../threads/use-thread-title.ts";
 import { columnPanelOf, type RoomWidth, type TakenSearch, type TakenThread, takenIn } from "../column/column-state.ts";
 import { CaughtFocus } from "./caught-focus.tsx";
 import { FileDrop } from "./file-drop.tsx";
-import { hasView } from "./panel-views.ts";
 import styles from "./room-side.module.css";
 import { type ShownRoomProps, SteadyComposer, SteadyTimeline, useFocusHandOver } from "./shown-room.tsx";
 import { isInThread, THREAD_COLUMN, useTypingAnywhere } from "./use-typing-anywhere.ts";
@@ -34,7 +33,7 @@ export function RoomSide(props: RoomSideProps): ReactNode {
   const taken = takenIn(columns.column, roomId);
   const panel = columnPanelOf(room, columns.column, roomId, props.width);
   const isAwaited = useAwaited(room ? undefined : roomId);
-  if (panel === undefined || !hasView(panel) || (isAwaited && !taken)) return null;
+  if (panel === undefined || (isAwaited && !taken)) return null;
   const inPanel = (own: string | undefined) => classNames(own, props.fills && styles.filling);
   switch (taken?.kind) {
     case "Thread":
