@@ -70,7 +70,10 @@ export async function buildPages(outDir: string): Promise<void> {
       chunkSizeWarningLimit: 2000,
       rolldownOptions: {
         checks: { pluginTimings: false },
-        input: { renderer: resolve(composition, "renderer/index.html") },
+        input: {
+          renderer: resolve(composition, "renderer/index.html"),
+          startup: resolve(composition, "startup/index.html"),
+        },
       },
     },
   });

@@ -5,14 +5,14 @@ import { fileURLToPath } from "node:url";
 import { build } from "vite";
 import { buildPageScripts } from "./build-page-scripts.ts";
 import { buildPages, SHARED } from "./build-pages.ts";
+import { KEPT_PACKAGES } from "./kept-packages.ts";
 import { markBuilt } from "./fresh-build.ts";
 
 const matrixSdk = createRequire(import.meta.url)("matrix-js-sdk/package.json") as { version: string };
 const root = resolve(dirname(fileURLToPath(import.meta.url)), "..");
 const from = (path: string): string => resolve(root, path);
 
-/** Packages that stay beside the bundle: they carry binaries or find files of their own by path. */
-const KEPT_OUTSIDE = [/^@matrix-org\/matrix-sdk-crypto-wasm/, "@napi-rs/keyring", "sharp"];
+const KEPT_OUTSIDE = KEPT_PACKAGES.map((name) => new RegExp(`^${name}(/|$)`));
 const NODE_MODULES = [...builtinModules, /^node:/];
 
 /** Builds a Node program: one file for each entry, everything but the kept packages inside. */
@@ -49,6 +49,7 @@ const TARGETS: Record<string, () => Promise<unknown>> = {
     await buildProgram("dist/native", { "talvero-core": "src/matrix-core/main.ts" }, "mjs");
   },
   main: () => buildProgram("dist/main", { main: "src/composition/main/main.ts" }),
+  installer: () => buildProgram("dist/main", { installer: "src/composition/installer/installer.ts" }),
   "core-host": () => buildProgram("dist/main", { "core-host": "src/composition/core-host/main.ts" }),
 };
 

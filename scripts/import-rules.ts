@@ -60,6 +60,18 @@ export const AREAS: readonly Area[] = [
     node: true,
   },
   {
+    folder: "installation",
+    what: "the versions of an installed copy on the disk, and the signed feed that newer ones come from",
+    may: ["shared", "shared/node"],
+    node: true,
+  },
+  {
+    folder: "composition/installer",
+    what: "the program that installs a Linux package and removes it",
+    may: ["shared", "shared/node", "installation", "features/system-start", "composition/main"],
+    node: true,
+  },
+  {
     folder: "composition/core-host",
     what: "the process that loads the Matrix core and answers the page",
     may: ["shared", "shared/node", "desktop-shell/child"],
@@ -69,14 +81,14 @@ export const AREAS: readonly Area[] = [
   {
     folder: "composition/main",
     what: "the main process: its start, its windows and its one stop",
-    may: ["shared", "shared/node", "desktop-shell", ...MAIN_FEATURE_FOLDERS],
+    may: ["shared", "shared/node", "desktop-shell", "installation", ...MAIN_FEATURE_FOLDERS],
     node: true,
   },
   ...Object.entries(MAIN_FEATURES).map(([folder, what]) => ({
     folder,
     what: `the main process's part: ${what}`,
     may: ["shared", "shared/node", ...MAIN_FEATURE_FOLDERS],
-    types: ["desktop-shell"],
+    types: ["desktop-shell", "installation"],
     node: true,
   })),
   {
@@ -96,8 +108,13 @@ export const AREAS: readonly Area[] = [
     may: ["shared", "common/core"],
   },
   {
+    folder: "composition/startup",
+    what: "the page of the start-up window",
+    may: ["shared", "common"],
+  },
+  {
     folder: "composition/renderer",
-    what: "the start of the pages and their links to the main process",
+    what: "the start of the main window's page and its links to the main process",
     may: ["shared", "common", "composition/core-port", "features/shell"],
   },
   {

@@ -1,5 +1,5 @@
 /**
- * Makes a fresh clone ready and runs one task in it: `--start`, `--test`, `--try` or `--bench`. Written with what
+ * Makes a fresh clone ready and runs one task in it: `--start`, `--test`, `--package`, `--try` or `--bench`. Written with what
  * Node 18 brings, since nothing else is there yet. When all is in place it only starts the task.
  */
 import { spawn, spawnSync } from "node:child_process";
@@ -15,6 +15,7 @@ const ENGINE = { what: "a Chromium browser", package: "chromium", isThere: hasEn
 const FONT = { what: "a colour emoji font", package: "fonts-noto-color-emoji", isThere: hasEmojiFont };
 const BUS = { what: "a message bus", package: "dbus", isThere: () => isOnPath("dbus-run-session") };
 const KEYRING = { what: "a keyring", package: "gnome-keyring", isThere: () => isOnPath("gnome-keyring-daemon") };
+const XZ = { what: "xz, which packs", package: "xz-utils", isThere: () => isOnPath("xz") };
 const ONLY_FOR_TESTS = [
   { what: "a virtual display", package: "xvfb", isThere: () => isOnPath("Xvfb") },
   { what: "a window manager", package: "openbox", isThere: () => isOnPath("openbox") },
@@ -29,7 +30,8 @@ const ONLY_FOR_TESTS = [
 /** What each task runs, and what it needs of the system. */
 const TASKS = {
   "--start": { script: "start.ts", needs: hasSession() ? [ENGINE, FONT] : [ENGINE, FONT, BUS, KEYRING] },
-  "--test": { script: "test.ts", needs: [ENGINE, FONT, BUS, KEYRING, ...ONLY_FOR_TESTS] },
+  "--test": { script: "test.ts", needs: [ENGINE, FONT, BUS, KEYRING, XZ, ...ONLY_FOR_TESTS] },
+  "--package": { script: "package.ts", needs: [XZ] },
   "--try": { script: "try.ts", needs: [ENGINE, FONT, BUS, ...ONLY_FOR_TESTS.slice(-1)] },
   "--bench": { script: "bench.ts", needs: [ENGINE, FONT, BUS, ...ONLY_FOR_TESTS] },
 };

@@ -80,12 +80,20 @@ export interface AppPage {
   onCrashed(listener: (end: ProcessEnd) => void): Stop;
 }
 
+/** A card that is all that shows of its window: the window ends where the card does. Lengths are the page's pixels. */
+export interface CardShape {
+  /** The card's distance from each of the window's edges. */
+  readonly inset: number;
+  readonly radius: number;
+}
+
 export interface WindowOptions {
   readonly title: string;
   readonly size: Size;
   readonly leastSize?: Size;
   readonly resizable: boolean;
   readonly shown: boolean;
+  readonly shape?: CardShape;
   /** The folder of the page below the shell's pages, such as "renderer": its `index.html` is loaded. */
   readonly entry: string;
   readonly page: PageOptions;

@@ -10,6 +10,7 @@ await new Talvero({
   platform: "Linux",
   packed: true,
   version: "1.2.3",
+  updates: undefined,
   appFolder: resolve(import.meta.dirname, "../../dist"),
   resourcesFolder,
   appImage,

@@ -1,7 +1,7 @@
 import type { AppWindow, DesktopShell, PageOptions, PortEnd } from "../../desktop-shell/interface.ts";
 import type { DiagnosticsService } from "../../features/diagnostics/diagnostics-service.ts";
 import type { StartSettingsService } from "../../features/system-start/page-link/start-settings-service.ts";
-import type { Updates } from "../../features/updates/no-updates.ts";
+import type { Updater } from "../../features/updates/updater.ts";
 import { CORE_PORT_MESSAGE, SHELL_CHANNELS } from "../../shared/bridge/channels.ts";
 import { pageBridgeOn } from "../../shared/bridge/page-bridge.ts";
 import type { DesktopPlatform, PageState, WindowNeed, ZoomAction } from "../../shared/bridge/payloads.ts";
@@ -41,7 +41,7 @@ interface MainWindowWiring {
   readonly openInBrowser: (url: string) => Promise<boolean>;
   readonly pageReported: (state: PageState) => void;
   readonly diagnostics: DiagnosticsService;
-  readonly updates: Updates;
+  readonly updates: Pick<Updater, "state" | "onChange" | "checkForReader">;
   readonly restartToUpdate: () => void;
   readonly files: FileHandling;
   readonly themeFiles: TextFileDialogs;

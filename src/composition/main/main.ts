@@ -1,6 +1,7 @@
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { desktopPlatformOf } from "../../features/diagnostics/system-facts.ts";
+import type { PackedSettings } from "../../installation/interface.ts";
 import { Talvero } from "./talvero.ts";
 
 declare const TALVERO_VERSION: string;
@@ -11,11 +12,15 @@ const appFolder = resolve(import.meta.dirname, "..");
 const resources = join(appFolder, "resources");
 /** Packing puts the icon pictures beside the built app; a build from source has none. */
 const packed = existsSync(resources);
+const settings: PackedSettings = packed
+  ? JSON.parse(readFileSync(join(appFolder, "package.json"), "utf8"))
+  : { version: TALVERO_VERSION };
 
 const talvero = new Talvero({
   platform: desktopPlatformOf(process.platform),
   packed,
-  version: TALVERO_VERSION,
+  version: settings.version,
+  updates: settings.updates,
   appFolder,
   resourcesFolder: packed ? resources : undefined,
   appImage: process.env.APPIMAGE || undefined,

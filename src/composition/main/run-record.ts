@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
+import type { UpdateSettings } from "../../installation/interface.ts";
 import type { DesktopPlatform } from "../../shared/bridge/payloads.ts";
 
 /** What a run is told of itself: everything else of the start follows from it. */
@@ -8,6 +9,8 @@ export interface RunRecord {
   /** A packed copy is an installed one; a clone of the source is not. */
   readonly packed: boolean;
   readonly version: string;
+  /** Where newer versions come from; none for a copy that doesn't update itself. */
+  readonly updates: UpdateSettings | undefined;
   /** The folder of the built app, which holds "main", "bridge", "renderer" and "native". */
   readonly appFolder: string;
   /** The folder of the icon pictures, which only a packed copy has. */

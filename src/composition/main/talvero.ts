@@ -27,7 +27,9 @@ import { HiddenStart, startsHidden } from "../../features/system-start/start-min
 import { StartSettingsStore } from "../../features/system-start/start-settings/start-settings-store.ts";
 import { hasTray, SystemTray } from "../../features/system-start/tray/system-tray.ts";
 import { bringToFront, followWindowClose } from "../../features/system-start/window-front.ts";
-import { noUpdates, type Updates } from "../../features/updates/no-updates.ts";
+import { StartupWindow } from "../../features/updates/startup-window.ts";
+import { UpdateSchedule } from "../../features/updates/update-schedule.ts";
+import { Updater, updatePlaceOf } from "../../features/updates/updater.ts";
 import { SHELL_CHANNELS } from "../../shared/bridge/channels.ts";
 import type { PageState } from "../../shared/bridge/payloads.ts";
 import { PLAYER_EMBED_PATH, PLAYER_HOSTS, PLAYER_ORIGINS, PLAYER_REFERER } from "../../shared/bridge/player-origins.ts";
@@ -40,7 +42,9 @@ import { CoreHostProcess } from "./core-host-process.ts";
 import { CoreEndedError, failureWords } from "./failure-words.ts";
 import { FileHandling } from "./file-handling.ts";
 import { IdleWatch } from "./idle-watch.ts";
+import { type InstalledCopy, installedCopyOf } from "./installed-copy.ts";
 import { MAIN_WINDOW, openMainWindow } from "./main-window.ts";
+import { openStartupWindow } from "./open-startup-window.ts";
 import { loadPicture } from "./picture-loader.ts";
 import { applicationDataFolder, type RunRecord, runPlaceOf, type TestMode, testModeOf } from "./run-record.ts";
 import { startUp } from "./start-up.ts";
@@ -64,7 +68,6 @@ interface Services {
   readonly shell: DesktopShell;
   readonly host: CoreHostProcess;
   readonly diagnostics: DiagnosticsService;
-  readonly updates: Updates;
   readonly broker: NotificationBroker;
   readonly icons: WindowIcons;
   readonly zoom: WindowZoom;
@@ -82,6 +85,11 @@ export class Talvero {
   readonly #mainLog: DailyFileWriter;
   readonly #rendererLog: DailyFileWriter;
   readonly #relay = new PortRelay();
+  readonly #installed: InstalledCopy | undefined;
+  readonly #updater: Updater;
+  readonly #schedule: UpdateSchedule;
+  /** Completes with the page's first report of itself: it is drawn, and the core answers it. */
+  readonly #pageReady = Promise.withResolvers<void>();
   #folder: FolderHold | undefined;
   #hardwareAcceleration = true;
   #startsHidden = false;
@@ -90,6 +98,8 @@ export class Talvero {
   #shell: DesktopShell | undefined;
   #services: Services | undefined;
   #window: AppWindow | undefined;
+  #startup: StartupWindow | undefined;
+  #startupWindow: AppWindow | undefined;
   #idle: IdleWatch | undefined;
   #tray: SystemTray | undefined;
   #quitting: Promise<void> | undefined;
@@ -107,6 +117,10 @@ export class Talvero {
     this.#crashFolder = join(userData, CRASH_FOLDER);
     this.#mainLog = new DailyFileWriter(this.#logFolder, MAIN_LOG_PREFIX);
     this.#rendererLog = new DailyFileWriter(this.#logFolder, RENDERER_LOG_PREFIX);
+    this.#installed = this.#testMode === undefined ? installedCopyOf(run) : undefined;
+    const place = updatePlaceOf(run.platform, process.execPath);
+    this.#updater = new Updater(this.#installed?.manager, run.version, place);
+    this.#schedule = new UpdateSchedule(() => this.#updater.check());
   }
 
   async start(): Promise<void> {
@@ -114,7 +128,9 @@ export class Talvero {
     logger.info("the app starts", { version: this.#run.version, testMode: this.#testMode !== undefined });
     await startUp<StartSettingsStore>({
       claimDataFolder: async () => {
-        this.#folder = await claimDataFolder(claimFolder, this.#userData, () => this.#window);
+        this.#folder = await claimDataFolder(claimFolder, this.#userData, () =>
+          this.#startup?.startupWindowInFront() ? this.#startupWindow : this.#window,
+        );
         return this.#folder !== undefined;
       },
       endSecondStart: () => {
@@ -178,7 +194,7 @@ export class Talvero {
       profile: join(this.#userData, ENGINE_FOLDER),
       crashFolder: this.#crashFolder,
       scriptFolder: join(appFolder, "bridge"),
-      firstWindow: this.#startsHidden ? undefined : MAIN_WINDOW,
+      firstWindow: this.#startsHidden || this.#hasStartupWindow ? undefined : MAIN_WINDOW,
       files: server ? pageFilesOf(server) : pageFilesIn(join(appFolder, "renderer")),
       relay: this.#relay,
       players: { origins: PLAYER_ORIGINS, embedPath: PLAYER_EMBED_PATH, referer: PLAYER_REFERER },
@@ -189,6 +205,11 @@ export class Talvero {
     });
     this.#host = this.#startCoreHost();
     this.#shell = await this.#startingShell;
+  }
+
+  /** An installed copy looks for a newer version behind a window of its own, unless it starts hidden. */
+  get #hasStartupWindow(): boolean {
+    return this.#updater.state().copy === "Installed" && !this.#startsHidden;
   }
 
   #startCoreHost(): CoreHostProcess {
@@ -233,17 +254,65 @@ export class Talvero {
       services.zoom.choose(startLook.zoom);
     });
     this.#openWorkspace(services, settings);
+    this.#pageReady.promise
+      .then(() => this.#installed?.copies.cameUp())
+      .catch((error) => logger.warn("older versions of Talvero could not be cleared away", { error }));
+    if (this.#hasStartupWindow) this.#openStartup(services);
+  }
+
+  /** The main window's page loads meanwhile, so that it can show as soon as the look for a newer version has ended. */
+  #openStartup({ shell, host, icons }: Services): void {
+    host.onCoreVersion(({ autoUpdates, startLook }) => {
+      const { colourTheme, theme, deviceDarkTheme, syncContrast, lookSheet, measuresSheet } = startLook;
+      const look = {
+        ...{ theme, deviceDarkTheme, syncContrast, lookSheet, measuresSheet },
+        ...(colourTheme && { colourThemeId: colourTheme.id }),
+      };
+      const updater = this.#updater;
+      this.#startup = new StartupWindow({
+        updater: {
+          state: () => updater.state(),
+          onChange: (listener) => updater.onChange(listener),
+          check: () => this.#schedule.lookAtStart(),
+          restart: (giveUp) => updater.restart(giveUp),
+        },
+        clock: {
+          after: (milliseconds, operation) => {
+            const timer = setTimeout(operation, milliseconds);
+            return () => clearTimeout(timer);
+          },
+        },
+        openView: (closed) => {
+          const view = openStartupWindow(shell, look, closed);
+          icons.apply(view.window);
+          this.#startupWindow = view.window;
+          return view;
+        },
+        openMainWindow: (shown) => {
+          let isShown = false;
+          const showNow = (): void => {
+            if (isShown || this.#quitting !== undefined) return;
+            isShown = true;
+            this.#window?.show();
+            shown();
+          };
+          void this.#pageReady.promise.then(showNow);
+          return showNow;
+        },
+        quit: () => this.quit(),
+      });
+      this.#startup.start(autoUpdates);
+    });
   }
 
   #startServices(shell: DesktopShell, host: CoreHostProcess): Services {
-    const { platform, packed, resourcesFolder, version } = this.#run;
+    const { platform, packed, resourcesFolder } = this.#run;
     const resources = windowIconOf(platform, packed, resourcesFolder) && resourcesFolder;
     const system = this.#testMode === undefined ? "system" : TEST_MODE_THEME;
     return {
       shell,
       host,
       diagnostics: this.#startDiagnostics(shell),
-      updates: noUpdates(version),
       broker: startAlerts(host, {
         show: (content, events) => shell.notify(content, events),
         clicked: (room) => {
@@ -279,21 +348,21 @@ export class Talvero {
 
   #openWorkspace(services: Services, settings: StartSettingsStore): void {
     const hidden = this.#startsHidden;
-    const { shell, host, updates, icons, zoom } = services;
+    const { shell, host, icons, zoom } = services;
     const openAddress = (url: string): Promise<boolean> => openInBrowser(url, openWithSystem);
     const restartToUpdate = async (): Promise<void> => {
-      if (await updates.restart()) await this.quit();
+      if (await this.#updater.restart()) await this.quit();
     };
     const window: AppWindow = openMainWindow(shell, {
       platform: this.#run.platform,
       rendererLog: this.#rendererLog,
-      opening: hidden ? "Hidden" : "Shown",
+      opening: hidden || this.#hasStartupWindow ? "Hidden" : "Shown",
       windowNeeded: (need) => hiddenStart.windowNeeded(need),
       portForPage: () => host.portForPage(),
       openInBrowser: openAddress,
       pageReported: (state) => this.#takePageState(services, state),
       diagnostics: services.diagnostics,
-      updates,
+      updates: this.#updater,
       restartToUpdate: () => void restartToUpdate(),
       files: new FileHandling(
         (offered) => shell.chooseSavePath(window, offered, []),
@@ -339,16 +408,18 @@ export class Talvero {
     if (hidden) setTimeout(() => this.#tray?.isShown || hiddenStart.trayMissing(), TRAY_COMES_MS).unref();
   }
 
-  #takePageState({ broker, shell, updates }: Services, state: PageState): void {
+  #takePageState({ broker, shell }: Services, state: PageState): void {
     broker.report(state);
     showBadge(this.#run.platform, state.unreadTotal, {
       setText: () => undefined,
       setCount: (count) => shell.setBadgeCount(count),
     });
-    updates.setAutomatic(state.autoUpdates);
+    this.#updater.setAutomatic(state.autoUpdates);
+    this.#schedule.report(state.autoUpdates);
+    this.#pageReady.resolve();
   }
 
-  async #startTray({ shell, updates }: Services, restartToUpdate: () => void): Promise<void> {
+  async #startTray({ shell }: Services, restartToUpdate: () => void): Promise<void> {
     const { platform, packed, resourcesFolder } = this.#run;
     const file = windowIconOf(platform, packed, resourcesFolder);
     if (!hasTray(platform, packed) || file === undefined) return;
@@ -357,7 +428,7 @@ export class Talvero {
       const icon = picture && (await shell.openTray(picture));
       if (icon === undefined) return;
       const actions = { restartToUpdate, quit: () => void this.quit() };
-      this.#tray = new SystemTray(icon, () => this.#window, updates, actions);
+      this.#tray = new SystemTray(icon, () => this.#window, this.#updater, actions);
       if (this.#quitting !== undefined) this.#tray.close();
     } catch (error) {
       logger.warn("the tray icon could not be made", { file, error });
@@ -395,11 +466,12 @@ export class Talvero {
     try {
       this.#folder?.beginEnd();
       this.#idle?.close();
+      this.#startup?.close();
       await this.#host?.stop();
       this.#services?.broker.close();
-      this.#services?.updates.close();
+      this.#schedule.close();
       this.#tray?.close();
-      await this.#services?.updates.installOnClose();
+      await this.#updater.installOnClose();
       logger.info("the app quits");
       await this.#flushLogs();
       this.#mayQuit = true;

@@ -29,6 +29,7 @@ declare module "x11" {
     on(event: "error", listener: (error: Error) => void): void;
     on(event: "end", listener: () => void): void;
     require(extension: "screen-saver", answer: Answer<X11ScreenSaver>): void;
+    require(extension: "shape", answer: Answer<X11Shape>): void;
     require(extension: "xinerama", answer: Answer<X11Xinerama>): void;
     terminate(): void;
     InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
@@ -68,6 +69,20 @@ declare module "x11" {
 
   export interface X11ScreenSaver {
     QueryInfo(drawable: number, answer: Answer<{ readonly idle: number }>): void;
+  }
+
+  export interface X11Shape {
+    readonly Op: { readonly Set: number };
+    readonly Kind: { readonly Bounding: number };
+    /** Each rectangle is its left, top, width and height. */
+    Rectangles(
+      operation: number,
+      kind: number,
+      window: number,
+      x: number,
+      y: number,
+      rectangles: readonly (readonly [number, number, number, number])[],
+    ): void;
   }
 
   export interface X11Xinerama {

@@ -127,6 +127,8 @@ export class ShellWindow implements AppWindow {
     this.#opened.resolve({ ...opened, session: this.#session });
     if (!this.visible) this.#followVisible();
     if (this.#leastSize.width > 0) this.setLeastSize(this.#leastSize);
+    const { shape, size } = this.options;
+    if (shape !== undefined) void this.#do(({ native }) => native.cutOut(shape, size));
   }
 
   /** The window has gone, whoever closed it. */

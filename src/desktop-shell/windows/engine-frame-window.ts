@@ -51,6 +51,10 @@ class EngineFrameWindow implements NativeWindow {
     // The engine has no way to set it.
   }
 
+  async cutOut(): Promise<void> {
+    // The engine has no way to do it.
+  }
+
   painted(): void {
     // Nothing covers the page until then.
   }

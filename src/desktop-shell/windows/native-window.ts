@@ -1,4 +1,4 @@
-import type { Picture, Size, Stop } from "../interface.ts";
+import type { CardShape, Picture, Size, Stop } from "../interface.ts";
 
 export interface NativeState {
   readonly maximised: boolean;
@@ -19,6 +19,8 @@ export interface NativeWindow {
   /** Completes once the desktop goes by it. */
   setLeastSize(size: Size): Promise<void>;
   setIcon(picture: Picture): void;
+  /** Leaves nothing of a window but its card; `size` is the window's own in the page's pixels. */
+  cutOut(shape: CardShape, size: Size): Promise<void>;
   /** The page has painted for the first time. */
   painted(): void;
   /** Takes the state as the engine sees it, where the desktop itself tells none. */

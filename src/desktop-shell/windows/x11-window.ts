@@ -1,6 +1,7 @@
-import type { Bounds, Picture, Size, Stop } from "../interface.ts";
+import type { Bounds, CardShape, Picture, Size, Stop } from "../interface.ts";
 import type { X11Display } from "../linux/x11-display.ts";
 import { Listeners } from "../listeners.ts";
+import { roundedRows } from "./rounded-rows.ts";
 import type { NativeState, NativeWindow, NativeWindows } from "./native-window.ts";
 
 /** "I say which decorations", and then: none. */
@@ -203,6 +204,12 @@ class X11Window implements NativeWindow {
       bytes.set([blue, green, red, opacity], at + 8);
     }
     this.#keep("_NET_WM_ICON", "CARDINAL", bytes);
+  }
+
+  async cutOut({ inset, radius }: CardShape, size: Size): Promise<void> {
+    const { width, height } = await this.#display.size(this.#id);
+    const scale = width / size.width;
+    this.#display.cutOut(this.#id, roundedRows({ width, height }, inset * scale, radius * scale));
   }
 
   cover(colour: string): void {

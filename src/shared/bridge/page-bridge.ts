@@ -62,7 +62,7 @@ export interface PageBridge {
 }
 
 /** What the start-up window's page finds under the global name `talveroStartup`. */
-interface StartupBridge {
+export interface StartupBridge {
   onStage(listener: (stage: StartupStage) => void): StopListening;
   onLook(listener: (look: StartupLook) => void): StopListening;
 }

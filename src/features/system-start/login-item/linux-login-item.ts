@@ -1,5 +1,6 @@
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { Logger } from "../../../shared/log.ts";
+import { quotedForExec } from "../../../shared/node/desktop-entry.ts";
 import { AUTOSTART_ARGUMENT } from "../autostart-argument.ts";
 import type { LoginItem } from "./login-item.ts";
 
@@ -23,14 +24,8 @@ export const LOGIN_ITEM_FILES_ON_DISK: EntryFiles = {
   remove: (file) => rm(file, { force: true }),
 };
 
-/**
- * The value of an entry's "Exec" key that starts the image at login: quoted as that key asks, and then escaped as every
- * text of a desktop entry is.
- */
-export function execValue(image: string): string {
-  const quoted = image.replaceAll(/["`$\\]/g, "\\$&").replaceAll("%", "%%");
-  return `"${quoted.replaceAll("\\", "\\\\")}" ${AUTOSTART_ARGUMENT}`;
-}
+/** The value of an entry's "Exec" key that starts the image at login. */
+export const execValue = (image: string): string => `${quotedForExec(image)} ${AUTOSTART_ARGUMENT}`;
 
 function entryText(image: string): string {
   const lines = [GROUP, "Type=Application", "Name=Talvero", `Exec=${execValue(image)}`, "Terminal=false"];
@@ -68,8 +63,6 @@ export function linuxLoginItem(folder: string, image: string, files: EntryFiles)
     },
     async set(on) {
       try {
-        // A line break would end the entry's line and let the rest of the path stand as a key of its own.
-        if (on && /[\n\r]/.test(image)) throw new Error("the image's path holds a line break");
         if (on) {
           await files.makeFolder(folder);
           await files.write(entry, entryText(image));

@@ -1,0 +1,154 @@
+import { execFileSync } from "node:child_process";
+import { createHash, createPrivateKey, createPublicKey, type KeyObject, sign } from "node:crypto";
+import {
+  cpSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { extname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import sharp from "sharp";
+import { markUrl } from "../src/common/look/product-mark.ts";
+import { type Feed, type FeedPackage, feedFile, openFeed, type SignedFeed } from "../src/installation/feed.ts";
+import { FILE_LIST, type FileList } from "../src/installation/file-list.ts";
+import type { PackedSettings } from "../src/installation/interface.ts";
+import { ICON_SIZES } from "../src/installation/linux/desktop-places.ts";
+import { KEPT_PACKAGES } from "./kept-packages.ts";
+
+const ROOT = fileURLToPath(new URL("..", import.meta.url));
+const PLATFORM = "linux-x64";
+const APP_FOLDERS = ["main", "bridge", "renderer", "native"];
+/** What a package brings for those who write programs with it. */
+const ONLY_FOR_WRITERS = [".ts", ".map", ".md"];
+
+interface PackOptions {
+  readonly version: string;
+  /**
+   * The folder for what is made. With a feed it is the folder that the update server offers: it keeps the older packages,
+   * and the newest of them is what the package of changes starts from.
+   */
+  readonly folder: string;
+  /** None makes a copy that doesn't update itself. */
+  readonly feed?: { readonly server: string; readonly channel: string; readonly privateKey: string } | undefined;
+}
+
+/** Packs the built app into one file that installs itself, and into the feed's packages; gives that file's path. */
+export async function pack({ version, folder, feed }: PackOptions): Promise<string> {
+  mkdirSync(folder, { recursive: true });
+  const key = feed && createPrivateKey(feed.privateKey);
+  const stage = mkdtempSync(join(folder, ".stage-"));
+  try {
+    const updates = feed && key && { server: feed.server, channel: feed.channel, key: publicKeyOf(key) };
+    await fillStage(stage, { version, ...(updates && { updates }) });
+    const whole = join(folder, `talvero-${version}-${PLATFORM}.tar.xz`);
+    archive(stage, whole, ["."]);
+    const installer = join(folder, `Talvero-${version}-${PLATFORM}.run`);
+    const head = readFileSync(join(ROOT, "src/installation/linux/installer-head.sh"), "utf8");
+    const text = head.replace("@VERSION@", version).replace("@FIRST_LINE@", `${head.split("\n").length}`);
+    writeFileSync(installer, Buffer.concat([Buffer.from(text), readFileSync(whole)]), { mode: 0o755 });
+    if (feed && key) offer({ version, folder, channel: feed.channel, key, stage, whole });
+    else rmSync(whole);
+    return installer;
+  } finally {
+    rmSync(stage, { recursive: true, force: true });
+  }
+}
+
+const publicKeyOf = (key: KeyObject): string =>
+  createPublicKey(key).export({ format: "der", type: "spki" }).toString("base64");
+
+/** Lays out the version as it will lie on the reader's disk. */
+async function fillStage(stage: string, settings: PackedSettings): Promise<void> {
+  cpSync(process.execPath, join(stage, "node"));
+  for (const name of APP_FOLDERS) cpSync(join(ROOT, "dist", name), join(stage, name), { recursive: true });
+  cpSync(join(ROOT, "licences"), join(stage, "licences"), { recursive: true });
+  for (const name of withTheirOwn(KEPT_PACKAGES)) {
+    cpSync(join(ROOT, "node_modules", name), join(stage, "node_modules", name), {
+      recursive: true,
+      filter: (path) => !ONLY_FOR_WRITERS.includes(extname(path)),
+    });
+  }
+  await writeResources(join(stage, "resources"));
+  writeFileSync(join(stage, "package.json"), JSON.stringify({ name: "talvero", type: "module", ...settings }));
+  const files = globSync("**/*", { cwd: stage }).filter((path) => statSync(join(stage, path)).isFile());
+  const list = files.sort().map((path) => [path, digestOf(join(stage, path))]);
+  writeFileSync(join(stage, FILE_LIST), JSON.stringify(Object.fromEntries(list)));
+}
+
+/** The packages and all that they need on this platform, which are those that are installed. */
+function withTheirOwn(names: readonly string[]): ReadonlySet<string> {
+  const found = new Set(names);
+  for (const name of found) {
+    const description = readFileSync(join(ROOT, "node_modules", name, "package.json"), "utf8");
+    const { dependencies, optionalDependencies } = JSON.parse(description);
+    for (const other of Object.keys({ ...dependencies, ...optionalDependencies }))
+      if (existsSync(join(ROOT, "node_modules", other))) found.add(other);
+  }
+  return found;
+}
+
+async function writeResources(folder: string): Promise<void> {
+  mkdirSync(folder);
+  cpSync(join(ROOT, "src/installation/linux/launcher.sh"), join(folder, "launcher.sh"));
+  const mark = Buffer.from(decodeURIComponent(markUrl.slice(markUrl.indexOf(",") + 1)));
+  for (const size of ICON_SIZES)
+    await sharp(mark, { density: (72 * size) / 128 })
+      .resize(size, size)
+      .png()
+      .toFile(join(folder, `talvero-${size}.png`));
+  for (const face of ["default", "dark"])
+    cpSync(join(ROOT, `src/common/controls/marks/app-icons/${face}.png`), join(folder, `talvero-icon-${face}.png`));
+}
+
+const digestOf = (path: string): string => createHash("sha256").update(readFileSync(path)).digest("hex");
+
+function archive(stage: string, target: string, paths: readonly string[]): void {
+  const owner = ["--owner=0", "--group=0", "--numeric-owner", "--sort=name"];
+  const args = ["-c", "--use-compress-program=xz -T0", "-f", target, ...owner, "-C", stage, "--", ...paths];
+  execFileSync("tar", args, { stdio: ["ignore", "ignore", "inherit"] });
+}
+
+interface Offer {
+  readonly version: string;
+  readonly folder: string;
+  readonly channel: string;
+  readonly key: KeyObject;
+  readonly stage: string;
+  readonly whole: string;
+}
+
+/** Has the folder's feed offer the version, with a package of what has changed since the one that it offered. */
+function offer({ version, folder, channel, key, stage, whole }: Offer): void {
+  const file = join(folder, feedFile(PLATFORM, channel));
+  const before = existsSync(file) ? openFeed(readFileSync(file, "utf8"), createPublicKey(key)) : undefined;
+  const deltas: Feed["deltas"][number][] = [];
+  if (before !== undefined && before.version !== version) {
+    const old = filesOf(join(folder, before.full.file));
+    const now = JSON.parse(readFileSync(join(stage, FILE_LIST), "utf8")) as FileList;
+    const changed = Object.keys(now).filter((path) => now[path] !== old[path]);
+    const delta = join(folder, `talvero-${version}-${PLATFORM}-from-${before.version}.tar.xz`);
+    archive(stage, delta, [FILE_LIST, ...changed]);
+    deltas.push({ from: before.version, ...described(delta) });
+  }
+  const feed: Feed = { channel, platform: PLATFORM, version, full: described(whole), deltas };
+  const text = JSON.stringify(feed);
+  const signed: SignedFeed = { feed: text, signature: sign(null, Buffer.from(text), key).toString("base64") };
+  writeFileSync(file, JSON.stringify(signed));
+}
+
+const described = (path: string): FeedPackage => ({
+  file: path.slice(path.lastIndexOf("/") + 1),
+  size: statSync(path).size,
+  sha256: digestOf(path),
+});
+
+function filesOf(archivePath: string): FileList {
+  const text = execFileSync("tar", ["-xJOf", archivePath, `./${FILE_LIST}`], { encoding: "utf8", maxBuffer: 1 << 26 });
+  return JSON.parse(text) as FileList;
+}

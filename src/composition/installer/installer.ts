@@ -1,0 +1,61 @@
+/**
+ * Comes with every Linux package and runs on the package's own Node. With a folder it installs the version that was
+ * unpacked there; with `--remove` it takes the installed Talvero away.
+ */
+import { readdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { LOGIN_ITEM_FILES_ON_DISK, linuxLoginItem } from "../../features/system-start/login-item/linux-login-item.ts";
+import { showOnDesktop, takeOffDesktop } from "../../installation/linux/desktop-places.ts";
+import { homeOf, LAUNCHER, LinuxCopies } from "../../installation/linux/linux-copies.ts";
+import { applicationDataFolder } from "../main/run-record.ts";
+
+/** How long a running Talvero may take to end in order. */
+const ENDS_WITHIN_MS = 15_000;
+
+/** The running Talvero of an installation: its main processes. */
+function runningIn(home: string): readonly number[] {
+  return readdirSync("/proc")
+    .map(Number)
+    .filter((id) => {
+      try {
+        const [, script = ""] = readFileSync(`/proc/${id}/cmdline`, "utf8").split("\0");
+        return readlinkSync(`/proc/${id}/exe`).startsWith(join(home, "versions/")) && script.endsWith("main/main.js");
+      } catch {
+        return false;
+      }
+    });
+}
+
+async function endRunning(home: string): Promise<void> {
+  for (const id of runningIn(home)) process.kill(id, "SIGTERM");
+  for (let waited = 0; waited < ENDS_WITHIN_MS && runningIn(home).length > 0; waited += 100) await sleep(100);
+  for (const id of runningIn(home)) process.kill(id, "SIGKILL");
+}
+
+async function install(folder: string): Promise<void> {
+  const home = dirname(folder);
+  const desktop = { data: dirname(home) };
+  const copies = new LinuxCopies(home, desktop);
+  const version = await copies.add(folder);
+  await endRunning(home);
+  await showOnDesktop(join(home, "versions", version), join(home, LAUNCHER), desktop);
+  await copies.putInForce(version);
+}
+
+async function remove(): Promise<void> {
+  const home = homeOf(resolve(import.meta.dirname, ".."));
+  if (home === undefined) throw new Error("this isn't an installed Talvero");
+  await endRunning(home);
+  const autostart = join(applicationDataFolder("Linux", process.env), "autostart");
+  const loginItem = linuxLoginItem(autostart, join(home, LAUNCHER), LOGIN_ITEM_FILES_ON_DISK);
+  if (await loginItem.isOn()) await loginItem.set(false);
+  await takeOffDesktop({ data: dirname(home) });
+  const cache = join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "Talvero");
+  for (const folder of [cache, home]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  console.log("Talvero is removed. Your data stays in your account's folder.");
+}
+
+const [, , task = ""] = process.argv;
+await (task === "--remove" ? remove() : install(resolve(task)));

@@ -1,0 +1,164 @@
+import { spawn } from "node:child_process";
+import { createReadStream, existsSync, readFileSync, readlinkSync } from "node:fs";
+import { mkdir, open, readdir, readFile, rename, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { WriteChain } from "../../shared/write-chain.ts";
+import { completeFiles } from "../file-list.ts";
+import type { Copies, PackedSettings } from "../interface.ts";
+import { type DesktopFolders, showOnDesktop } from "./desktop-places.ts";
+
+const VERSIONS = "versions";
+
+/** The stable path by which every version is started. */
+export const LAUNCHER = "Talvero";
+
+/** The links of the home, each to a version. The launcher reads them too. */
+type Link = "current" | "previous" | "next";
+
+/**
+ * The versions below one folder, the home:
+ *
+ * - `versions/1.2.3` is a whole version, and `current` a link to the one in force. A new version is laid beside it,
+ *   `next` leads to it from then on, and one rename of a link puts it in force.
+ * - `trial` is there from then until the new version has come up. The launcher counts the starts in it, and goes back to
+ *   `previous` when two have failed; `refused` then names the version that did.
+ */
+export class LinuxCopies implements Copies {
+  readonly #home: string;
+  readonly #desktop: DesktopFolders;
+  /** What adds versions and takes them away, one after another. */
+  readonly #changes = new WriteChain();
+
+  constructor(home: string, desktop: DesktopFolders) {
+    this.#home = home;
+    this.#desktop = desktop;
+  }
+
+  waiting(): string | undefined {
+    return this.#versionOf("next");
+  }
+
+  refused(): string | undefined {
+    const file = this.#at("refused");
+    return existsSync(file) ? readFileSync(file, "utf8").trim() : undefined;
+  }
+
+  lay(version: string, archive: string, onShare: (share: number) => void): Promise<void> {
+    return this.#changes.run(() => this.#lay(version, archive, onShare));
+  }
+
+  cameUp(): Promise<void> {
+    return this.#changes.run(async () => {
+      if (existsSync(this.#at("trial"))) {
+        await showOnDesktop(this.#at("current"), this.#at(LAUNCHER), this.#desktop);
+        await rm(this.#at("trial"));
+      }
+      await this.#tidy();
+    });
+  }
+
+  async #lay(version: string, archive: string, onShare: (share: number) => void): Promise<void> {
+    const part = this.#at(VERSIONS, `${version}.part`);
+    await rm(part, { recursive: true, force: true });
+    try {
+      await mkdir(part, { recursive: true });
+      await unpack(archive, part, onShare);
+      if ((await this.add(part)) !== version) throw new Error("the package holds another version");
+    } finally {
+      await rm(part, { recursive: true, force: true });
+    }
+    await this.#point("next", version);
+    await this.#tidy();
+  }
+
+  /** Takes an unpacked folder in among the versions once all its files are right; gives its version. */
+  async add(folder: string): Promise<string> {
+    const current = this.#versionOf("current");
+    await completeFiles(folder, current && this.#at(VERSIONS, current));
+    const { version } = JSON.parse(await readFile(join(folder, "package.json"), "utf8")) as PackedSettings;
+    if (version === current) throw new Error("the package holds the version that is in force");
+    const place = this.#at(VERSIONS, version);
+    await rm(place, { recursive: true, force: true });
+    await mkdir(dirname(place), { recursive: true });
+    await rename(folder, place);
+    await syncFolder(dirname(place));
+    return version;
+  }
+
+  async putInForce(version: string): Promise<void> {
+    const current = this.#versionOf("current");
+    if (current === version) return;
+    // A version that never came up is nothing to fall back to.
+    if (current !== undefined && !existsSync(this.#at("trial"))) await this.#point("previous", current);
+    await writeFile(this.#at("trial"), "");
+    await this.#point("current", version);
+    await rm(this.#at("next"), { force: true });
+  }
+
+  #at(...names: readonly string[]): string {
+    return join(this.#home, ...names);
+  }
+
+  #versionOf(link: Link): string | undefined {
+    try {
+      return basename(readlinkSync(this.#at(link)));
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** Leads a link to a version, at once and for good. */
+  async #point(link: Link, version: string): Promise<void> {
+    const made = this.#at(`${link}.new`);
+    await rm(made, { force: true });
+    await symlink(join(VERSIONS, version), made);
+    await rename(made, this.#at(link));
+    await syncFolder(this.#home);
+  }
+
+  /** Keeps two versions: the one in force, and the one that waits or, while none does, the one to fall back to. */
+  async #tidy(): Promise<void> {
+    const isOnTrial = existsSync(this.#at("trial"));
+    if (this.#versionOf("next") !== undefined && !isOnTrial) await rm(this.#at("previous"), { force: true });
+    const kept = (["current", "previous", "next"] as const).map((link) => this.#versionOf(link));
+    for (const version of await readdir(this.#at(VERSIONS)))
+      if (!kept.includes(version)) await rm(this.#at(VERSIONS, version), { recursive: true, force: true });
+  }
+}
+
+/** The home of the copy that runs from a folder; none when that is no installed version's. */
+export function homeOf(appFolder: string): string | undefined {
+  const versions = dirname(appFolder);
+  const home = dirname(versions);
+  return basename(versions) === VERSIONS && existsSync(join(home, LAUNCHER)) ? home : undefined;
+}
+
+async function unpack(archive: string, folder: string, onShare: (share: number) => void): Promise<void> {
+  const { size } = await stat(archive);
+  const tar = spawn("tar", ["-xJ", "-C", folder], { stdio: ["pipe", "ignore", "ignore"] });
+  const ended = new Promise<number | null>((resolve, reject) => {
+    tar.on("error", reject);
+    tar.on("exit", resolve);
+  });
+  let read = 0;
+  const counted = async function* (pieces: AsyncIterable<Buffer>) {
+    for await (const piece of pieces) {
+      read += piece.length;
+      onShare(read / size);
+      yield piece;
+    }
+  };
+  const [exitCode] = await Promise.all([ended, pipeline(createReadStream(archive), counted, tar.stdin)]);
+  if (exitCode !== 0) throw new Error(`the package can't be unpacked: tar ended with ${exitCode}`);
+}
+
+/** Has the disk keep which names a folder holds. */
+async function syncFolder(folder: string): Promise<void> {
+  const handle = await open(folder);
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
