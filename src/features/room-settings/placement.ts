@@ -23,7 +23,7 @@ export interface OfferedPlaces {
   readonly mayMove: boolean;
 }
 
-export const NO_CATEGORY = "No category";
+const NO_CATEGORY = "No category";
 
 /** The channel's place in the space; nothing where the space doesn't hold it, or isn't known. */
 export function placementOf(tree: OnPage<SpaceTree> | undefined, roomId: RoomId): ChannelPlacement | undefined {

@@ -131,10 +131,10 @@ test("without rights that can be read, all is there to read only", async () => {
 
 test("a picture is shown before it is saved, and one beyond the homeserver's limit is refused unread", async () => {
   const core = account();
-  const { page, press, until } = await open(core);
+  const { page, press, until, dialog } = await open(core);
   await page.getByRole("heading", { name: "Rooftop Garden" }).getByRole("button").click();
   await page.getByRole("menuitem", { name: "Space Settings" }).click();
-  await page.getByRole("navigation", { name: "ROOFTOP GARDEN" }).waitFor();
+  await dialog.getByRole("navigation", { name: "ROOFTOP GARDEN" }).waitFor();
   expect(await page.getByRole("button", { name: "Delete Channel" }).count()).toBe(0);
   expect(await category(page).count()).toBe(0);
   const pick = async (name: string, buffer: Buffer) => {

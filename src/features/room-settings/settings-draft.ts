@@ -55,7 +55,7 @@ export const hasPicture = ({ avatarUrl, previewUrl }: SavedSettings): boolean =>
   avatarUrl !== undefined || previewUrl !== undefined;
 
 /** The picture part of a change; nothing where the picture stays. */
-export function pictureOf(saved: SavedSettings, { picture }: SettingsDraft): RoomPicture | undefined {
+function pictureOf(saved: SavedSettings, { picture }: SettingsDraft): RoomPicture | undefined {
   switch (picture.kind) {
     case "Kept":
       return undefined;
@@ -92,7 +92,7 @@ export function moveOf(
   return { fromId: presentId, toId: parentId };
 }
 
-export const isNameEmptied = ({ name }: SettingsDraft, { canRename }: SettingsRights): boolean =>
+const isNameEmptied = ({ name }: SettingsDraft, { canRename }: SettingsRights): boolean =>
   canRename && name?.trim() === "";
 
 export function isUnsaved(
@@ -134,16 +134,14 @@ export function withSaved(
   { name, topic, picture }: RoomSettingsChange,
   chosen: PictureChoice,
 ): SavedSettings {
-  const { avatarUrl, previewUrl, ...others } = saved;
+  const { avatarUrl: _, previewUrl: __, ...others } = saved;
   const texts = {
     ...others,
     ...(name !== undefined && { name, displayName: name }),
     ...(topic !== undefined && { topic }),
   };
-  if (picture.kind === "Remove") return texts;
-  if (picture.kind === "Set")
-    return { ...texts, ...(chosen.kind === "Chosen" && { previewUrl: chosen.picture.previewUrl }) };
-  return { ...texts, ...(avatarUrl !== undefined && { avatarUrl }), ...(previewUrl !== undefined && { previewUrl }) };
+  if (picture.kind === "Keep") return { ...saved, ...texts };
+  return { ...texts, ...(chosen.kind === "Chosen" && { previewUrl: chosen.picture.previewUrl }) };
 }
 
 /** The settings as read again. The preview of a picture that was saved here goes on standing in for its copy. */

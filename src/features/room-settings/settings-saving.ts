@@ -48,7 +48,7 @@ export function unsavedPartsOf(change: RoomSettingsChange, fresh: RoomSettings |
   return unsaved.length > 0 ? unsaved : sent;
 }
 
-export const unsavedLine = (parts: readonly UnsavedPart[], error: unknown): string =>
+const unsavedLine = (parts: readonly UnsavedPart[], error: unknown): string =>
   `The ${wordListOf(parts.map((part) => PART_WORDS[part]))} could not be saved: ${reasonOf(error)}.`;
 
 async function freshRead(core: Pick<Core, "roomSettings">, roomId: RoomId): Promise<RoomSettings | undefined> {

@@ -25,7 +25,7 @@ const deletionQuestion = (name: string): ConfirmationQuestion => ({
   danger: true,
 });
 
-export function deletionFailureOf(error: unknown): string {
+function deletionFailureOf(error: unknown): string {
   const failed = error instanceof ChannelDeletionError ? `${STEP_WORDS[error.step]} failed: ` : "";
   return `The channel was not deleted: ${failed}${reasonOf(error)}.`;
 }

@@ -24,7 +24,7 @@ async function readMayDelete(core: Pick<Core, "mayDeleteChannel">, roomId: RoomI
 }
 
 /** Reads everything at once. Never fails: the reader is told, and there is nothing then. */
-export async function load(
+async function load(
   core: LoadingCore,
   roomId: RoomId,
   spaceId: SpaceId | undefined,
@@ -53,7 +53,7 @@ export async function load(
   }
 }
 
-export interface SettingsLoad {
+interface SettingsLoad {
   /** Nothing until the first load has arrived. */
   readonly loaded: LoadedSettings | undefined;
   /** Changes what is shown; a load that is still running no longer counts. */
@@ -71,12 +71,14 @@ export function useSettingsLoad(
 ): SettingsLoad {
   const toast = useToast();
   const [loaded, setLoaded] = useState<LoadedSettings>();
+  const isShown = useRef(false);
   const newest = useRef(0);
   const failed = useLatest(onFailed);
 
   /** Loads, and hands the outcome on unless something newer has come in between. */
   const run = useCallback(
     async (take: (read: LoadedSettings | undefined) => void): Promise<void> => {
+      if (!isShown.current) return;
       newest.current += 1;
       const own = newest.current;
       const isNewest = (): boolean => own === newest.current;
@@ -89,11 +91,13 @@ export function useSettingsLoad(
   );
 
   useEffect(() => {
+    isShown.current = true;
     void run((read) => {
       if (read) setLoaded(read);
       else failed();
     });
     return () => {
+      isShown.current = false;
       newest.current += 1;
     };
   }, [run, failed]);

@@ -12,7 +12,7 @@ interface ChangesBarProps {
 }
 
 /** Two marks with an animation each: another mark starts the motion afresh while the one before still runs. */
-export function nudgeOf(nudges: number): "A" | "B" | undefined {
+function nudgeOf(nudges: number): "A" | "B" | undefined {
   if (nudges <= 0) return undefined;
   return nudges % 2 === 1 ? "A" : "B";
 }

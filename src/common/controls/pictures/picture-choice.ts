@@ -20,7 +20,7 @@ export type PictureChoice =
   | { readonly kind: "Removed" };
 
 /** The picture of a picked file. It fails when the file can't be read, and then leaves no address behind. */
-export async function chosenPictureOf(file: File, urls: ObjectUrls): Promise<ChosenPicture> {
+async function chosenPictureOf(file: File, urls: ObjectUrls): Promise<ChosenPicture> {
   const bytes = new Uint8Array(await file.arrayBuffer());
   return { bytes, mimeType: file.type, previewUrl: urls.create(file), fileName: file.name };
 }

@@ -14,7 +14,7 @@ export type ListKind = "Invites" | "Bans";
 export type ListCore = Pick<Core, "invitedMembers" | "bannedMembers" | "revokeInvitation" | "kick" | "ban" | "unban">;
 
 /** The people who are invited to a room, or banned from it. */
-export type ModeratedList =
+type ModeratedList =
   | { readonly kind: "Reading" }
   | { readonly kind: "Failed"; readonly problem: string }
   | {

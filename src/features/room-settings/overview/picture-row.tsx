@@ -10,7 +10,7 @@ import { hasPicture } from "../settings-draft.ts";
 import type { SettingsEditor } from "../use-room-settings.ts";
 import styles from "./picture-row.module.css";
 
-export function pictureNoteOf(picture: PictureChoice): string | undefined {
+function pictureNoteOf(picture: PictureChoice): string | undefined {
   switch (picture.kind) {
     case "Kept":
       return undefined;
