@@ -46,7 +46,7 @@ export function JoinOrCreateDialog({ core, avatars, address, onLanded, onClose }
   const { tab } = showing;
   const onMade = (joined: JoinedRoom): void => land(showing, joined);
   return (
-    <DialogOverlay label={LABEL} initialFocus={firstField} onClose={onClose} onBackdrop={onClose}>
+    <DialogOverlay label={LABEL} initialFocus={firstField} initialCaret="End" onClose={onClose} onBackdrop={onClose}>
       <div className={styles.card}>
         <TabList
           label={LABEL}
