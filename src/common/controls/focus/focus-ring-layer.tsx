@@ -41,11 +41,13 @@ function outlineMeasuresOf(control: Element): OutlineMeasures {
   };
 }
 
+/** The part of a scrolling element in which its content is seen: what stays at its top is told by its scroll padding. */
 function viewportBoxOf(viewport: Element): Box {
   const box = viewport.getBoundingClientRect();
   const left = box.left + viewport.clientLeft;
   const top = box.top + viewport.clientTop;
-  return { left, top, right: left + viewport.clientWidth, bottom: top + viewport.clientHeight };
+  const covered = Number.parseFloat(getComputedStyle(viewport).scrollPaddingTop) || 0;
+  return { left, top: top + covered, right: left + viewport.clientWidth, bottom: top + viewport.clientHeight };
 }
 
 /** Writes the ring element's place round the control, cut to the viewport. */

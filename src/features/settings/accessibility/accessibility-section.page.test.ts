@@ -125,3 +125,29 @@ it("leads to the settings of the app's look", async () => {
   await settings(page).getByRole("button", { name: "Appearance" }).last().click();
   await settings(page).getByRole("heading", { level: 1, name: "Appearance" }).waitFor();
 });
+
+it("keeps what the keyboard reaches clear of the preview", async () => {
+  const page = await openAccessibility();
+  await slider(page, "Saturation").focus();
+  const name = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+  const isCovered = () =>
+    page.evaluate(() => {
+      const { x = 0, y = 0, width = 0, height = 0 } = document.activeElement?.getBoundingClientRect() ?? {};
+      return document.elementFromPoint(x + width / 2, y + height / 2)?.closest("[inert]") !== null;
+    });
+  while ((await name()) !== "Text size in chat") {
+    await page.keyboard.press("Shift+Tab");
+    expect(await isCovered(), (await name()) ?? "").toBe(false);
+  }
+});
+
+it("tells switches and sliders apart from their ground under the system's forced colours", async () => {
+  core.answers("settingFlag", (flag) => flag === "SyncContrast");
+  const page = await openAccessibility();
+  await page.emulateMedia({ forcedColors: "active" });
+  const fill = (element: Locator) => element.evaluate((drawn) => getComputedStyle(drawn).backgroundColor);
+  const [on, off] = [toggle(page, "Sync contrast settings"), toggle(page, "Show on/off indicators")];
+  await vi.waitFor(async () => expect(await fill(on)).not.toBe(await fill(off)));
+  const tick = settings(page).locator("[data-slider-marks] > span").first();
+  expect(await fill(tick)).not.toBe(await fill(off));
+});
