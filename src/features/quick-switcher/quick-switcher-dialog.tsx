@@ -41,7 +41,7 @@ export function QuickSwitcherDialog({ core, avatars, openRoomId, onClose, onChoo
   const asked = { round: search.round, isAnswered: isAnswered(search) };
   const { selected, point, onKeyDown } = useSwitcherSelection(entries, rows, onChoose, asked);
   const lit = entries[selected];
-  const rowId = (entry: SwitcherEntry): string => `${id}${entryKeyOf(entry)}`;
+  const rowId = (entry: SwitcherEntry): string => `${id}${entryKeyOf(entry).replace(" ", "-")}`;
 
   return (
     <>

@@ -13,7 +13,7 @@ const SCOPE_HEADINGS: Readonly<Record<SwitchScope, string | undefined>> = {
 };
 
 /** What the quick switcher shows under its field. */
-export interface SwitcherList {
+interface SwitcherList {
   readonly heading: string | undefined;
   readonly entries: readonly SwitcherEntry[];
   /** Nothing goes by what was typed. */
@@ -21,7 +21,7 @@ export interface SwitcherList {
 }
 
 /** The room that the reader is in, and the other person of a conversation of two. */
-export interface SwitcherOpenRoom {
+interface SwitcherOpenRoom {
   readonly roomId: RoomId;
   readonly partnerId?: UserId;
 }
@@ -40,10 +40,7 @@ export function entryNameOf(entry: SwitcherEntry): string {
 }
 
 /** The core's entries, and under them whoever else the directory found, each once. */
-export function withDirectory(
-  entries: readonly SwitcherEntry[],
-  people: readonly PersonFace[],
-): readonly SwitcherEntry[] {
+function withDirectory(entries: readonly SwitcherEntry[], people: readonly PersonFace[]): readonly SwitcherEntry[] {
   const listed = new Set(entries.map((entry) => entry.kind === "Person" && entry.person.userId));
   const added = people.filter(({ userId }) => !listed.has(userId) && listed.add(userId));
   if (added.length === 0) return entries;

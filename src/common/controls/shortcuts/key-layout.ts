@@ -4,7 +4,7 @@ import { KNOWN_LAYOUTS, type KnownLayout } from "./known-layouts.ts";
 const logger = new Logger("common/controls/shortcuts/key-layout");
 
 /** A character and the physical key that types it. */
-export interface LayoutKey {
+interface LayoutKey {
   /** The key's name on the engine's standard keyboard, such as "KeyE". */
   readonly code: string;
   readonly shift: boolean;
@@ -29,7 +29,7 @@ export interface KeyboardSource {
 export const browserKeyboard = (): KeyboardSource | undefined =>
   (navigator as { readonly keyboard?: KeyboardSource }).keyboard;
 
-export const knownLayoutOf = (map: LayoutMap): KnownLayout | undefined =>
+const knownLayoutOf = (map: LayoutMap): KnownLayout | undefined =>
   KNOWN_LAYOUTS.find(({ recognisedBy }) =>
     Object.entries(recognisedBy).every(([code, character]) => map.get(code) === character),
   );

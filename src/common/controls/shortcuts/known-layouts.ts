@@ -1,5 +1,5 @@
 /** Characters by the physical keys that type them, such as "KeyE". */
-export type KeyCharacters = Readonly<Record<string, string>>;
+type KeyCharacters = Readonly<Record<string, string>>;
 
 /** A keyboard layout that the page can tell from others, with what the engine doesn't say of it. */
 export interface KnownLayout {

@@ -25,7 +25,7 @@ export const CONTENT_WORDS: Readonly<Record<SearchContent, string>> = {
 
 export const AUTHOR_TYPES: readonly SearchAuthorType[] = ["Person", "Bot"];
 
-const AUTHOR_WORDS: Readonly<Record<SearchAuthorType, string>> = { Person: "user", Bot: "bot" };
+export const AUTHOR_WORDS: Readonly<Record<SearchAuthorType, string>> = { Person: "user", Bot: "bot" };
 
 /** A chip's two parts as the reader sees them. */
 export interface ChipFace {

@@ -42,7 +42,7 @@ interface TypedFilter {
 }
 
 /** The filter that is being typed at the end of the text. */
-export function typedFilter(text: string): TypedFilter | undefined {
+function typedFilter(text: string): TypedFilter | undefined {
   const [, key, value = ""] = /(?:^|\s)(from|mentions|has):(\S*)$/i.exec(text) ?? [];
   return key === undefined ? undefined : { key: key.toLowerCase() as TypedFilter["key"], value };
 }

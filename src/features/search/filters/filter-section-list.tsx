@@ -4,20 +4,17 @@ import type { PickerOption } from "../../../common/controls/fields/picker-choice
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import type { SearchAuthorType, SearchContent } from "../../../shared/core-port/reading.ts";
-import { CONTENT_WORDS, SEARCH_CONTENTS } from "../field/search-chips.ts";
+import { AUTHOR_TYPES, AUTHOR_WORDS, CONTENT_WORDS, SEARCH_CONTENTS } from "../field/search-chips.ts";
 import { FilterDates } from "./filter-dates.tsx";
 import type { FilterSections } from "./filter-sections.ts";
 import styles from "./filters-dialog.module.css";
 
 /** A word as the label of an option. */
-export const labelOf = (word: string): string => `${word.charAt(0).toUpperCase()}${word.slice(1)}`;
+const labelOf = (word: string): string => `${word.charAt(0).toUpperCase()}${word.slice(1)}`;
 
 const CONTENT_OPTIONS = SEARCH_CONTENTS.map((content) => ({ key: content, label: labelOf(CONTENT_WORDS[content]) }));
 
-const AUTHOR_TYPE_OPTIONS: readonly (PickerOption & { readonly key: SearchAuthorType })[] = [
-  { key: "Person", label: "User" },
-  { key: "Bot", label: "Bot" },
-];
+const AUTHOR_TYPE_OPTIONS = AUTHOR_TYPES.map((type) => ({ key: type, label: labelOf(AUTHOR_WORDS[type]) }));
 
 const PINNED_OPTIONS = [
   { key: "true", label: "True" },

@@ -3,7 +3,7 @@ import type { SearchAuthorType, SearchContent } from "../../../shared/core-port/
 import { chipWord, type DayKey, type PersonKey, type SearchChip } from "../field/search-chips.ts";
 
 /** One date of the dialogue, with the day as it was typed. */
-export interface DateRow {
+interface DateRow {
   /** Tells the row from the others as long as it is there. */
   readonly key: number;
   readonly kind: DayKey;
