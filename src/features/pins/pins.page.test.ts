@@ -1,12 +1,15 @@
 import { expect, test } from "vitest";
 import { auditedPages } from "../../testing/audited-page.ts";
+import { textBlock, textRun } from "../../testing/messages.ts";
 import { message } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { conversations, everyRight, livelyAccount, people, rooms } from "../../testing/stories.ts";
 
 const open = auditedPages();
 
-const rota = message(people.jonas, "The watering rota");
+const rota = message(people.jonas, "The watering rota", {
+  rich: [textBlock(["The watering rota ", textRun("is on the shed", { spoiler: true })])],
+});
 const rules = message(people.priya, "The house rules", {
   media: { kind: "File", filename: "rules.pdf" },
 });
@@ -67,6 +70,8 @@ test("unpinning asks once the card has closed, and with Shift goes through witho
   await unpin.click();
   const question = page.getByRole("dialog", { name: "Unpin Message" });
   await question.getByText("The watering rota").waitFor();
+  await question.getByRole("button", { name: "Spoiler" }).click();
+  await question.getByText("is on the shed").waitFor();
   expect(await dialog.count()).toBe(1);
   core.refuses("unpinMessage", "Forbidden", "you may not");
   await question.getByRole("button", { name: "Remove it please!" }).click();

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useMemo } from "react";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { System } from "../../core/system.ts";
 import { classNames } from "../class-names.ts";
@@ -10,7 +10,7 @@ import { useToast } from "../toasts/use-toast.ts";
 import { isWordless, oneLineText } from "./message-item.ts";
 import styles from "./message-preview.module.css";
 import { MessageText } from "./message-text.tsx";
-import type { SpoilerReveals } from "./spoiler-reveals.ts";
+import { type SpoilerReveals, useSpoilerReveals } from "./spoiler-reveals.ts";
 
 export type PreviewSize = "Timeline" | "Small";
 
@@ -32,6 +32,12 @@ interface MessagePreviewProps extends PreviewSources {
 /** A message as a question shows it, without anything to press but its spoilers and code. */
 export function MessagePreview({ item, size, nowMs, avatars, reveals, system }: MessagePreviewProps) {
   const toast = useToast();
+  // The preview was made with the question, and hears of nothing that is revealed behind it.
+  const own = useSpoilerReveals(false);
+  const shown = useMemo(
+    () => ({ isRevealed: (key: string) => reveals.isRevealed(key) || own.isRevealed(key), reveal: own.reveal }),
+    [reveals, own],
+  );
   const copyCode = (text: string) => void copyOrSay(system, toast, text, "The code could not be copied.");
   return (
     <div data-size={size} className={classNames(styles.preview, size === "Small" && styles.small)}>
@@ -45,7 +51,7 @@ export function MessagePreview({ item, size, nowMs, avatars, reveals, system }: 
           {isWordless(item) ? (
             oneLineText(item)
           ) : (
-            <MessageText item={item} reveals={reveals} faded={false} onCopyCode={copyCode} />
+            <MessageText item={item} reveals={shown} faded={false} onCopyCode={copyCode} />
           )}
         </div>
       </div>
