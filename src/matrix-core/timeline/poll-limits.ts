@@ -3,9 +3,18 @@ import type { PollLimits } from "../../shared/core-port/composing.ts";
 const LIMITS: PollLimits = { minAnswers: 2, maxAnswers: 10, maxQuestionLength: 300 };
 const graphemes = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
+/** Further on, of a text that was pasted by mistake, the number need not be exact: to find it would take long. */
+const COUNTED = 3000;
+
 /** The characters of a question as people count them, without the blanks around it. */
 function lengthOf(question: string): number {
-  return [...graphemes.segment(question.trim())].length;
+  const text = question.trim();
+  let count = 0;
+  for (const { index } of graphemes.segment(text)) {
+    if (count === COUNTED) return count + text.length - index;
+    count += 1;
+  }
+  return count;
 }
 
 /** Whether a poll may be posted. Answers left empty are none. */
