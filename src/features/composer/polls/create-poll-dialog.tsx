@@ -4,6 +4,7 @@ import { DialogHead } from "../../../common/controls/dialogs/dialog-head.tsx";
 import { DialogOverlay } from "../../../common/controls/dialogs/dialog-overlay.tsx";
 import { TextField } from "../../../common/controls/fields/text-field.tsx";
 import { TickBox } from "../../../common/controls/marks/tick-box.tsx";
+import { useCallingOff } from "../../../common/controls/menus/use-calling-off.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { PollLimits } from "../../../shared/core-port/composing.ts";
 import type { TimelineKey } from "../../../shared/timeline-key.ts";
@@ -24,6 +25,7 @@ interface CreatePollDialogProps {
 /** Lets the reader write a poll. It shows once the core has said what polls may be like. */
 export function CreatePollDialog(props: CreatePollDialogProps) {
   const limits = usePollLimits(props.core);
+  useCallingOff(!limits, props.onClose, undefined);
   return limits && <PollForm {...props} limits={limits} />;
 }
 

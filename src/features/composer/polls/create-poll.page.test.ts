@@ -91,3 +91,25 @@ test("only what the core says of the newest draft counts", async () => {
   await dialog.getByText("2 / 300").waitFor();
   expect(await button("Post").isDisabled()).toBe(true);
 });
+
+test("the dialogue comes up under nobody's hands, and can be asked for again when it could not come", async () => {
+  const core = drafting();
+  const limits = core.holds("pollLimits");
+  const { page, press, choose, type, dialog } = await openPage(core);
+  const ask = async (): Promise<void> => {
+    await press("Upload a File");
+    await choose("Create Poll");
+  };
+  await ask();
+  const { answer } = await limits;
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  answer({ minAnswers: 2, maxAnswers: 4, maxQuestionLength: 300 });
+  await type("half a sentence");
+  expect(await dialog.count()).toBe(0);
+
+  const refused = core.holds("pollLimits");
+  await ask();
+  (await refused).refuse("Failed");
+  await ask();
+  await dialog.waitFor();
+});
