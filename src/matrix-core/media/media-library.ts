@@ -35,9 +35,9 @@ export class MediaLibrary {
     this.#cache = new MediaCache(context);
   }
 
-  /** A file as its sender sent it. */
-  whole(source: FileSource): Promise<Uint8Array> {
-    return this.#whole(source, {});
+  /** A file as its sender sent it; fails for one with more bytes than `most`. */
+  whole(source: FileSource, most?: number): Promise<Uint8Array> {
+    return this.#whole(source, most === undefined ? {} : { most });
   }
 
   #whole(source: FileSource, limits: { readonly most?: number; readonly timeoutMs?: number }): Promise<Uint8Array> {

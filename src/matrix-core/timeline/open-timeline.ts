@@ -38,6 +38,9 @@ const MOST_PAGES = 8;
 /** An open room holds about so many rows, however far its reader scrolls and however long it stays open. */
 const MOST_ROWS = 400;
 
+/** A file that is played lies whole in the memory of this process and of the page. */
+const LARGEST_PLAYED = 512 * 1024 * 1024;
+
 interface OpenTimelineParts {
   readonly context: SessionContext;
   readonly view: RoomView;
@@ -221,16 +224,20 @@ export class OpenTimeline implements CoreTimeline {
     return shrunk(bytes, width, height);
   }
 
-  async media(itemId: ItemId): Promise<Uint8Array> {
+  media(itemId: ItemId): Promise<Uint8Array> {
+    return this.#file(itemId, LARGEST_PLAYED);
+  }
+
+  async #file(itemId: ItemId, most?: number): Promise<Uint8Array> {
     const waiting = this.#waitingFile(itemId);
     if (waiting) return this.#parts.outbox.files.read(waiting);
     const source = fileOf(this.#contentOf(itemId));
     if (!source) throw new CoreError({ kind: "NotFound", message: "the message carries no file" });
-    return this.#parts.library.whole(source);
+    return this.#parts.library.whole(source, most);
   }
 
   async saveFile(itemId: ItemId, path: string): Promise<void> {
-    await writeWhole(path, await this.media(itemId));
+    await writeWhole(path, await this.#file(itemId));
   }
 
   /** A GIF is sent as a picture of its own, so that whoever reads it asks no other service. */
