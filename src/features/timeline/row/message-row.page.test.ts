@@ -19,7 +19,7 @@ const wordsOf = (element: Locator) =>
 test("in the compact form long names and the mark of the new messages stand clear of what they lead to", async () => {
   const long = person("Somebody whose name never seems to end, however much of the window it is given to stand in");
   const core = livelyAccount()
-    .answers("lookSettings", { ...defaultLookSettings(), messageDisplay: "Compact" })
+    .answers("lookSettings", { ...defaultLookSettings(), messageDisplay: "Compact", fontSize: 24 })
     .starts("timeline", [
       {
         kind: "Reset",
@@ -34,6 +34,7 @@ test("in the compact form long names and the mark of the new messages stand clea
   const name = await wordsOf(page.getByRole("listitem").getByText(long.displayName));
   const text = await wordsOf(page.getByText("Short words", { exact: true }));
   expect(text.top).toBeGreaterThanOrEqual(name.bottom - 1);
+  expect((await wordsOf(page.getByRole("listitem").locator("time").first())).right).toBeLessThan(name.left);
 
   const mark = await wordsOf(page.getByText("NEW", { exact: true }));
   const readers = await wordsOf(page.getByRole("group", { name: "Read by" }));
