@@ -36,11 +36,11 @@ test("thousands of pins, half of which can't be had, are told a few times only",
   const known = Array.from({ length: 1000 }, (_, index) => said(`rule ${index}`));
   room.take(...known.map((event) => ({ event })));
   const asked: string[] = [];
-  const event = async (_: string, eventId: string) => {
+  const lookUp = async (_: string, eventId: string) => {
     asked.push(eventId);
     throw new Error("gone");
   };
-  Object.assign(room.context.homeserver, { event });
+  Object.assign(room.context.homeserver, { event: lookUp });
   const lost = Array.from({ length: 1000 }, (_, index) => `$lost ${index}`);
   pin(room, ...known.map((event) => event.event_id), ...lost);
 
@@ -54,10 +54,11 @@ test("thousands of pins, half of which can't be had, are told a few times only",
   expect(asked).toHaveLength(1000);
   expect(told.length).toBeLessThan(50);
 
-  const edit = { body: "* rule", "m.new_content": { body: "the rule", msgtype: "m.text" } };
-  const target = known[7]?.event_id;
-  const relation = { rel_type: "m.replace", event_id: target };
-  room.take({ event: said("", { content: { ...edit, "m.relates_to": relation } }) });
+  // An encrypted edit says in the clear what it changes.
+  const content = { body: "* rule", "m.new_content": { body: "the rule", msgtype: "m.text" } };
+  const relation = { rel_type: "m.replace", event_id: known[7]?.event_id };
+  const event = said("", { type: "m.room.encrypted", content: { "m.relates_to": relation } });
+  room.take({ event, clear: { type: "m.room.message", content } });
   await until(
     () => told.at(-1)?.messages.map((message) => message.body),
     (texts) => texts?.includes("the rule") === true,

@@ -2,6 +2,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { ThreadEntry } from "../../shared/core-port/reading.ts";
 import type { CoreThreadList, Follower } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import type { RoomChange } from "../sync/changes.ts";
 import { isRedacted } from "./event-kinds.ts";
 import type { EventSource } from "./event-source.ts";
 import { messageLineOf } from "./message-content.ts";
@@ -18,6 +19,17 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
   let from: string | undefined;
   let isOpen = true;
 
+  /** The threads as they were told last, by their first messages; none where such a message shows no thread. */
+  const entries = new Map<string, ThreadEntry | undefined>();
+
+  const entryOf = (rootEventId: string): ThreadEntry | undefined => {
+    const root = events.byId(rootEventId);
+    const thread = root && threadOf(root, context, view);
+    if (!root || !thread) return undefined;
+    const line = messageLineOf(root, view, events);
+    const { latest, replyCount } = thread;
+    return present({ rootEventId, root: isRedacted(root) ? { ...line, preview: "" } : line, latest, replyCount });
+  };
   const threads = (): readonly ThreadEntry[] =>
     database
       .all<{ relation: string }>(
@@ -26,21 +38,30 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
         room,
       )
       .flatMap(({ relation: rootEventId }) => {
-        const root = events.byId(rootEventId);
-        const thread = root && threadOf(root, context, view);
-        if (!root || !thread) return [];
-        const line = messageLineOf(root, view, events);
-        const { latest, replyCount } = thread;
-        return [present({ rootEventId, root: isRedacted(root) ? { ...line, preview: "" } : line, latest, replyCount })];
+        if (!entries.has(rootEventId)) entries.set(rootEventId, entryOf(rootEventId));
+        return entries.get(rootEventId) ?? [];
       });
+  /** Forgets the threads to which something has happened; tells whether it has to any. */
+  const forget = ({ events: news, changedEvents }: RoomChange): boolean => {
+    const isAbout = [...news.map(({ event }) => event.event_id), ...changedEvents].map((eventId) => {
+      const relation = events.byId(eventId)?.relation;
+      // An edit of a reply is about the thread as much as the reply.
+      const above = relation && events.byId(relation.target)?.relation;
+      const thread = [relation, above].find((one) => one?.type === "m.thread")?.target;
+      return entries.delete(thread ?? relation?.target ?? eventId) || thread !== undefined;
+    });
+    return isAbout.includes(true);
+  };
   const tell = (): void => {
     for (const one of [...followers]) one();
   };
   const unfollow = changes.follow((step) => {
     const change = step.rooms.get(roomId);
     if (!change) return;
-    view.take(change);
-    if (change.events.length > 0 || change.changedEvents.length > 0) tell();
+    const people = view.take(change);
+    const hasNewFaces = people === "everybody" || people.size > 0;
+    if (hasNewFaces) entries.clear();
+    if (forget(change) || hasNewFaces) tell();
   });
 
   return {
@@ -54,6 +75,7 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
     },
     async loadMore() {
       from = await source.threads(roomId, from, PAGE);
+      entries.clear();
       if (isOpen) tell();
       return from === undefined;
     },

@@ -1,0 +1,31 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { ThreadEntry } from "../../shared/core-port/reading.ts";
+import { offlineRoom, said } from "../../testing/offline-room.ts";
+
+const replyTo = (rootId: string | undefined, body: string) =>
+  said(body, { content: { msgtype: "m.text", body, "m.relates_to": { rel_type: "m.thread", event_id: rootId } } });
+
+test("a room's thread list looks at those threads alone to which something happens", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const roots = Array.from({ length: 500 }, (_, index) => said(`root ${index}`));
+  const replies = roots.map((root) => replyTo(root.event_id, "reply"));
+  room.take(...[...roots, ...replies].map((event) => ({ event })));
+  const list = await room.openThreadList(room.roomId);
+  const told: (readonly ThreadEntry[])[] = [];
+  list.followThreads((threads) => told.push(threads));
+  await vi.waitFor(() => expect(told.at(-1)).toHaveLength(500));
+
+  const looked = vi.spyOn(room.context.events, "related");
+  room.take({ event: said("something else") });
+  expect([told.length, looked.mock.calls.length]).toEqual([1, 0]);
+
+  const late = replyTo(roots[7]?.event_id, "late");
+  room.take({ event: late });
+  expect(told.at(-1)?.[0]).toMatchObject({ root: { preview: "root 7" }, latest: { preview: "late" }, replyCount: 2 });
+  const edited = { body: "* later", "m.new_content": { body: "later", msgtype: "m.text" } };
+  const relation = { rel_type: "m.replace", event_id: late.event_id };
+  room.take({ event: said("", { content: { ...edited, "m.relates_to": relation } }) });
+  expect(told.at(-1)?.[0]?.latest?.preview).toBe("later");
+  expect(looked.mock.calls.length).toBeLessThan(30);
+});
