@@ -1,4 +1,5 @@
 import type { Metadata, Sharp } from "sharp";
+import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { atOnce } from "../at-once.ts";
 import type { Content } from "../matrix-event.ts";
@@ -80,6 +81,19 @@ export function shrunk(bytes: Uint8Array, width: number, height: number): Promis
   return inTurn(async () => {
     const { picture, about } = await opened(bytes);
     return about.format === "gif" ? bytes : drawn(picture, { width, height, fit: "inside" });
+  });
+}
+
+/** The picture's type by its bytes, whatever its file is called. Fails, in words for the reader, for what nobody could see. */
+export function pictureType(bytes: Uint8Array): Promise<string> {
+  return inTurn(async () => {
+    try {
+      const { format, compression } = (await opened(bytes)).about;
+      return `image/${compression === "av1" ? "avif" : format}`;
+    } catch (error) {
+      log.debug("a file was refused as a picture", { error });
+      throw new CoreError({ kind: "Failed", message: "the file is no picture that can be shown" });
+    }
   });
 }
 

@@ -1,5 +1,6 @@
 import { expect, inject, test } from "vitest";
 import { newAccount } from "../../testing/homeserver.ts";
+import { colourPicture } from "../../testing/pictures.ts";
 import { syncedReader } from "../../testing/plain-reader.ts";
 
 test("a new name or picture leaves alone the rooms that show another one", async () => {
@@ -29,7 +30,8 @@ test("a new name or picture leaves alone the rooms that show another one", async
   await expect.poll(shownIn(attic)).toContain("Kim Bell");
 
   // The reader may give a name up while the homeserver is still at it.
-  await reader.setAvatar(new Uint8Array(1), "image/png");
+  await expect(reader.setAvatar(Buffer.from("words"))).rejects.toThrow("the file is no picture that can be shown");
+  await reader.setAvatar(await colourPicture(8, 8, "red"));
   await reader.setRoomNickname(club);
   const picture = expect.stringMatching(/^mxc:/);
   await expect.poll(shownIn(choir)).toEqual(["Alto", "mxc://x/alto", "Kim Bell"]);

@@ -4,6 +4,7 @@ import { Logger } from "../../shared/log.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import type { Follower } from "../interface.ts";
 import { type Content, text } from "../matrix-event.ts";
+import { uploadAvatar } from "../media/avatar-upload.ts";
 import { pause } from "../pause.ts";
 import { linkTo } from "../rooms/links.ts";
 import { personOf } from "../rooms/summary.ts";
@@ -141,8 +142,8 @@ export function profileOperations(
         return { canChangeName, canChangeAvatar, canSetCustomStatus: presence || profileFields };
       },
       setDisplayName: (name: string): Promise<void> => write({ displayname: name.trim() }),
-      async setAvatar(bytes: Uint8Array, mimeType: string): Promise<void> {
-        await write({ avatar_url: await homeserver.upload(bytes, { mimeType }) });
+      async setAvatar(bytes: Uint8Array): Promise<void> {
+        await write({ avatar_url: await uploadAvatar(homeserver, bytes) });
       },
       removeAvatar: (): Promise<void> => write({ avatar_url: "" }),
 

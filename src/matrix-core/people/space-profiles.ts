@@ -3,6 +3,7 @@ import type { OwnProfile, SpacePicture, SpaceProfile } from "../../shared/core-p
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { text } from "../matrix-event.ts";
+import { uploadAvatar } from "../media/avatar-upload.ts";
 import { patiently } from "../rooms/membership.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
@@ -49,10 +50,7 @@ export function spaceProfileOperations(
       picture: SpacePicture,
     ): Promise<readonly string[]> {
       const mapped = spaceOf(spaceId);
-      const url =
-        picture.kind === "Set"
-          ? await homeserver.upload(picture.bytes, { mimeType: picture.mimeType })
-          : own.value?.avatarUrl;
+      const url = picture.kind === "Set" ? await uploadAvatar(homeserver, picture.bytes) : own.value?.avatarUrl;
       const change = {
         displayname: name?.trim() || own.value?.displayName,
         ...(picture.kind === "Keep" ? {} : { avatar_url: url }),

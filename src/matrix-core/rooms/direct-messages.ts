@@ -2,6 +2,7 @@ import { reasonOf } from "../../shared/core-error.ts";
 import type { NewPicture } from "../../shared/core-port/people.ts";
 import type { AddFailure } from "../../shared/core-port/rooms.ts";
 import { record } from "../matrix-event.ts";
+import { uploadAvatar } from "../media/avatar-upload.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { MEGOLM } from "../storage/room-store.ts";
 import { takeOwnAccountData } from "../sync/own-step.ts";
@@ -101,7 +102,7 @@ export function directMessageOperations(
 
     async createGroup(userIds: readonly string[], name: string, picture?: NewPicture): Promise<string> {
       const people = [...new Set(userIds)].filter((userId) => userId !== ownId);
-      const url = picture && (await homeserver.upload(picture.bytes, { mimeType: picture.mimeType }));
+      const url = picture && (await uploadAvatar(homeserver, picture.bytes));
       const avatar = url === undefined ? [] : [{ type: "m.room.avatar", state_key: "", content: { url } }];
       return create(people, {
         ...(name.trim() === "" ? {} : { name: name.trim() }),

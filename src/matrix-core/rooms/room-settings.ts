@@ -3,6 +3,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { RoomPrivacy, RoomSettings, RoomSettingsChange } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { type Content, text, texts } from "../matrix-event.ts";
+import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
@@ -98,8 +99,7 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
 
     async updateRoomSettings(roomId: string, { name, topic, picture }: RoomSettingsChange): Promise<void> {
       entryOf(roomId);
-      const url =
-        picture.kind === "Set" ? await homeserver.upload(picture.bytes, { mimeType: picture.mimeType }) : undefined;
+      const url = picture.kind === "Set" ? await uploadAvatar(homeserver, picture.bytes) : undefined;
       if (name !== undefined) await writeState(context, roomId, "m.room.name", "", { name });
       if (topic !== undefined) await writeState(context, roomId, "m.room.topic", "", { topic });
       if (picture.kind !== "Keep")

@@ -1,0 +1,7 @@
+import type { Homeserver } from "../session/homeserver.ts";
+import { pictureType } from "./fitted-picture.ts";
+
+/** Uploads a picture for a person, room or space, and gives its address. A file that is no picture stays here. */
+export async function uploadAvatar(homeserver: Homeserver, bytes: Uint8Array): Promise<string> {
+  return homeserver.upload(bytes, { mimeType: await pictureType(bytes) });
+}
