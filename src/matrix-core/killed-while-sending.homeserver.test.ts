@@ -60,7 +60,7 @@ function writer(account: TestAccount, name: string, roomId: string) {
   };
 }
 
-test.each([
+test.for<[string, boolean]>([
   ["killed", false],
   ["cut off from power", true],
 ])(
@@ -68,8 +68,8 @@ test.each([
   {
     timeout: 300_000,
   },
-  async (_, losesPower) => {
-    if (losesPower && !canCutPower) return;
+  async ([, losesPower], { skip }) => {
+    skip(losesPower && !canCutPower, "a power cut takes a C compiler");
     const [kim, ada] = await Promise.all([
       newAccount(inject("homeserver"), "kim"),
       newAccount(inject("homeserver"), "ada"),
