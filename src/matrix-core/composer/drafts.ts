@@ -1,6 +1,5 @@
 import type { SessionContext } from "../session/session-context.ts";
-
-const PURPOSE = "drafts";
+import { SEALED_FOR } from "../storage/own-tables.ts";
 
 /** The texts that wait in the message boxes, one for each room and thread, sealed. */
 export class Drafts {
@@ -32,7 +31,7 @@ export class Drafts {
       this.#roomId,
       this.#thread,
     );
-    return row ? vault.open(PURPOSE, row.content).toString("utf8") : "";
+    return row ? vault.open(SEALED_FOR.draft, row.content).toString("utf8") : "";
   }
 
   keep(markdown: string): void {
@@ -56,7 +55,7 @@ export class Drafts {
        ON CONFLICT DO UPDATE SET content = excluded.content, time = excluded.time`,
       this.#roomId,
       this.#thread,
-      vault.seal(PURPOSE, markdown),
+      vault.seal(SEALED_FOR.draft, markdown),
       Date.now(),
     );
   }

@@ -8,14 +8,15 @@ import { encryptFile } from "../media/attachment-cipher.ts";
 import { filmPicture, type SmallPicture, smallPicture } from "../media/fitted-picture.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import { STAGED } from "../session/left-words.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { waitAfter } from "../session/wait-after.ts";
+import { SEALED_FOR } from "../storage/own-tables.ts";
 import type { ItemIds } from "../timeline/item-ids.ts";
 import { type StagedFile, StagedFiles } from "./staged-files.ts";
 
 const log = new Logger("matrix-core/composer/outbox");
 
-const PURPOSE = "outbox";
 const LONGEST_WAIT_MS = 15_000;
 /** What fails for another reason than the homeserver's may be a passing fault of ours; it is tried this often. */
 const TRIES = 4;
@@ -97,7 +98,7 @@ export class Outbox {
   constructor(context: SessionContext, ids: ItemIds) {
     this.#context = context;
     this.#ids = ids;
-    this.files = new StagedFiles(join(context.folder, "staged"));
+    this.files = new StagedFiles(join(context.folder, STAGED));
     for (const row of this.#rows()) this.#messages.set(row.transaction_id, this.#opened(row));
     this.#drop(this.#arrivedBefore());
     this.#unfollow = this.#followReturns();
@@ -137,7 +138,7 @@ export class Outbox {
           roomId,
           thread ?? null,
           type,
-          vault.sealJson(PURPOSE, { content, file }),
+          vault.sealJson(SEALED_FOR.outbox, { content, file }),
           state,
           failure ? JSON.stringify(failure) : null,
           time,
@@ -313,7 +314,7 @@ export class Outbox {
     const { own, vault } = this.#context;
     own.run(
       "UPDATE outbox SET content = ? WHERE transaction_id = ?",
-      vault.sealJson(PURPOSE, { content, file }),
+      vault.sealJson(SEALED_FOR.outbox, { content, file }),
       transactionId,
     );
     const now = this.#messages.get(transactionId);
@@ -420,7 +421,7 @@ export class Outbox {
 
   #opened(row: Row): OutgoingMessage {
     const { content, file } = this.#context.vault.openJson<Pick<OutgoingMessage, "content" | "file">>(
-      PURPOSE,
+      SEALED_FOR.outbox,
       row.content,
     );
     if (row.event_id !== null) this.#ids.sent(row.transaction_id, row.event_id);

@@ -79,6 +79,49 @@ test("an account that can't be opened just now is not lost, and the next sign-in
   files?.close();
 });
 
+const KEY_NAME = "master key of @kim:x on ONE";
+
+test.each<[string, () => Promise<unknown>]>([
+  ["the homeserver ended", () => accounts.retire(KIM)],
+  [
+    "has lost its key for a while",
+    async () => {
+      const key = (await secrets.read(KEY_NAME)) as Uint8Array;
+      await secrets.remove(KEY_NAME);
+      await begin(ADA);
+      await secrets.write(KEY_NAME, key);
+    },
+  ],
+  ["could not be opened", async () => undefined],
+])("what somebody had still to send goes on in their next session after one that %s", async (_, lose) => {
+  const files = await accounts.create(KIM, TOKENS);
+  const rows = [files.vault.seal("outbox", "my words"), "one", "!room:x", "m.room.message", "Sending", 1] as const;
+  const write = "INSERT INTO outbox (content, transaction_id, room_id, type, state, time) VALUES (?, ?, ?, ?, ?, ?)";
+  files.own.run(write, ...rows);
+  files.own.run("INSERT INTO draft VALUES ('!room:x', '', ?, 1)", files.vault.seal("drafts", "half a"));
+  mkdirSync(join(files.folder, "staged"));
+  writeFileSync(join(files.folder, "staged/file"), "its file");
+  files.close();
+  await lose();
+
+  const ada = await accounts.create(ADA, TOKENS);
+  expect(ada.own.all("SELECT * FROM outbox")).toEqual([]);
+  ada.close();
+  await accounts.remove(ADA);
+  const next = await accounts.create({ ...KIM, deviceId: "TWO" }, TOKENS);
+  const message = next.own.get<{ content: Uint8Array; room_id: string }>("SELECT * FROM outbox");
+  expect([`${next.vault.open("outbox", message?.content as Uint8Array)}`, message?.room_id]).toEqual([
+    "my words",
+    "!room:x",
+  ]);
+  const draft = next.own.get<{ content: Uint8Array }>("SELECT * FROM draft");
+  expect(`${next.vault.open("drafts", draft?.content as Uint8Array)}`).toBe("half a");
+  expect(readFileSync(join(next.folder, "staged/file"), "utf8")).toBe("its file");
+  next.close();
+  expect(await secrets.read(KEY_NAME)).toBeUndefined();
+  expect(folders().filter((name) => name !== "account")).toEqual([]);
+});
+
 const store = () => join(root, "account/store.db");
 
 test.each<[string, () => void]>([

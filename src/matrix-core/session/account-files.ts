@@ -14,7 +14,8 @@ import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import type { Tokens } from "./connection.ts";
-import { copyOwnFile, hasOwnFile, OWN, openOwnFile, RECORD } from "./own-file.ts";
+import { copyOwnFile, hasOwnFile, OWN, openOwnFile, RECORD, STORE } from "./own-file.ts";
+import { asideOf, holdsWords, keepWordsOnly, type TakenOver, takeEarlierWords } from "./set-aside.ts";
 
 const log = new Logger("matrix-core/session/account-files");
 
@@ -56,11 +57,13 @@ export interface AccountFiles {
 }
 
 const FOLDER = "account";
-const STORE = "store.db";
 const KEYS = "crypto.db";
 const TOKENS = "session/tokens";
 /** Kept from the moment that the store is found damaged until it is made anew. */
 const STORE_DAMAGED = "session/store-damaged";
+
+/** The earlier sessions whose words are in this one's file, until their folders are deleted. */
+const TAKEN_OVER = "session/taken-over";
 
 const secretName = ({ userId, deviceId }: SessionRecord): string => `master key of ${userId} on ${deviceId}`;
 
@@ -88,6 +91,7 @@ export class AccountStore {
       const record = recordIn(own);
       const key = await this.#secrets.read(secretName(record));
       if (!key) throw new CoreError({ kind: "SessionLost", message: "the stored session's key is gone" });
+      await this.#removeTakenOver(own, record);
       return openFiles(this.#folder, record, own, this.#openStore(own), new Vault(key));
     } catch (error) {
       own.close();
@@ -106,23 +110,34 @@ export class AccountStore {
     }
   }
 
-  /** Begins the files of a new sign-in. They are all there, or none of them is. */
+  /**
+   * Begins the files of a new sign-in. They are all there, or none of them is. What the reader wrote in earlier sessions
+   * that could not go on comes along.
+   */
   async create(record: SessionRecord, tokens: Tokens): Promise<AccountFiles> {
     const fresh = `${this.#folder}.new`;
     await rm(fresh, { recursive: true, force: true });
     await mkdir(fresh, { recursive: true, mode: 0o700 });
+    const aside = asideOf(this.#folder);
     const key = randomBytes(32);
-    await this.#secrets.write(secretName(record), key);
     const own = new Database(join(fresh, OWN), OWN_TABLES);
     try {
+      const vault = new Vault(key);
+      const taken = await takeEarlierWords(this.#folder, this.#vaultOf(record.userId), { own, vault, folder: fresh });
       own.durably(() => {
         keepValue(own, RECORD, record);
-        writeTokens(own, new Vault(key), tokens);
+        keepValue(
+          own,
+          TAKEN_OVER,
+          taken.map((each) => ({ ...each, folder: each.folder === this.#folder ? aside : each.folder })),
+        );
+        writeTokens(own, vault, tokens);
       });
     } finally {
       own.close();
     }
-    await this.#makeRoom();
+    await this.#secrets.write(secretName(record), key);
+    await this.#makeRoom(aside);
     await rename(fresh, this.#folder);
     await syncFolder(join(this.#folder, ".."));
     const files = await this.open();
@@ -151,13 +166,38 @@ export class AccountStore {
     await this.#secrets.remove(secretName(record));
   }
 
+  /** Deletes the files of a session that the homeserver ended, but for what its reader would miss. */
+  async retire(record: SessionRecord): Promise<void> {
+    if (holdsWords(this.#folder)) await keepWordsOnly(this.#folder);
+    else await this.remove(record);
+  }
+
+  /** Gives what opens a session's seals, if it is the person's and its key is there. */
+  #vaultOf(userId: string): (record: SessionRecord) => Promise<Vault | undefined> {
+    return async (record) => {
+      const key = record.userId === userId ? await this.#secrets.read(secretName(record)) : undefined;
+      return key && new Vault(key);
+    };
+  }
+
+  /** After the files are in place: what they took over from earlier sessions must not be taken over again. */
+  async #removeTakenOver(own: Database, now: SessionRecord): Promise<void> {
+    const taken = keptValue<readonly TakenOver[]>(own, TAKEN_OVER);
+    if (!taken) return;
+    for (const { folder, record } of taken) {
+      await rm(folder, { recursive: true, force: true });
+      if (secretName(record) !== secretName(now)) await this.#secrets.remove(secretName(record));
+    }
+    keepValue(own, TAKEN_OVER, undefined);
+  }
+
   #isThere(): boolean {
     return hasOwnFile(this.#folder) || existsSync(join(this.#folder, STORE));
   }
 
   #openOwn(): Database {
     try {
-      return openOwnFile(this.#folder, join(this.#folder, STORE));
+      return openOwnFile(this.#folder);
     } catch (error) {
       throw this.failure(error);
     }
@@ -186,16 +226,15 @@ export class AccountStore {
     return new CoreError({ kind, message: reasonOf(error) });
   }
 
-  /** A stored account that could not be opened so far may still be of use: it is set aside, unless its key is gone. */
-  async #makeRoom(): Promise<void> {
+  /** A stored account that could not be opened so far may still be of use: it is set aside, unless nothing is left of it. */
+  async #makeRoom(aside: string): Promise<void> {
     if (!existsSync(this.#folder)) return;
     const record = this.#readable(() => this.storedRecord());
     const isLost = record !== undefined && (await this.#secrets.read(secretName(record))) === undefined;
-    if (isLost) {
+    if (isLost && !holdsWords(this.#folder)) {
       await rm(this.#folder, { recursive: true, force: true });
       return;
     }
-    const aside = `${this.#folder}.${new Date().toISOString().replace(/\D/g, "")}`;
     await rename(this.#folder, aside);
     log.warn("a stored session that could not be opened is set aside", { folder: aside });
   }

@@ -142,14 +142,8 @@ test("gives nobody else the stored keys, and signs whoever came instead out agai
 test("a session that the homeserver ended leaves nothing behind", async () => {
   const { app, session } = await signIn();
   await syncOf(session).reach("Running");
-  const states: SessionState[] = [];
-  session.followState((state) => states.push(state));
   await ada.call("POST", "/logout/all", {});
-  await until(
-    () => states,
-    ([state]) => state?.kind === "Ended",
-  );
-  await session.close();
+  await reachEnd(session, "Ended");
   expect(await app.restore()).toBeUndefined();
   expect(readFileSync(join(folder.path, "test-secrets.json"), "utf8")).toBe("{}");
 });
@@ -207,6 +201,16 @@ async function leaveWords(): Promise<string> {
   return roomId;
 }
 
+const reachEnd = async (session: CoreSession | undefined, kind: SessionState["kind"]): Promise<void> => {
+  const states: SessionState[] = [];
+  session?.followState((state) => states.push(state));
+  await until(
+    () => states,
+    ([state]) => state?.kind === kind,
+  );
+  await session?.close();
+};
+
 const reachSent = async (session: CoreSession, roomId: string): Promise<readonly string[]> => {
   const chat = await followRoom(session, roomId);
   await chat.reach((rows) => rows.some(({ body, sendState }) => body === "not sent yet" && sendState === "Sent"));
@@ -231,14 +235,7 @@ test.each([
   const roomId = await leaveWords();
   harm();
   const app = await folder.open();
-  const session = await app.restore();
-  const states: SessionState[] = [];
-  session?.followState((state) => states.push(state));
-  await until(
-    () => states,
-    ([state]) => state?.kind === "KeysLost",
-  );
-  await session?.close();
+  await reachEnd(await app.restore(), "KeysLost");
   const again = await app.resumeWithPassword(ada.password);
   expect(await reachSent(again, roomId)).toEqual(["before", "not sent yet"]);
   await until(
@@ -247,4 +244,14 @@ test.each([
   );
   const { devices } = await ada.call<{ devices: object[] }>("GET", "/devices");
   expect(devices).toHaveLength(2);
+});
+
+test("what was not sent before the homeserver ended the session goes out after the next sign-in", async () => {
+  const roomId = await leaveWords();
+  await ada.call("POST", "/logout/all", {});
+  const app = await folder.open();
+  await reachEnd(await app.restore(), "Ended");
+  expect(await app.restore()).toBeUndefined();
+  const again = await app.loginWithPassword(proxy.address, ada.userName, ada.password);
+  expect((await reachSent(again, roomId)).at(-1)).toBe("not sent yet");
 });

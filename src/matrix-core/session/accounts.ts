@@ -40,7 +40,8 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
   const begin = (files: AccountFiles, password?: string): CoreSession => {
     const onClosed = async (): Promise<void> => {
       sessions.delete(open.session);
-      if (open.isOver) await store.remove(files.record);
+      if (open.endedBy === "Reader") await store.remove(files.record);
+      else if (open.endedBy === "Homeserver") await store.retire(files.record);
     };
     const open = orClose(files, () => openSession(files, app, onClosed, password));
     sessions.set(open.session, open);

@@ -40,8 +40,8 @@ export interface OpenSession {
   endCalls(): void;
   /** Ends the session on the homeserver; gives whether that confirmed it. Close it afterwards. */
   logOut(): Promise<boolean>;
-  /** Whether the homeserver knows the session no more, so that its files are of no use. */
-  readonly isOver: boolean;
+  /** Who ended the session for good, if anybody did. */
+  readonly endedBy: "Reader" | "Homeserver" | undefined;
 }
 
 /**
@@ -59,12 +59,12 @@ export function openSession(
   const state = told<SessionState>();
   const sync = told<SyncState>("Idle");
   const recoveryKey = recoveryKeyHolder();
-  let isOver = false;
+  let endedBy: OpenSession["endedBy"];
 
   /** The first reason why the session can't go on is the one that is told. */
   const stopWith = (reason: SessionState): void => {
-    if (isOver || state.value || closing.signal.aborted) return;
-    isOver = reason.kind === "Ended";
+    if (endedBy || state.value || closing.signal.aborted) return;
+    if (reason.kind === "Ended") endedBy = "Homeserver";
     state.tell(reason);
     // It may still be on its way up.
     queueMicrotask(() => void loop.stop());
@@ -162,7 +162,7 @@ export function openSession(
     closing.abort();
     endNetworkWatch();
     const work = async (): Promise<void> => {
-      if (!isOver) await encryption.backUpKeys(BACKUP_WAIT_MS);
+      if (!endedBy) await encryption.backUpKeys(BACKUP_WAIT_MS);
       connection.endCalls();
       await loop.stop();
       await families.close();
@@ -193,12 +193,12 @@ export function openSession(
   return {
     session,
     endCalls: connection.endCalls,
-    get isOver() {
-      return isOver;
+    get endedBy() {
+      return endedBy;
     },
     async logOut() {
       closing.abort();
-      isOver = true;
+      endedBy = "Reader";
       // An answer that is being taken in may wait for the homeserver itself.
       await within(STOP_LIMIT_MS, loop.stop());
       // They go with the account's files, and the homeserver takes none of them once the session has ended.

@@ -10,6 +10,7 @@ import { takeFromStore } from "./earlier-account.ts";
 const log = new Logger("matrix-core/session/own-file");
 
 export const OWN = "own.db";
+export const STORE = "store.db";
 /** As the file was when it was last closed. */
 const COPY = "own.copy.db";
 
@@ -22,8 +23,8 @@ export const hasOwnFile = (folder: string): boolean => [OWN, COPY].some((name) =
  * Opens the file of what no homeserver can give back. A damaged one gives way to its copy: what was written since is lost,
  * and what was sent since goes out again under the same transaction id, which doubles nothing.
  */
-export function openOwnFile(folder: string, store: string): Database {
-  const [file, copy] = [join(folder, OWN), join(folder, COPY)];
+export function openOwnFile(folder: string): Database {
+  const [file, copy, store] = [OWN, COPY, STORE].map((name) => join(folder, name)) as [string, string, string];
   try {
     return openSound(file, store);
   } catch (error) {

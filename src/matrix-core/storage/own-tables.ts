@@ -31,3 +31,6 @@ export const OWN_TABLES: Migrations = [
   ) WITHOUT ROWID;
   `,
 ];
+
+/** What the sealed column of a table is sealed for. */
+export const SEALED_FOR = { outbox: "outbox", draft: "drafts" } as const;

@@ -1,0 +1,68 @@
+import { link, mkdir, readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { syncFolder } from "../../shared/node/sync-folder.ts";
+import type { Vault } from "../secrets/vault.ts";
+import type { Database } from "../storage/database.ts";
+import { SEALED_FOR } from "../storage/own-tables.ts";
+
+/** Where the files of messages lie that are still to be sent. */
+export const STAGED = "staged";
+
+/** What else of the reader's own is of use to the account's next session. */
+const VALUES = JSON.stringify(["crypto/unsaved-recovery-key", "gifs/favourites", "timeline/own-polls"]);
+
+/** An account's own file, open, with what opens its seals and the folder that it lies in. */
+export interface OwnFile {
+  readonly own: Database;
+  readonly vault: Vault;
+  readonly folder: string;
+}
+
+/** Whether a session that is over leaves something that its reader would miss. */
+export function hasWords(own: Database): boolean {
+  const found = own.get(
+    `SELECT 1 FROM outbox WHERE state != 'Sent' UNION ALL SELECT 1 FROM draft
+     UNION ALL SELECT 1 FROM meta WHERE name IN (SELECT value FROM json_each(?)) AND value != '[]' LIMIT 1`,
+    VALUES,
+  );
+  return found !== undefined;
+}
+
+/** Brings unsent messages, drafts and the like from an earlier session's file into the one of a new session. */
+export async function takeWords(from: OwnFile, to: OwnFile): Promise<void> {
+  const staged = await readdir(join(from.folder, STAGED)).catch(() => []);
+  if (staged.length > 0) {
+    await mkdir(join(to.folder, STAGED), { recursive: true });
+    for (const name of staged) await link(join(from.folder, STAGED, name), join(to.folder, STAGED, name));
+    await syncFolder(join(to.folder, STAGED));
+  }
+  const sealedAnew = (purpose: string, content: Uint8Array): Uint8Array =>
+    to.vault.seal(purpose, from.vault.open(purpose, content));
+  type Row = Record<string, string> & { readonly content: Uint8Array };
+  to.own.durably(() => {
+    for (const { content, ...row } of from.own.each<Row>(
+      `SELECT content, transaction_id, room_id, thread, type, state, error, time FROM outbox
+       WHERE state != 'Sent' ORDER BY number`,
+    )) {
+      to.own.run(
+        `INSERT INTO outbox (content, transaction_id, room_id, thread, type, state, error, time)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+        sealedAnew(SEALED_FOR.outbox, content),
+        ...Object.values(row),
+      );
+    }
+    for (const { content, ...row } of from.own.each<Row>("SELECT content, room_id, thread, time FROM draft")) {
+      to.own.run(
+        "INSERT OR REPLACE INTO draft (content, room_id, thread, time) VALUES (?, ?, ?, ?)",
+        sealedAnew(SEALED_FOR.draft, content),
+        ...Object.values(row),
+      );
+    }
+    for (const row of from.own.each<Record<string, string>>(
+      "SELECT name, value FROM meta WHERE name IN (SELECT value FROM json_each(?))",
+      VALUES,
+    )) {
+      to.own.run("INSERT OR REPLACE INTO meta (name, value) VALUES (?, ?)", ...Object.values(row));
+    }
+  });
+}
