@@ -61,6 +61,11 @@ export function JoinPage({ core, avatars, firstField, startAddress, onJoined }: 
     onJoined(joined);
   };
 
+  const joinButton = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    // In a low window the room found would push it out of view.
+    if (found) joinButton.current?.scrollIntoView({ block: "nearest" });
+  }, [found]);
   const findGiven = useEffectEvent(() => void find());
   useEffect(() => findGiven(), []);
 
@@ -93,6 +98,7 @@ export function JoinPage({ core, avatars, firstField, startAddress, onJoined }: 
           disabled: !mayJoin(step),
           onClick: () => void join(),
         }}
+        secondRef={joinButton}
       />
     </form>
   );

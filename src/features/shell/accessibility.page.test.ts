@@ -253,6 +253,48 @@ test("a space's places, lists and menus", async () => {
   await audit("an empty space");
 });
 
+test("what the reader joins, makes and invites to", async () => {
+  const choir = { ...room("Town choir", { memberCount: 23, topic: "Altos wanted" }), joinedCount: 23 };
+  const core = livelyAccount()
+    .answers("searchDirectory", (_, since) => {
+      if (since !== undefined) throw new Error("no connection");
+      return { rooms: [{ ...choir, name: "Town choir", isJoined: true }], next: "more" };
+    })
+    .answers("checkRoomAddress", undefined)
+    .answers("previewRoom", choir)
+    .refuses("joinRoom", "Forbidden")
+    .refuses("createChannel", "Forbidden")
+    .answers("inviteCandidates", [{ kind: "Person", ...jonas }])
+    .answers("roomLink", "https://matrix.to/#/#garden:talvero.test");
+  const { page, press, until, audit, dialog, key, type } = await open(core);
+  await press("Explore Discoverable Servers");
+  await until("The directory could not be read");
+  await audit("exploring");
+  core.answers("searchDirectory", { rooms: [] });
+  await page.getByRole("textbox", { name: "Search servers" }).fill("nobody");
+  await until("No servers match.");
+  await audit("nothing to explore");
+  await press("Join or create a space");
+  await audit("making a space", dialog);
+  await dialog.getByRole("tab", { name: "Join" }).click();
+  await type("#choir:talvero.test");
+  await key("Enter");
+  await dialog.getByRole("button", { name: "Join" }).click();
+  await until("You need an invitation");
+  await audit("a room that can't be joined", dialog);
+  await key("Escape");
+  await press("Rooftop Garden");
+  await press("Create Channel");
+  await type("tools");
+  await key("Enter");
+  await until("The homeserver refused to create it.");
+  await audit("a new channel", dialog);
+  await key("Escape");
+  await press("Invite People");
+  await until("Jonas Weber");
+  await audit("inviting", dialog);
+});
+
 test("what finds rooms and people", async () => {
   const place = { spaceId: spaces.garden.spaceId, spaceName: "Rooftop Garden", categoryName: "Growing" };
   const core = livelyAccount(HOME)
