@@ -1,7 +1,7 @@
 /**
- * The map of the source as data, and the check that holds it: which folder may import which, and that a logger is named
- * after its module. Imports are resolved first, so that a relative path cannot slip by; a type import passes where the
- * importing folder may know the other's types.
+ * The map of the source as data, and the check that holds it: which folder may import which, that no files import one
+ * another in a circle, and that a logger is named after its module. Imports are resolved first, so that a relative path
+ * cannot slip by; a type import passes where the importing folder may know the other's types.
  */
 import { existsSync, globSync, readFileSync } from "node:fs";
 import { builtinModules } from "node:module";
@@ -170,18 +170,42 @@ function isAllowed(importer: string, target: string, asType: boolean): boolean {
 
 const LOGGER = /\bnew Logger\("([^"]+)"/g;
 
-/** One line for each import that breaks the map and each misleading logger, given the files below `src`. */
+/**
+ * One line for each way round a circle of imports, of types too. Two files that need the same type take it from a third
+ * one, or from the one of them that needs less.
+ */
+function circlesIn(imports: ReadonlyMap<string, readonly string[]>): string[] {
+  const found: string[] = [];
+  const way: string[] = [];
+  const done = new Set<string>();
+  const follow = (file: string): void => {
+    if (way.includes(file)) found.push(`imports go round: ${[...way.slice(way.indexOf(file)), file].join(" > ")}`);
+    if (way.includes(file) || done.has(file)) return;
+    way.push(file);
+    for (const imported of imports.get(file) ?? []) follow(imported);
+    way.pop();
+    done.add(file);
+  };
+  for (const file of imports.keys()) follow(file);
+  return found;
+}
+
+/** One line for each thing that breaks the rules, given the files below `src`. */
 export function brokenRules(source: string): string[] {
   const found: string[] = [];
+  const imports = new Map<string, string[]>();
   for (const name of globSync("**/*.{ts,tsx}", { cwd: source })) {
     const importer = normalize(name).replaceAll("\\", "/");
     const isTest = /\.test\.tsx?$/.test(importer);
     if (isTest || isIn(importer, "testing")) continue;
     const text = readFileSync(join(source, name), "utf8");
+    const imported: string[] = [];
+    imports.set(importer, imported);
     for (const [, type, plain, late] of text.matchAll(IMPORT)) {
       const written = plain ?? late ?? "";
       if (written.startsWith(".")) {
         const target = relative(source, resolve(source, dirname(name), written)).replaceAll("\\", "/");
+        imported.push(target);
         if (!existsSync(join(source, target.replace(/\?.*$/, ""))))
           found.push(`${importer}: ${written} does not exist`);
         else if (!isAllowed(importer, target, type !== undefined)) found.push(`${importer} may not import ${target}`);
@@ -195,7 +219,7 @@ export function brokenRules(source: string): string[] {
         found.push(`${importer}: its logger is named "${category}"`);
     }
   }
-  return found;
+  return [...found, ...circlesIn(imports)];
 }
 
 /** One line for each folder of Node code that the check of the page's types still reads. */

@@ -29,7 +29,7 @@ import { X11Display } from "./linux/x11-display.ts";
 import { Listeners } from "./listeners.ts";
 import { PageServer, pageAddress } from "./pages/page-server.ts";
 import { openWithSystem } from "./processes/open-with-system.ts";
-import type { ShellOptions } from "./start-shell.ts";
+import type { ShellOptions } from "./shell-options.ts";
 import { EngineFrameWindows } from "./windows/engine-frame-window.ts";
 import type { NativeWindows } from "./windows/native-window.ts";
 import { keepWindowColour, keptWindowColour } from "./windows/window-colour.ts";

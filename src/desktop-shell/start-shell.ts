@@ -1,34 +1,11 @@
 import { Logger } from "../shared/log.ts";
 import { isDiskFull } from "../shared/node/disk-space.ts";
 import { launchEngine } from "./engine/launch-engine.ts";
-import type { DesktopShell, WindowOptions } from "./interface.ts";
-import type { PageFiles } from "./pages/page-files.ts";
-import { type PlayerFrames, pageAddress } from "./pages/page-server.ts";
-import type { PortRelay } from "./ports/port-relay.ts";
+import type { DesktopShell } from "./interface.ts";
+import { pageAddress } from "./pages/page-server.ts";
+import type { ShellOptions } from "./shell-options.ts";
 
 const log = new Logger("desktop-shell/start-shell");
-
-export interface ShellOptions {
-  /** The installed browser that draws the windows, as `findEngine` gives it. */
-  readonly program: string;
-  /** The folder for the engine's own profile. */
-  readonly profile: string;
-  readonly crashFolder: string;
-  /** The folder of the shell's page scripts and its window extension. */
-  readonly scriptFolder: string;
-  /** The app's first window: it opens with the engine, before anybody asks for it. None where that one isn't to show. */
-  readonly firstWindow: Pick<WindowOptions, "entry" | "size"> | undefined;
-  readonly files: PageFiles;
-  /** Joins the pages to the child processes, which may have started before the shell. */
-  readonly relay: PortRelay;
-  readonly players: PlayerFrames;
-  /** The hosts that the players' frames load from. */
-  readonly playerHosts: readonly string[];
-  readonly hardwareAcceleration: boolean;
-  readonly spelling: boolean;
-  /** Opens the engine's debugging port for a test that drives the app. */
-  readonly testPort: boolean;
-}
 
 /** How long an engine may take to answer at all. */
 const ANSWER_MS = 20_000;

@@ -14,7 +14,7 @@ import { mayBan, mayKick } from "../../common/controls/person-menus/use-person-m
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace, PersonRights } from "../../shared/core-port/people.ts";
-import type { ModViewHost } from "./mod-view.tsx";
+import type { ModViewHost } from "./mod-view-host.ts";
 import styles from "./mod-view-person.module.css";
 import { hindranceOf } from "./mod-view-words.ts";
 

@@ -2,18 +2,15 @@ import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
-import type { ProfileHost } from "../../common/controls/people/profile-host.ts";
 import { KeyCapRow } from "../../common/controls/shortcuts/key-cap-row.tsx";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import styles from "./mod-view.module.css";
 import { ModViewBody } from "./mod-view-body.tsx";
+import type { ModViewHost } from "./mod-view-host.ts";
 import { ModViewPerson } from "./mod-view-person.tsx";
 import { useEscapeCloses } from "./use-escape-closes.ts";
 import { useModView } from "./use-mod-view.ts";
-
-/** What the parts of the view share. */
-export type ModViewHost = Pick<ProfileHost, "core" | "avatars" | "readerId" | "system">;
 
 interface ModViewProps {
   readonly host: ModViewHost;

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { useDialogSlots } from "../../common/controls/dialogs/use-dialog-layer.ts";
+import { useDialogSlots } from "../../common/controls/dialogs/dialog-slots.ts";
 import { useLatest } from "../../common/controls/use-latest.ts";
 
 /**

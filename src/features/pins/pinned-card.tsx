@@ -12,9 +12,13 @@ import { isConversation } from "../../common/controls/room-drawing.ts";
 import { mayChangePins, useRoomCapabilities } from "../../common/controls/room-menus/room-rights.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../common/controls/use-latest.ts";
+import type { Core } from "../../common/core/core.ts";
+import type { RoomSummary } from "../../common/core/page-records.ts";
+import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
+import type { RoomOpener } from "../../common/core/places/room-opener.ts";
+import type { System } from "../../common/core/system.ts";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import { NoPinsPicture } from "./no-pins-picture.tsx";
-import type { PinButtonProps } from "./pin-button.tsx";
 import styles from "./pinned-card.module.css";
 import { PINNED_MESSAGES, pinnedLinesOf } from "./pinned-lines.ts";
 import { PinnedTile } from "./pinned-tile.tsx";
@@ -23,7 +27,13 @@ import { useSeenPins } from "./use-seen-pins.ts";
 
 const WIDTH = 420;
 
-interface PinnedCardProps extends PinButtonProps {
+export interface PinnedCardProps {
+  readonly core: Core;
+  readonly room: RoomSummary;
+  readonly avatars: AvatarImages;
+  readonly clock: () => number;
+  readonly opener: Pick<RoomOpener, "open">;
+  readonly system: System;
   readonly opening: CardOpening;
 }
 

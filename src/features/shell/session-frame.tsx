@@ -10,7 +10,7 @@ import { ZoomKeys } from "../settings/accessibility/zoom-keys.tsx";
 import frame from "./frame.module.css";
 import { Frame } from "./frame.tsx";
 import { PlaceBand } from "./place-band.tsx";
-import type { Surroundings } from "./shell.tsx";
+import type { Surroundings } from "./surroundings.ts";
 import { TitleBand } from "./title-band.tsx";
 import { useFollowedLists } from "./use-followed-lists.ts";
 import { Workspace } from "./workspace/workspace.tsx";

@@ -1,11 +1,8 @@
 import { AppIconChoiceProvider } from "../../common/controls/app-icon-choice.tsx";
 import { DialogLayer } from "../../common/controls/dialogs/dialog-layer.tsx";
 import { ToastHost } from "../../common/controls/toasts/toast-host.tsx";
-import type { Core } from "../../common/core/core.ts";
 import { lateModule } from "../../common/core/late-module.ts";
-import type { PageStores } from "../../common/core/page-stores.ts";
 import { signedInUser } from "../../common/core/signed-in-user.ts";
-import type { System } from "../../common/core/system.ts";
 import { useStore, useStorePart } from "../../common/core/use-store.ts";
 import { pageOf } from "../../common/core/window-page.ts";
 import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
@@ -16,29 +13,11 @@ import { CaptionButtons } from "./caption-buttons.tsx";
 import { ClosingPage } from "./closing-page.tsx";
 import { Frame } from "./frame.tsx";
 import styles from "./shell.module.css";
+import type { Surroundings } from "./surroundings.ts";
 import { TitleBand } from "./title-band.tsx";
 
 /** Most of the page's script. It loads while the core restores the session. */
 const sessionFrame = lateModule(import("./session-frame.tsx"));
-
-/** What the page's start hands the shell, and the shell the workspace. All of it stays the same for the page's life. */
-export interface Surroundings
-  extends Pick<PageStores, "avatars" | "chosenPlace" | "opener" | "threads" | "memberList"> {
-  readonly core: Core;
-  /** The page's stores, by what their readers take of them. */
-  readonly reading: PageStores;
-  readonly composing: PageStores;
-  readonly profiles: PageStores;
-  readonly encryption: PageStores;
-  readonly settings: PageStores;
-  readonly system: System;
-  readonly diagnostics: PageBridge;
-  readonly updates: PageBridge;
-  readonly startSettings: PageBridge;
-  readonly changelog: string;
-  /** The time now, in milliseconds since the epoch. */
-  readonly clock: () => number;
-}
 
 interface ShellProps extends Surroundings {
   readonly bridge: PageBridge;

@@ -1,21 +1,12 @@
 import type { Verification } from "../../shared/core-port/people.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import type { SdkCrypto } from "./sdk-crypto.ts";
+import { hasNewIdentity } from "./new-identity.ts";
 
 /** Whether the reader has verified people, as this device knows it; it asks no homeserver. */
 export interface PersonTrust {
   verificationOf(userId: string): Promise<Verification>;
   /** Hears of people whose verification may be another one now. */
   follow(listener: (userIds: readonly string[]) => void): () => void;
-}
-
-/**
- * Whether somebody whom the reader had verified has another identity now. When the reader resets their own, nobody is
- * verified any more either, but nothing has changed about the others.
- */
-export async function hasNewIdentity(crypto: SdkCrypto, userId: string): Promise<boolean> {
-  const status = await crypto.getUserVerificationStatus(userId);
-  return !status.isVerified() && status.wasCrossSigningVerified() && status.needsUserApproval;
 }
 
 export function personTrust(link: CryptoLink): PersonTrust {

@@ -1,10 +1,19 @@
+import type { SearchFilters, SearchSort } from "../../shared/core-port/reading.ts";
+import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { MOST_HITS } from "./find-messages.ts";
-import type { MessageSearch } from "./message-search.ts";
 
 const log = new Logger("matrix-core/search/homeserver-search");
+
+/** What the reader searches for, and where. */
+export interface MessageSearch {
+  readonly rooms: readonly RoomSummary[];
+  readonly words: string;
+  readonly filters: SearchFilters;
+  readonly sort: SearchSort;
+}
 
 /**
  * Brings in what the homeserver finds in those plain rooms whose history is not all here; gives whether that was

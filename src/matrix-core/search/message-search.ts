@@ -1,4 +1,4 @@
-import type { SearchFilters, SearchHit, SearchResults, SearchSort } from "../../shared/core-port/reading.ts";
+import type { SearchHit, SearchResults } from "../../shared/core-port/reading.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { texts } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
@@ -8,19 +8,12 @@ import { isRedacted } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { type RoomView, viewRoom } from "../timeline/room-view.ts";
 import { findMessages, type MessageQuery, MOST_HITS } from "./find-messages.ts";
-import { searchOnHomeserver } from "./homeserver-search.ts";
+import { type MessageSearch, searchOnHomeserver } from "./homeserver-search.ts";
 import { hitOf } from "./search-hit.ts";
 import type { SearchIndex } from "./search-index.ts";
 
 /** How long the results wait for the homeserver. What it brings later is there for the next search. */
 const SERVER_WAIT_MS = 2000;
-
-export interface MessageSearch {
-  readonly rooms: readonly RoomSummary[];
-  readonly words: string;
-  readonly filters: SearchFilters;
-  readonly sort: SearchSort;
-}
 
 /**
  * Searches the messages that this device has seen, encrypted ones too. Where that is not enough to fill the results, the

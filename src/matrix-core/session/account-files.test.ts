@@ -17,7 +17,8 @@ import { Vault } from "../secrets/vault.ts";
 import { Database } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { AccountStore, type SessionRecord } from "./account-files.ts";
+import { AccountStore } from "./account-files.ts";
+import type { SessionRecord } from "./own-file.ts";
 
 const KIM: SessionRecord = { userId: "@kim:x", deviceId: "ONE", baseUrl: "https://x", way: "Password" };
 const ADA: SessionRecord = { ...KIM, userId: "@ada:x" };

@@ -3,7 +3,6 @@ import { existsSync } from "node:fs";
 import { mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
-import type { ResumeWay } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
 import { isDiskFull } from "../../shared/node/disk-space.ts";
 import { syncFolder } from "../../shared/node/sync-folder.ts";
@@ -14,24 +13,10 @@ import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import type { Tokens } from "./connection.ts";
-import { copyOwnFile, hasOwnFile, OWN, openOwnFile, RECORD, STORE } from "./own-file.ts";
+import { copyOwnFile, hasOwnFile, OWN, openOwnFile, RECORD, type SessionRecord, STORE } from "./own-file.ts";
 import { asideOf, holdsWords, keepWordsOnly, type TakenOver, takeEarlierWords } from "./set-aside.ts";
 
 const log = new Logger("matrix-core/session/account-files");
-
-/** Who is signed in, and where. Nothing in it is secret. */
-export interface SessionRecord {
-  readonly userId: string;
-  readonly deviceId: string;
-  readonly baseUrl: string;
-  readonly way: ResumeWay;
-  /** Of a browser sign-in: as whom this app is known to the homeserver's sign-in service. */
-  readonly oauthClientId?: string | undefined;
-  /** The device's public key, once it has its keys. */
-  readonly publicKey?: string | undefined;
-  /** The device's keys are gone for good: the next sign-in makes it another device. */
-  readonly isKeyless?: boolean | undefined;
-}
 
 /** An account's files, open. */
 export interface AccountFiles {

@@ -5,12 +5,13 @@ import { inward } from "../binding/outward.ts";
 import type { BrowserLogin, CoreApp, CoreSession } from "../interface.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
 import { isDamage } from "../storage/database.ts";
-import { type AccountFiles, AccountStore, type SessionRecord } from "./account-files.ts";
+import { type AccountFiles, AccountStore } from "./account-files.ts";
 import { startBrowserLogin } from "./browser-login.ts";
 import { connect, type Tokens } from "./connection.ts";
 import { type OpenSession, openSession } from "./core-session.ts";
 import { findHomeserver } from "./discovery.ts";
 import { logOutOn } from "./log-out.ts";
+import type { SessionRecord } from "./own-file.ts";
 import { logIn, signInWayOf } from "./password-login.ts";
 
 const log = new Logger("matrix-core/session/accounts");

@@ -1,6 +1,7 @@
 import { closeSync, copyFileSync, existsSync, openSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { CoreError } from "../../shared/core-error.ts";
+import type { ResumeWay } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
 import { Database, isDamage, removeDatabase } from "../storage/database.ts";
 import { keptValue } from "../storage/kept-values.ts";
@@ -13,6 +14,20 @@ export const OWN = "own.db";
 export const STORE = "store.db";
 /** As the file was when it was last closed. */
 const COPY = "own.copy.db";
+
+/** Who is signed in, and where. Nothing in it is secret. */
+export interface SessionRecord {
+  readonly userId: string;
+  readonly deviceId: string;
+  readonly baseUrl: string;
+  readonly way: ResumeWay;
+  /** Of a browser sign-in: as whom this app is known to the homeserver's sign-in service. */
+  readonly oauthClientId?: string | undefined;
+  /** The device's public key, once it has its keys. */
+  readonly publicKey?: string | undefined;
+  /** The device's keys are gone for good: the next sign-in makes it another device. */
+  readonly isKeyless?: boolean | undefined;
+}
 
 /** Under which the file says who is signed in; without that it is of no use. */
 export const RECORD = "session/record";

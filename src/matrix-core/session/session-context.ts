@@ -1,7 +1,7 @@
 import type { Content, MatrixEvent } from "../matrix-event.ts";
 import type { Vault } from "../secrets/vault.ts";
 import type { Database } from "../storage/database.ts";
-import type { EventStore } from "../storage/event-store.ts";
+import type { EventStore, Lock } from "../storage/event-store.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed } from "../sync/changes.ts";
 import type { Presence } from "../sync/sync-loop.ts";
@@ -61,14 +61,6 @@ export interface Family<Operations extends object> {
   /** Ends what the family began. Nothing may rest on it: the process can be killed at any time. */
   readonly close: () => void | Promise<void>;
 }
-
-/**
- * Why an event can't be read: its key has not come ("keys"), its sender keeps it from devices that are not verified
- * ("unverified") or from this one ("withheld"), or no key helps ("broken"). When a key comes after all, the event is
- * reported as changed. An event can also be kept from the reader because nobody can say that it is its sender's: its key
- * belongs to somebody else ("forged"), or the sender was verified and has another identity since ("identity").
- */
-export type Lock = "keys" | "unverified" | "withheld" | "broken" | "forged" | "identity";
 
 export type Decrypted = { readonly type: string; readonly content: Content } | { readonly locked: Lock };
 

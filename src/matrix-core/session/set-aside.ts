@@ -4,9 +4,8 @@ import { basename, dirname, join } from "node:path";
 import { Logger } from "../../shared/log.ts";
 import type { Vault } from "../secrets/vault.ts";
 import { keptValue } from "../storage/kept-values.ts";
-import type { SessionRecord } from "./account-files.ts";
 import { hasWords, type OwnFile, STAGED, takeWords } from "./left-words.ts";
-import { openOwnFile, RECORD } from "./own-file.ts";
+import { openOwnFile, RECORD, type SessionRecord } from "./own-file.ts";
 
 const log = new Logger("matrix-core/session/set-aside");
 

@@ -9,9 +9,16 @@ import {
   withRelation,
 } from "../matrix-event.ts";
 import type { Vault } from "../secrets/vault.ts";
-import type { Lock } from "../session/session-context.ts";
 import type { Database, Value } from "./database.ts";
 import { redactedContent } from "./redaction.ts";
+
+/**
+ * Why an event can't be read: its key has not come ("keys"), its sender keeps it from devices that are not verified
+ * ("unverified") or from this one ("withheld"), or no key helps ("broken"). When a key comes after all, the event is
+ * reported as changed. An event can also be kept from the reader because nobody can say that it is its sender's: its key
+ * belongs to somebody else ("forged"), or the sender was verified and has another identity since ("identity").
+ */
+export type Lock = "keys" | "unverified" | "withheld" | "broken" | "forged" | "identity";
 
 /** An event on its way into the store. */
 export interface IncomingEvent {

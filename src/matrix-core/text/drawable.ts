@@ -1,5 +1,4 @@
 import type { RichBlock, TextRun } from "../../shared/core-port/messages.ts";
-import type { TextBlocks } from "./formatted-body.ts";
 
 /**
  * How much of a message's text is shown until its reader asks for more: so many characters, where each thing that the
@@ -17,6 +16,12 @@ const PIECES_IN_TEXT = /\n|\p{Emoji_Presentation}|\uFE0F/gu;
 
 /** The highest pile that a script needs stands in Tibetan, with nine marks on one letter. */
 const MARKS_BEYOND_NEED = /(\p{M}{9})\p{M}+/gu;
+
+/** The blocks of a text, or of its beginning. */
+export interface TextBlocks {
+  readonly blocks: readonly RichBlock[];
+  readonly isCut: boolean;
+}
 
 /** A text that is drawn in one piece, such as a name or a poll's answer, as far as anybody reads it. */
 export function drawableText(text: string, length = LINE_LENGTH): string {

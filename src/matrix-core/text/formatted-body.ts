@@ -1,5 +1,6 @@
 import { Parser } from "htmlparser2";
 import type { RichBlock, TextRun } from "../../shared/core-port/messages.ts";
+import type { TextBlocks } from "./drawable.ts";
 import {
   isSafeLink,
   joinedRuns,
@@ -48,12 +49,6 @@ interface Link {
   readonly person: string | undefined;
   /** What the writer shows for the person, should the room not know them. */
   text: string;
-}
-
-/** The blocks of a text, or of its beginning. */
-export interface TextBlocks {
-  readonly blocks: readonly RichBlock[];
-  readonly isCut: boolean;
 }
 
 /**

@@ -1,8 +1,8 @@
 import type { RichBlock } from "../../shared/core-port/messages.ts";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { type Content, record, text, texts } from "../matrix-event.ts";
-import { drawable } from "./drawable.ts";
-import { blocksOfHtml, type TextBlocks } from "./formatted-body.ts";
+import { drawable, type TextBlocks } from "./drawable.ts";
+import { blocksOfHtml } from "./formatted-body.ts";
 import { joinedRuns, PLAIN, type TextContext, textOfBlocks, textRuns } from "./runs.ts";
 
 /** The text of a message in the forms in which the page shows it. */

@@ -7,13 +7,11 @@ import { LINE_LENGTH, PORTION } from "../text/drawable.ts";
 import { mentionsOf } from "../text/message-text.ts";
 import { firstLineOf } from "../text/runs.ts";
 import { answeredBy, isMessage, isRedacted, POLL_START, threadRootOf } from "./event-kinds.ts";
-import type { ItemIds } from "./item-ids.ts";
+import type { ItemSources } from "./item-sources.ts";
 import { mediaOf } from "./media-info.ts";
 import { type CurrentContent, currentContent, senderOf, textOf } from "./message-content.ts";
 import { pollCardOf } from "./polls.ts";
-import type { ItemContext } from "./relation-lookup.ts";
-import type { RoomView } from "./room-view.ts";
-import { type RoomMaking, systemChangeOf } from "./system-change.ts";
+import { systemChangeOf } from "./system-change.ts";
 import { threadOf } from "./thread-summary.ts";
 
 /** What an item takes from the rows around it; the layout adds it. */
@@ -27,28 +25,6 @@ interface Underway {
   readonly sendState: MessageItem["sendState"];
   readonly uploadPercent?: number | undefined;
   readonly failure?: MessageItem["sendFailure"] | undefined;
-}
-
-export interface ItemSources {
-  readonly context: ItemContext;
-  /** Whether the reader's rules found a mention of them in a message. */
-  readonly isMention: (eventId: string) => boolean;
-  readonly view: RoomView;
-  readonly ids: ItemIds;
-  /** The text of an edit that the homeserver has not given back yet. */
-  readonly editOf: (eventId: string) => Content | undefined;
-  /** An answered message that is not in the store; asks for it. */
-  readonly missing: (eventId: string) => Reply["kind"];
-  readonly making: RoomMaking | undefined;
-  readonly isIgnored: (userId: string) => boolean;
-  readonly device: DeviceHistory;
-}
-
-/** What this device can know of encrypted messages from before its sign-in. */
-interface DeviceHistory {
-  readonly signedInAt: number;
-  /** Whether it has been let into the key backup, by a verification or the recovery key. */
-  readonly hasBackup: () => boolean;
 }
 
 const MESSAGE_TYPES = new Set(["m.text", "m.emote", "m.notice", "m.image", "m.video", "m.audio", "m.file"]);

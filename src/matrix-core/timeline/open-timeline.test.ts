@@ -4,7 +4,7 @@ import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
-import type { Lock } from "../session/session-context.ts";
+import type { Lock } from "../storage/event-store.ts";
 
 let room: ReturnType<typeof offlineRoom>;
 beforeEach(() => {

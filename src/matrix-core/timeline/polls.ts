@@ -4,7 +4,7 @@ import { LATEST_MS } from "../event-reader.ts";
 import { type Content, number, record, text, texts } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { isRedacted, POLL_END, POLL_RESPONSE, POLL_START } from "./event-kinds.ts";
-import type { ItemSources } from "./item-builder.ts";
+import type { ItemSources } from "./item-sources.ts";
 import { POLL_ENDS_AT, pollOf, questionOf, wordsOf } from "./poll-content.ts";
 import type { RoomView } from "./room-view.ts";
 

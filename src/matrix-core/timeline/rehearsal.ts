@@ -1,7 +1,8 @@
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
-import { type ItemSources, itemOf } from "./item-builder.ts";
+import { itemOf } from "./item-builder.ts";
 import { ItemIds } from "./item-ids.ts";
+import type { ItemSources } from "./item-sources.ts";
 import { rowsOf } from "./layout.ts";
 import { RelationLookup } from "./relation-lookup.ts";
 import { viewRoom } from "./room-view.ts";

@@ -4,8 +4,9 @@ import { heirOfFocus } from "../focus/focus-memory.ts";
 import { useSinglePresses } from "../focus/single-presses.ts";
 import { ConfirmationDialog, type ConfirmationQuestion } from "./confirmation-dialog.tsx";
 import styles from "./dialog-layer.module.css";
+import { SlotsContext } from "./dialog-slots.ts";
 import { type DialogStack, withDialog, withoutDialog } from "./dialog-stack.ts";
-import { HandleContext, SlotsContext } from "./use-dialog-layer.ts";
+import { HandleContext } from "./use-dialog-layer.ts";
 
 interface AskedQuestion {
   readonly number: number;

@@ -14,9 +14,9 @@ import { createPortal } from "react-dom";
 import { classNames } from "../class-names.ts";
 import { rememberFocusBefore } from "../focus/focus-memory.ts";
 import styles from "./dialog-overlay.module.css";
+import { useDialogSlots } from "./dialog-slots.ts";
 import { isCoveredDialog, isTopDialog } from "./dialog-stack.ts";
 import { cycledFocusIndex, tabStopsOf } from "./tab-stops.ts";
-import { useDialogSlots } from "./use-dialog-layer.ts";
 
 interface DialogOverlayProps {
   /** The dialogue's card; it places itself by its margins. */

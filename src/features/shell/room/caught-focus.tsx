@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from "react";
-import { useDialogSlots } from "../../../common/controls/dialogs/use-dialog-layer.ts";
+import { useDialogSlots } from "../../../common/controls/dialogs/dialog-slots.ts";
 import { watchFocus } from "../../../common/controls/focus/watch-focus.ts";
 
 interface CaughtFocusProps {

@@ -6,7 +6,8 @@ import { useStore } from "../../../common/core/use-store.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
 import type { SpaceTree } from "../../../shared/core-port/rooms.ts";
 import { homeStoresOf, NO_ROOMS } from "../../rooms/lists/home-lists.ts";
-import { ShownRoom, type ShownRoomProps } from "./shown-room.tsx";
+import { ShownRoom } from "./shown-room.tsx";
+import type { ShownRoomProps } from "./shown-room-props.ts";
 
 type RoomContentProps = Omit<ShownRoomProps, "room" | "spaceId" | "drawing">;
 

@@ -4,7 +4,7 @@ import { searchOriginOf } from "../../search/search-origin.ts";
 import { ThreadsButton } from "../../threads/threads-button.tsx";
 import { columnToggleOf, filesShownOn, holdsResults, type RoomWidth, toggleShownOn } from "../column/column-state.ts";
 import { ChannelHeader, type HeaderSlots } from "../header/header-bar.tsx";
-import type { ShownRoomProps } from "./shown-room.tsx";
+import type { ShownRoomProps } from "./shown-room-props.ts";
 
 /** The open room's header, joined to the column beside the room. */
 export function RoomHeader({ width, ...props }: ShownRoomProps & { readonly width: RoomWidth }) {

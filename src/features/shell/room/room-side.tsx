@@ -14,9 +14,10 @@ import { ThreadPanel } from "../../threads/thread-panel.tsx";
 import { useThreadTitle } from "../../threads/use-thread-title.ts";
 import { columnPanelOf, type RoomWidth, type TakenSearch, type TakenThread, takenIn } from "../column/column-state.ts";
 import { CaughtFocus } from "./caught-focus.tsx";
+import { SteadyComposer, SteadyTimeline, useFocusHandOver } from "./conversation.ts";
 import { FileDrop } from "./file-drop.tsx";
 import styles from "./room-side.module.css";
-import { type ShownRoomProps, SteadyComposer, SteadyTimeline, useFocusHandOver } from "./shown-room.tsx";
+import type { ShownRoomProps } from "./shown-room-props.ts";
 import { isInThread, THREAD_COLUMN, useTypingAnywhere } from "./use-typing-anywhere.ts";
 
 interface RoomSideProps extends ShownRoomProps {

@@ -19,7 +19,7 @@ import { useColumnToggles } from "../column/use-column-toggles.ts";
 import { CombosHost, SettingsHost, SwitcherHost } from "../hosts/reader-hosts.tsx";
 import { type RoomDialogRequests, RoomDialogs, useRoomDialogs } from "../hosts/room-dialogs.tsx";
 import { type PeopleOperations, usePeopleLayer } from "../people/use-people-layer.ts";
-import type { Surroundings } from "../shell.tsx";
+import type { Surroundings } from "../surroundings.ts";
 import { UserPanel } from "../user-panel/user-panel.tsx";
 import { ContentArea } from "./content-area.tsx";
 import { MovingOn } from "./moving-on.ts";

@@ -2,7 +2,6 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { Logger } from "../../../shared/log.ts";
 import { quotedForExec } from "../../../shared/node/desktop-entry.ts";
 import { AUTOSTART_ARGUMENT } from "../autostart-argument.ts";
-import type { LoginItem } from "./login-item.ts";
 
 const logger = new Logger("features/system-start/login-item/linux-login-item");
 
@@ -47,10 +46,10 @@ export function desktopEntryKeys(text: string): ReadonlyMap<string, string> {
 }
 
 /** The start at login by an entry in the desktop's autostart folder. An entry for another image counts as off. */
-export function linuxLoginItem(folder: string, image: string, files: EntryFiles): LoginItem {
+export function linuxLoginItem(folder: string, image: string, files: EntryFiles) {
   const entry = `${folder}/${AUTOSTART_FILE}`;
   return {
-    async isOn() {
+    async isOn(): Promise<boolean> {
       try {
         const keys = desktopEntryKeys(await files.read(entry));
         const isEnabled = keys.get("Hidden") !== "true" && keys.get("X-GNOME-Autostart-enabled") !== "false";
@@ -61,7 +60,7 @@ export function linuxLoginItem(folder: string, image: string, files: EntryFiles)
         return false;
       }
     },
-    async set(on) {
+    async set(on: boolean): Promise<"Changed" | "Refused"> {
       try {
         if (on) {
           await files.makeFolder(folder);

@@ -23,17 +23,13 @@ import styles from "./message-row.module.css";
 import type { RowHost } from "./row-host.ts";
 import { rowState } from "./row-lines.tsx";
 import { useRowMarks } from "./row-marks.ts";
-import { RowParts } from "./row-parts.tsx";
+import { RowParts, type RowPartsProps } from "./row-parts.tsx";
 import { SenderButton } from "./sender-button.tsx";
 
-export interface MessageRowProps {
-  readonly item: MessageItem;
-  readonly host: RowHost;
+export interface MessageRowProps extends RowPartsProps {
   /** Any time of the present day: header times are worded by the day, so rows need no clock. */
   readonly today: number;
   readonly reveals: SpoilerReveals;
-  /** The rows whose pictures this one draws with its own, itself first. */
-  readonly mosaic: readonly MessageItem[] | undefined;
   /** The reader edits the message. */
   readonly edit: EditingState | undefined;
 }

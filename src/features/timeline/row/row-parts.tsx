@@ -1,15 +1,23 @@
 import { uploadShare } from "../../../common/controls/messages/message-item.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { clickAnchor } from "../acting/click-anchor.ts";
 import { LinkCard } from "../link-card/link-card.tsx";
 import { MessageMedia } from "../media/message-media.tsx";
 import { PollCard } from "../polls/poll-card.tsx";
 import styles from "./message-row.module.css";
-import type { MessageRowProps } from "./message-row.tsx";
 import { ReactionChips } from "./reaction-chips.tsx";
+import type { RowHost } from "./row-host.ts";
 import { NotSentLine, ThreadLine, UndecryptableLine, UploadBar } from "./row-lines.tsx";
 
+export interface RowPartsProps {
+  readonly item: MessageItem;
+  readonly host: RowHost;
+  /** The rows whose pictures this one draws with its own, itself first. */
+  readonly mosaic: readonly MessageItem[] | undefined;
+}
+
 /** What stands under a message's text. */
-export function RowParts({ item, host, mosaic }: Pick<MessageRowProps, "item" | "host" | "mosaic">) {
+export function RowParts({ item, host, mosaic }: RowPartsProps) {
   const { actions, acting } = host;
   const { itemId } = item;
   const uploaded = uploadShare(item);

@@ -1,0 +1,29 @@
+import type { Reply } from "../../shared/core-port/messages.ts";
+import type { Content } from "../matrix-event.ts";
+import type { ItemIds } from "./item-ids.ts";
+import type { ItemContext } from "./relation-lookup.ts";
+import type { RoomView } from "./room-view.ts";
+import type { RoomMaking } from "./system-change.ts";
+
+/** What the rows of a timeline are made from, beside their events. */
+export interface ItemSources {
+  readonly context: ItemContext;
+  /** Whether the reader's rules found a mention of them in a message. */
+  readonly isMention: (eventId: string) => boolean;
+  readonly view: RoomView;
+  readonly ids: ItemIds;
+  /** The text of an edit that the homeserver has not given back yet. */
+  readonly editOf: (eventId: string) => Content | undefined;
+  /** An answered message that is not in the store; asks for it. */
+  readonly missing: (eventId: string) => Reply["kind"];
+  readonly making: RoomMaking | undefined;
+  readonly isIgnored: (userId: string) => boolean;
+  readonly device: DeviceHistory;
+}
+
+/** What this device can know of encrypted messages from before its sign-in. */
+interface DeviceHistory {
+  readonly signedInAt: number;
+  /** Whether it has been let into the key backup, by a verification or the recovery key. */
+  readonly hasBackup: () => boolean;
+}
