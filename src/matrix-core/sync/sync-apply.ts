@@ -240,11 +240,12 @@ function leaveOthers({ rooms: told = {} }: SyncAnswer, { database, rooms }: Sync
   });
 }
 
-function writeInvitation(
+/** Writes a room to which the reader is invited, or wants to be. Call it in a transaction. */
+export function writeInvitation(
   roomId: string,
   membership: "invite" | "knock",
   state: readonly StrippedEvent[],
-  { database, rooms }: SyncStores,
+  { database, rooms }: Pick<SyncStores, "database" | "rooms">,
 ): RoomChange {
   const room = rooms.ensure(roomId);
   rooms.clearState(room);

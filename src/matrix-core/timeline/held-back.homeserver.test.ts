@@ -34,9 +34,15 @@ test("what somebody wrote while they were ignored stands in its place once they 
   await chat.reach(() => chat.texts().includes("five"));
   expect(chat.texts()).toEqual(["one", "three", "five"]);
 
+  const party = await ada.createRoom({ name: "party", invite: [kim] });
+  await ben.say(room, "last");
+  await chat.reach(() => chat.texts().includes("last"));
+  expect(reader.context.rooms.room(party)).toBeUndefined();
+
   await ignore();
   await chat.reach(() => chat.texts().includes("two"));
-  expect(chat.texts()).toEqual(["hello", "one", "two", "three", "four", "five", "six"]);
+  expect(chat.texts()).toEqual(["hello", "one", "two", "three", "four", "five", "six", "last"]);
+  expect(reader.context.rooms.room(party)?.membership).toBe("invite");
   await ada.say(room, "seven");
   await chat.reach(() => chat.texts().includes("seven"));
   expect(chat.texts().at(-1)).toBe("seven");

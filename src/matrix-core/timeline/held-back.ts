@@ -1,6 +1,7 @@
 import { Logger } from "../../shared/log.ts";
 import { backgroundWork } from "../background-work.ts";
 import { IGNORED, ignoredPeople } from "../people/ignored.ts";
+import { fetchInvitationsOf } from "../rooms/late-invitations.ts";
 import { patiently } from "../rooms/membership.ts";
 import { sharedRoomIds } from "../rooms/shared-rooms.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -27,7 +28,7 @@ interface HeldBack {
 }
 
 /**
- * Brings back what people wrote while the reader ignored them. The homeserver kept it out of the sync and out of every
+ * Brings back what people wrote while the reader ignored them, and their invitations. The homeserver kept it out of the sync and out of every
  * page, so it is missing between the messages that this device has.
  */
 export function bringBackUnignored(context: SessionContext, source: EventSource): () => void {
@@ -69,14 +70,12 @@ export function bringBackUnignored(context: SessionContext, source: EventSource)
   };
 
   const fetchDue = backgroundWork("fetching what ignored people wrote", closing, async () => {
+    const people = new Set(Object.keys(heldBack.due));
+    if (people.size > 0) await fetchInvitationsOf(context, people).catch(unlessRefused);
     for (const [person, since] of Object.entries(heldBack.due)) {
       for (const roomId of await sharedRoomIds(context, person)) {
         if (closing.aborted) return;
-        await fetchFrom(roomId, person, since).catch((error: unknown) => {
-          const isRefused = error instanceof HomeserverError && !error.mayPass;
-          if (!isRefused) throw error;
-          log.debug("a room did not give what somebody wrote while they were ignored", { roomId, error });
-        });
+        await fetchFrom(roomId, person, since).catch(unlessRefused);
       }
       const { [person]: _, ...others } = heldBack.due;
       keep({ ...heldBack, due: others });
@@ -92,4 +91,10 @@ export function bringBackUnignored(context: SessionContext, source: EventSource)
   });
   void synced.then(fetchDue);
   return unfollow;
+}
+
+/** What the homeserver refuses for good must not keep the rest away. */
+function unlessRefused(error: unknown): void {
+  if (!(error instanceof HomeserverError) || error.mayPass) throw error;
+  log.debug("the homeserver did not give what somebody sent while they were ignored", { error });
 }

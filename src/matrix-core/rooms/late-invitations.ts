@@ -1,0 +1,37 @@
+import type { SessionContext } from "../session/session-context.ts";
+import { changesOf } from "../sync/changes.ts";
+import { takeOwnStep } from "../sync/own-step.ts";
+import { writeInvitation } from "../sync/sync-apply.ts";
+
+/** Asks for invitations, and for as little else as can be asked for. */
+const FILTER = JSON.stringify({
+  presence: { types: [] },
+  account_data: { types: [] },
+  room: {
+    timeline: { limit: 1, types: [] },
+    state: { types: [], lazy_load_members: true },
+    ephemeral: { types: [] },
+    account_data: { types: [] },
+  },
+});
+const LIMIT_MS = 5 * 60_000;
+
+/**
+ * Takes in the people's invitations that the homeserver kept from the reader. It tells of each only once, but tells them
+ * all to whoever asks for the whole account.
+ */
+export async function fetchInvitationsOf(context: SessionContext, people: ReadonlySet<string>): Promise<void> {
+  const { homeserver, rooms, userId, closing } = context;
+  const { rooms: told } = await homeserver.sync(
+    // The question says nothing of whether the reader is there.
+    { filter: FILTER, timeout: 0, set_presence: "offline" },
+    { timeoutMs: LIMIT_MS, signal: closing },
+  );
+  for (const [roomId, { invite_state: state }] of Object.entries(told?.invite ?? {})) {
+    const events = state?.events ?? [];
+    const own = events.find(({ type, state_key }) => type === "m.room.member" && state_key === userId);
+    const { membership } = rooms.room(roomId) ?? {};
+    if (!own || !people.has(own.sender) || membership === "join" || membership === "invite") continue;
+    takeOwnStep(context, () => changesOf(writeInvitation(roomId, "invite", events, context)));
+  }
+}
