@@ -44,18 +44,20 @@ export function currentContent(stored: StoredEvent, events: Pick<EventStore, "re
   };
 }
 
+const NO_TEXT: MessageText = { body: "", blocks: [], link: undefined, isCut: false };
+
 /** The text of a message, or the one that goes with its file; all of it, unless only so much is wanted. */
 export function textOf(type: string, content: Content, nameOf: RoomView["nameOf"], room?: number): MessageText {
-  if (type === "m.sticker" || POLL_START.includes(type)) {
-    const words = questionOf(content) ?? text(content.body) ?? "";
-    return { body: words.slice(0, room), blocks: [], link: undefined, isCut: false };
+  if (type === "m.sticker") return { ...NO_TEXT, body: (text(content.body) ?? "").slice(0, room) };
+  if (POLL_START.includes(type)) {
+    const question = questionOf(content) ?? text(content.body) ?? "";
+    // A question addresses nobody, and its card stands where that of a link would.
+    return { ...messageText({ "m.mentions": {} }, nameOf, { body: question, room }), link: undefined, isCut: false };
   }
   const hasFile = mediaOf(type, content) !== undefined;
   if (!hasFile) return messageText(content, nameOf, { room });
   const caption = captionOf(content);
-  return caption === ""
-    ? { body: "", blocks: [], link: undefined, isCut: false }
-    : messageText(content, nameOf, { body: caption, room });
+  return caption === "" ? NO_TEXT : messageText(content, nameOf, { body: caption, room });
 }
 
 /** A message on one line, for the lists outside of its timeline. */

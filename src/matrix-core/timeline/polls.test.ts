@@ -115,3 +115,13 @@ test("an ended poll tells its winners, all of them where there are several", asy
   expect([card?.hasEnded, card?.answers.map(({ isWinner }) => isWinner)]).toEqual([true, [true, true, false]]);
   expect(ends).toMatchObject([{ question: "Which?", winners: ["a", "b"], winnerPercent: 50 }]);
 });
+
+test("an answer to a poll quotes its question", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const poll = pollEvent("Stable", {});
+  const answer = said("Well", { content: { "m.relates_to": { "m.in_reply_to": { event_id: poll.event_id } } } });
+  room.take({ event: poll }, { event: answer });
+  const rows = await (await room.open()).reach((all) => all.some((row) => row.reply !== undefined));
+  expect(rows.at(-1)?.reply?.firstLine).toMatchObject([{ text: "Which?" }]);
+});
