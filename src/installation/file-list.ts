@@ -9,24 +9,30 @@ export type FileList = Readonly<Record<string, string>>;
 export const FILE_LIST = "files.json";
 
 const PIECE_BYTES = 1 << 20;
+const FILES_AT_ONCE = 16;
 
 export async function readFileList(folder: string): Promise<FileList> {
   return JSON.parse(await readFile(join(folder, FILE_LIST), "utf8")) as FileList;
 }
 
 /**
- * Completes a version's folder: what its package left out, since it hasn't changed, comes from the other version's
+ * Completes a version's folder: what its package left out, since it hasn't changed, is shared with the other version's
  * folder. Afterwards every file is there with the right bytes, and the disk has them; else it fails.
  */
 export async function completeFiles(folder: string, other: string | undefined): Promise<void> {
-  for (const [path, digest] of Object.entries(await readFileList(folder))) {
+  const files = await readFileList(folder);
+  const shared = other === undefined ? {} : await readFileList(other).catch(() => ({}) as FileList);
+  const complete = async ([path, digest]: readonly [string, string]): Promise<void> => {
     const file = join(folder, path);
     if (other !== undefined && !(await exists(file))) {
+      // Its bytes were looked at when the other version came.
+      if (shared[path] !== digest) throw new Error(`the package lacks ${path}`);
       await mkdir(dirname(file), { recursive: true });
       await link(join(other, path), file);
-    }
-    if ((await digestOnDisk(file)) !== digest) throw new Error(`${path} is damaged`);
-  }
+    } else if ((await digestOnDisk(file)) !== digest) throw new Error(`${path} is damaged`);
+  };
+  const left = Object.entries(files);
+  while (left.length > 0) await Promise.all(left.splice(0, FILES_AT_ONCE).map(complete));
 }
 
 async function digestOnDisk(path: string): Promise<string> {

@@ -3,42 +3,47 @@ import type { StartupView } from "../../features/updates/startup-window.ts";
 import { STARTUP_CHANNELS } from "../../shared/bridge/channels.ts";
 import { STARTUP_BRIDGE } from "../../shared/bridge/page-bridge.ts";
 import type { StartupLook, StartupStage } from "../../shared/bridge/payloads.ts";
+import type { StartLook } from "../../shared/core-host-messages.ts";
 
-/** The start-up card's own size and the room around it. */
-const CARD_SIZE = 300;
-const CARD_PADDING = 16;
-const STARTUP_WINDOW_SIZE = CARD_SIZE + 2 * CARD_PADDING;
-/** The radius of the dialogues' cards. */
-const CARD_RADIUS = 12;
+/** The start-up card's own size, the room around it, and the radius of the dialogues' cards. */
+const CARD = { size: 300, padding: 16, radius: 12 };
+const SIZE = CARD.size + 2 * CARD.padding;
 
-/** Opens the start-up window, which shows itself once its page has the reader's look and the stage. */
-export function openStartupWindow(
-  shell: DesktopShell,
-  look: StartupLook,
-  closed: () => void,
-): StartupView & { readonly window: AppWindow } {
+export const STARTUP_WINDOW = { entry: "startup", size: { width: SIZE, height: SIZE } };
+
+export interface OpenStartupWindow extends StartupView {
+  readonly window: AppWindow;
+  /** Draws the card in the reader's look; until then it is empty. */
+  draw(look: StartLook): void;
+}
+
+export function openStartupWindow(shell: DesktopShell): OpenStartupWindow {
   let stage: StartupStage = { kind: "Starting" };
+  let look: StartupLook | undefined;
   const window = shell.openWindow({
+    ...STARTUP_WINDOW,
     title: "Talvero",
-    size: { width: STARTUP_WINDOW_SIZE, height: STARTUP_WINDOW_SIZE },
     resizable: false,
-    shown: false,
-    shape: { inset: CARD_PADDING, radius: CARD_RADIUS },
-    entry: "startup",
+    shown: true,
+    shape: { inset: CARD.padding, radius: CARD.radius },
     page: { bridge: STARTUP_BRIDGE, caughtKeys: [], portMessage: "" },
   });
-  const tellStage = (): void => window.page.tell(STARTUP_CHANNELS.stage, stage);
-  window.page.onLoaded(() => {
+  const tell = (): void => {
+    if (look === undefined) return;
     window.page.tell(STARTUP_CHANNELS.look, look);
-    tellStage();
-    window.show();
-  });
-  window.onClosed(closed);
+    window.page.tell(STARTUP_CHANNELS.stage, stage);
+  };
+  window.page.onLoaded(tell);
   return {
     window,
+    draw: ({ colourTheme, theme, deviceDarkTheme, syncContrast, lookSheet, measuresSheet }) => {
+      const choices = { theme, deviceDarkTheme, ...(colourTheme && { colourThemeId: colourTheme.id }) };
+      look = { ...choices, syncContrast, lookSheet, measuresSheet };
+      tell();
+    },
     show: (next) => {
       stage = next;
-      tellStage();
+      if (look !== undefined) window.page.tell(STARTUP_CHANNELS.stage, stage);
     },
     close: () => window.close(),
   };

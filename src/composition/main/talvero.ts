@@ -44,7 +44,7 @@ import { FileHandling } from "./file-handling.ts";
 import { IdleWatch } from "./idle-watch.ts";
 import { type InstalledCopy, installedCopyOf } from "./installed-copy.ts";
 import { MAIN_WINDOW, openMainWindow } from "./main-window.ts";
-import { openStartupWindow } from "./open-startup-window.ts";
+import { openStartupWindow, STARTUP_WINDOW } from "./open-startup-window.ts";
 import { loadPicture } from "./picture-loader.ts";
 import { applicationDataFolder, type RunRecord, runPlaceOf, type TestMode, testModeOf } from "./run-record.ts";
 import { startUp } from "./start-up.ts";
@@ -129,7 +129,7 @@ export class Talvero {
     await startUp<StartSettingsStore>({
       claimDataFolder: async () => {
         this.#folder = await claimDataFolder(claimFolder, this.#userData, () =>
-          this.#startup?.startupWindowInFront() ? this.#startupWindow : this.#window,
+          this.#startup?.isInFront ? this.#startupWindow : this.#window,
         );
         return this.#folder !== undefined;
       },
@@ -194,7 +194,7 @@ export class Talvero {
       profile: join(this.#userData, ENGINE_FOLDER),
       crashFolder: this.#crashFolder,
       scriptFolder: join(appFolder, "bridge"),
-      firstWindow: this.#startsHidden || this.#hasStartupWindow ? undefined : MAIN_WINDOW,
+      firstWindow: this.#startsHidden ? undefined : this.#hasStartupWindow ? STARTUP_WINDOW : MAIN_WINDOW,
       files: server ? pageFilesOf(server) : pageFilesIn(join(appFolder, "renderer")),
       relay: this.#relay,
       players: { origins: PLAYER_ORIGINS, embedPath: PLAYER_EMBED_PATH, referer: PLAYER_REFERER },
@@ -253,56 +253,59 @@ export class Talvero {
       services.icons.choose(startLook.appIcon);
       services.zoom.choose(startLook.zoom);
     });
-    this.#openWorkspace(services, settings);
+    if (this.#hasStartupWindow) this.#openStartup(services, settings);
+    else this.#openWorkspace(services, settings);
     this.#pageReady.promise
       .then(() => this.#installed?.copies.cameUp())
       .catch((error) => logger.warn("older versions of Talvero could not be cleared away", { error }));
-    if (this.#hasStartupWindow) this.#openStartup(services);
   }
 
-  /** The main window's page loads meanwhile, so that it can show as soon as the look for a newer version has ended. */
-  #openStartup({ shell, host, icons }: Services): void {
-    host.onCoreVersion(({ autoUpdates, startLook }) => {
-      const { colourTheme, theme, deviceDarkTheme, syncContrast, lookSheet, measuresSheet } = startLook;
-      const look = {
-        ...{ theme, deviceDarkTheme, syncContrast, lookSheet, measuresSheet },
-        ...(colourTheme && { colourThemeId: colourTheme.id }),
-      };
-      const updater = this.#updater;
-      this.#startup = new StartupWindow({
-        updater: {
-          state: () => updater.state(),
-          onChange: (listener) => updater.onChange(listener),
-          check: () => this.#schedule.lookAtStart(),
-          restart: (giveUp) => updater.restart(giveUp),
+  /**
+   * The start-up window is there with the engine, and gets the reader's look with the core. Behind it the main window's
+   * page loads already, so that it can show as soon as the look for a newer version has ended.
+   */
+  #openStartup(services: Services, settings: StartSettingsStore): void {
+    const { shell, host, icons } = services;
+    const view = openStartupWindow(shell);
+    icons.apply(view.window);
+    this.#openWorkspace(services, settings);
+    const updater = this.#updater;
+    const startup = new StartupWindow({
+      updater: {
+        state: () => updater.state(),
+        onChange: (listener) => updater.onChange(listener),
+        check: () => this.#schedule.lookAtStart(),
+        restart: (giveUp) => updater.restart(giveUp),
+      },
+      clock: {
+        after: (milliseconds, operation) => {
+          const timer = setTimeout(operation, milliseconds);
+          return () => clearTimeout(timer);
         },
-        clock: {
-          after: (milliseconds, operation) => {
-            const timer = setTimeout(operation, milliseconds);
-            return () => clearTimeout(timer);
-          },
-        },
-        openView: (closed) => {
-          const view = openStartupWindow(shell, look, closed);
-          icons.apply(view.window);
-          this.#startupWindow = view.window;
-          return view;
-        },
-        openMainWindow: (shown) => {
-          let isShown = false;
-          const showNow = (): void => {
-            if (isShown || this.#quitting !== undefined) return;
-            isShown = true;
-            this.#window?.show();
-            shown();
-          };
-          void this.#pageReady.promise.then(showNow);
-          return showNow;
-        },
-        quit: () => this.quit(),
-      });
-      this.#startup.start(autoUpdates);
+      },
+      view,
+      openMainWindow: (shown) => this.#showOnceReady(shown),
+      quit: () => this.quit(),
     });
+    this.#startup = startup;
+    this.#startupWindow = view.window;
+    host.onCoreVersion(({ autoUpdates, startLook }) => {
+      view.draw(startLook);
+      startup.start(autoUpdates);
+    });
+  }
+
+  /** Shows the main window once its page is drawn; answers what shows it at once. */
+  #showOnceReady(shown: () => void): () => void {
+    let isShown = false;
+    const showNow = (): void => {
+      if (isShown || this.#quitting !== undefined) return;
+      isShown = true;
+      this.#window?.show();
+      shown();
+    };
+    void this.#pageReady.promise.then(showNow);
+    return showNow;
   }
 
   #startServices(shell: DesktopShell, host: CoreHostProcess): Services {

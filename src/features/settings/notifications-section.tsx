@@ -1,4 +1,3 @@
-import { useState } from "react";
 import type { Core } from "../../common/core/core.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { DesktopPlatform } from "../../shared/bridge/payloads.ts";
@@ -7,6 +6,7 @@ import { NOTIFICATIONS_SECTION_WORDS } from "./navigation/section-words.ts";
 import { rowAnchor } from "./pane/anchors.ts";
 import { ProblemLine } from "./rows/problem-line.tsx";
 import { SwitchRow } from "./rows/switch-row.tsx";
+import { useKeptOrTold } from "./rows/use-kept-or-told.ts";
 
 const logger = new Logger("features/settings/notifications-section");
 
@@ -26,16 +26,9 @@ interface NotificationsSectionProps {
 /** Whether the app shows notifications at all. */
 export function NotificationsSection({ core, platform }: NotificationsSectionProps) {
   const on = useStore(core.desktopNotifications);
-  const [problem, setProblem] = useState<string>();
-  const toggle = async (next: boolean): Promise<void> => {
-    setProblem(undefined);
-    try {
-      await core.setDesktopNotifications(next);
-    } catch (error) {
-      logger.warn("the desktop notifications setting could not be kept", { error });
-      setProblem("The setting could not be kept.");
-    }
-  };
+  const { problem, keep } = useKeptOrTold((error) =>
+    logger.warn("the desktop notifications setting could not be kept", { error }),
+  );
   return (
     <>
       <SwitchRow
@@ -43,7 +36,7 @@ export function NotificationsSection({ core, platform }: NotificationsSectionPro
         sentence={`${PLATFORM_NOTIFICATIONS[platform]} for messages that notify you. A room's own mode is in its menu in the channel list.`}
         checked={on === true}
         disabled={on === undefined}
-        onToggle={(next) => void toggle(next)}
+        onToggle={(next) => keep(() => core.setDesktopNotifications(next))}
         dataAttributes={rowAnchor(desktopNotifications)}
       />
       <ProblemLine text={problem} />

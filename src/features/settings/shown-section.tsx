@@ -14,6 +14,7 @@ import { EncryptionSection } from "./encryption/encryption-section.tsx";
 import type { SettingsSection } from "./navigation/sections.ts";
 import { NotificationsSection } from "./notifications-section.tsx";
 import { SystemSection } from "./system/system-section.tsx";
+import { UpdatesSection } from "./updates/updates-section.tsx";
 
 /** What the sections reach the rest of the app through. */
 export interface SectionSurroundings {
@@ -47,6 +48,7 @@ const DRAWINGS: Readonly<Record<SettingsSection, Drawing>> = {
   Devices: ({ stores, system, clock }) => <DevicesSection devices={stores.devices} system={system} clock={clock} />,
   Appearance: ({ core, system }) => <AppearanceSection core={core} system={system} />,
   Notifications: ({ core, platform }) => <NotificationsSection core={core} platform={platform} />,
+  Updates: ({ core, updates }) => <UpdatesSection core={core} updates={updates} />,
   System: ({ core, diagnostics, startSettings, platform, onReport }) => (
     <SystemSection {...{ core, diagnostics, startSettings, platform, onReport }} />
   ),

@@ -4,7 +4,6 @@ import type { StartupStage, UpdateState } from "../../shared/bridge/payloads.ts"
 /** A start waits no longer than this without any news. */
 export const STARTUP_PATIENCE_MS = 5000;
 
-/** The start-up window, as its controller uses it. */
 export interface StartupView {
   show(stage: StartupStage): void;
   close(): void;
@@ -18,8 +17,8 @@ interface StartupSteps {
     restart(giveUp: AbortSignal): Promise<boolean>;
   };
   readonly clock: { after(milliseconds: number, operation: () => void): Stop };
-  /** Opens the start-up window; `closed` runs once it has gone, whoever closed it. */
-  openView(closed: () => void): StartupView;
+  /** The open start-up window. The reader may close it; the start goes on. */
+  readonly view: StartupView;
   /** Has the main window show itself once it is ready, which `shown` tells; answers what shows it at once. */
   openMainWindow(shown: () => void): () => void;
   quit(): Promise<void>;
@@ -40,7 +39,6 @@ export function startupStageOf({ activity, percent = 0 }: UpdateState): StartupS
 export class StartupWindow {
   readonly #steps: StartupSteps;
   #phase: Phase = "Waiting";
-  #view: StartupView | undefined;
   #stopFollowing: Stop | undefined;
   #cancelPatience: Stop | undefined;
 
@@ -51,18 +49,15 @@ export class StartupWindow {
   /** `automatic` is the reader's switch for updates by themselves. */
   start(automatic: boolean): void {
     if (this.#phase !== "Waiting") return;
-    const { updater, openView } = this.#steps;
+    const { updater, view } = this.#steps;
     this.#phase = "Looking";
-    this.#view = openView(() => {
-      this.#view = undefined;
-    });
     if (!automatic) {
       this.#openMainWindow();
       return;
     }
     // What an earlier run left waiting isn't installed here: it waits for the reader or the app's end.
     const waitedBefore = updater.state().waitingVersion;
-    this.#view.show({ kind: "Checking" });
+    view.show({ kind: "Checking" });
     this.#follow(() => this.#openMainWindow());
     void updater.check().then(() => {
       if (this.#phase !== "Looking") return;
@@ -73,8 +68,8 @@ export class StartupWindow {
   }
 
   /** Whether the start-up window stands for the app, so that a second start brings it forward. */
-  startupWindowInFront(): boolean {
-    return this.#view !== undefined && this.#phase !== "Ended";
+  get isInFront(): boolean {
+    return this.#phase !== "Ended";
   }
 
   /** The app quits: nothing opens any more. */
@@ -100,11 +95,11 @@ export class StartupWindow {
   #openMainWindow(): void {
     this.#stopWaiting();
     this.#phase = "Opening";
-    this.#view?.show({ kind: "Starting" });
+    this.#steps.view.show({ kind: "Starting" });
     const showNow = this.#steps.openMainWindow(() => {
       if (this.#phase !== "Opening") return;
       this.close();
-      this.#view?.close();
+      this.#steps.view.close();
     });
     if (this.#phase === "Opening") this.#bePatient(showNow);
   }
@@ -115,7 +110,7 @@ export class StartupWindow {
     this.#bePatient(giveUp);
     this.#stopFollowing = this.#steps.updater.onChange((state) => {
       const stage = startupStageOf(state);
-      if (stage !== undefined) this.#view?.show(stage);
+      if (stage !== undefined) this.#steps.view.show(stage);
       this.#bePatient(giveUp);
     });
   }

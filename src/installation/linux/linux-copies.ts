@@ -89,8 +89,9 @@ export class LinuxCopies implements Copies {
   async putInForce(version: string): Promise<void> {
     const current = this.#versionOf("current");
     if (current === version) return;
-    // A version that never came up is nothing to fall back to.
-    if (current !== undefined && !existsSync(this.#at("trial"))) await this.#point("previous", current);
+    // A version that never came up is nothing to fall back to while there is another.
+    const isProven = !existsSync(this.#at("trial")) || this.#versionOf("previous") === undefined;
+    if (current !== undefined && isProven) await this.#point("previous", current);
     await writeFile(this.#at("trial"), "");
     await this.#point("current", version);
     await rm(this.#at("next"), { force: true });

@@ -88,6 +88,12 @@ export const NOTIFICATIONS_SECTION_WORDS = {
   rows: { desktopNotifications: row("desktop-notifications", "Show desktop notifications") },
 } as const satisfies SectionWords;
 
+export const UPDATES_SECTION_WORDS = {
+  name: "Updates",
+  subsections: {},
+  rows: { autoUpdates: row("auto-updates", "Update automatically") },
+} as const satisfies SectionWords;
+
 export const SYSTEM_SECTION_WORDS = {
   name: "System",
   subsections: {

@@ -10,6 +10,7 @@ import {
   type SectionWords,
   type Subsection,
   SYSTEM_SECTION_WORDS,
+  UPDATES_SECTION_WORDS,
 } from "./section-words.ts";
 
 const SECTION_WORDS = {
@@ -18,6 +19,7 @@ const SECTION_WORDS = {
   Devices: DEVICES_SECTION_WORDS,
   Appearance: APPEARANCE_SECTION_WORDS,
   Notifications: NOTIFICATIONS_SECTION_WORDS,
+  Updates: UPDATES_SECTION_WORDS,
   System: SYSTEM_SECTION_WORDS,
   Accessibility: ACCESSIBILITY_SECTION_WORDS,
   Changelog: CHANGELOG_SECTION_WORDS,
@@ -51,6 +53,7 @@ export const USER_SETTINGS: readonly NavigationEntry[] = [
 
 /** What it lists for the app's. */
 export const APP_SETTINGS: readonly NavigationEntry[] = [
+  entry("Updates", "ArrowsClockwise"),
   entry("System", "Keyboard"),
   entry("Accessibility", "PersonSimpleCircle"),
   entry("Changelog", "Scroll"),

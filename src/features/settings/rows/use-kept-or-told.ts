@@ -1,0 +1,23 @@
+import { useState } from "react";
+
+interface KeptOrTold {
+  /** What stands under the setting: that the last change was not kept. */
+  readonly problem: string | undefined;
+  /** Writes a change, and clears what was said of the one before. */
+  keep(write: () => Promise<unknown>): void;
+}
+
+/** Tells the reader under a setting, and whoever logs it, when a change of it could not be kept. */
+export function useKeptOrTold(log: (error: unknown) => void): KeptOrTold {
+  const [problem, setProblem] = useState<string>();
+  return {
+    problem,
+    keep: (write) => {
+      setProblem(undefined);
+      write().catch((error) => {
+        log(error);
+        setProblem("The setting could not be kept.");
+      });
+    },
+  };
+}
