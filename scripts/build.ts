@@ -1,4 +1,5 @@
-import { rmSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { globSync, readFileSync, rmSync } from "node:fs";
 import { builtinModules, createRequire } from "node:module";
 import { dirname, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -15,11 +16,24 @@ const from = (path: string): string => resolve(root, path);
 const KEPT_OUTSIDE = KEPT_PACKAGES.map((name) => new RegExp(`^${name}(/|$)`));
 const NODE_MODULES = [...builtinModules, /^node:/];
 
+/** A name for the core's sources as they are: what one build of the core derived and stored, another one makes anew. */
+function coreSources(): string {
+  const hash = createHash("sha256");
+  for (const path of globSync("src/{matrix-core,shared}/**/*.ts", { cwd: root, exclude: ["**/*.test.ts"] }).sort()) {
+    hash.update(readFileSync(from(path)));
+  }
+  return hash.digest("hex").slice(0, 16);
+}
+
 /** Builds a Node program: one file for each entry, everything but the kept packages inside. */
 export async function buildProgram(outDir: string, input: Record<string, string>, extension = "js"): Promise<void> {
   await build({
     ...SHARED,
-    define: { ...SHARED.define, MATRIX_SDK_VERSION: JSON.stringify(matrixSdk.version) },
+    define: {
+      ...SHARED.define,
+      MATRIX_SDK_VERSION: JSON.stringify(matrixSdk.version),
+      CORE_SOURCES: JSON.stringify(coreSources()),
+    },
     ssr: { noExternal: true, external: [] },
     build: {
       ssr: true,

@@ -2,11 +2,12 @@ import { renameSync } from "node:fs";
 import { join } from "node:path";
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
-import { Database, isDamage, type Value } from "../storage/database.ts";
+import { Database, isDamage, type Migrations, type Value } from "../storage/database.ts";
 
 const log = new Logger("matrix-core/app/app-database");
 
-const TABLES = [
+/** The tables of the app's own file. */
+export const APP_TABLES: Migrations = [
   `CREATE TABLE setting (name TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
    CREATE TABLE emoji_use (emoji TEXT PRIMARY KEY, score REAL NOT NULL, time INTEGER NOT NULL) WITHOUT ROWID;`,
 ];
@@ -62,14 +63,14 @@ export function openAppDatabase(folder: string): AppDatabase {
 
 function open(path: string): Database | undefined {
   try {
-    return new Database(path, TABLES);
+    return new Database(path, APP_TABLES);
   } catch (error) {
     log.warn("the settings file could not be opened", { error });
     if (!isDamage(error)) return undefined;
   }
   try {
     renameSync(path, `${path}.damaged-${Date.now()}`);
-    return new Database(path, TABLES);
+    return new Database(path, APP_TABLES);
   } catch (error) {
     log.error("no new settings file could be begun", { error });
     return undefined;

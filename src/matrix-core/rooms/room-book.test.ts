@@ -206,3 +206,15 @@ test("a closed conversation is back with the next message, whatever the clocks o
     expect(isClosed()).toBe(true);
   }
 });
+
+test.each([
+  ["the same build", "sources", "as stored"],
+  ["another build", "another", "Club"],
+])("an entry that %s stored", async (_, maker, name) => {
+  const { sync, context } = account();
+  await sync({ state: { events: [event("m.room.name", { name: "Club" }, { key: "" }), member(KIM)] } });
+  context.database.run("UPDATE room SET summary = json_set(summary, '$.summary.displayName', 'as stored')");
+  context.rooms.keep("rooms/summaries", maker);
+  const book = openRoomBook(context, watchAttention(context));
+  expect(book.entries.get(ROOM)?.summary.displayName).toBe(name);
+});

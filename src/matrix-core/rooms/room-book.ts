@@ -14,9 +14,12 @@ import { goesOnElsewhere } from "./upgrades.ts";
 
 const log = new Logger("matrix-core/rooms/room-book");
 
-/** Raise it when entries hold other things than before: they are built anew at the next start then. */
-const VERSION = 2;
-const VERSION_NAME = "rooms/summaries";
+/** Names the core's sources; the build defines it. */
+declare const CORE_SOURCES: string | undefined;
+
+/** What made the stored entries. Another build may put other things into them, so it makes them anew. */
+const MADE_BY = "rooms/summaries";
+const THIS_BUILD = typeof CORE_SOURCES === "string" ? CORE_SOURCES : "sources";
 const OTHER_SPACES = "rooms/other-spaces";
 
 /** Account data of a room that its entry shows. */
@@ -140,7 +143,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
     for (const look of [...waiting]) look();
   };
 
-  const isOutdated = rooms.kept<number>(VERSION_NAME) !== VERSION;
+  const isOutdated = rooms.kept<string>(MADE_BY) !== THIS_BUILD;
   const stored = new Map<string, RoomEntry | undefined>();
   if (!isOutdated) {
     for (const { summary } of database.each<{ summary: string }>(
@@ -152,7 +155,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
   } else {
     database.transaction(() => {
       for (const room of rooms.rooms("join", "invite")) write(room, entryOf(room, surroundings));
-      rooms.keep(VERSION_NAME, VERSION);
+      rooms.keep(MADE_BY, THIS_BUILD);
     });
   }
   commit(isOutdated ? pending : stored);

@@ -85,6 +85,15 @@ it("follows edits, deletions and keys that come late, each at once", async () =>
   expect(await search("rose")).toEqual(["a red rose"]);
 });
 
+// Blocks of earlier builds hold messages so. If they change, a new step of the store's tables must make all due again.
+it("keeps a message in the form that the blocks on the disk have", () => {
+  const event = said("See https://example.org", { sender: ADA });
+  room.take({ event });
+  index.refresh(0);
+  const text = " see https://example.org";
+  expect(index.read(0)).toEqual([[1, room.room, event.origin_server_ts, ADA, text, ["Person", "Link"]]]);
+});
+
 it("knows an account of before, and what came right before the process was killed", async () => {
   await room.close();
   rmSync(join(folder, "store.db"));

@@ -1,4 +1,4 @@
-import { Database } from "../database.ts";
+import { Database, type Migrations } from "../database.ts";
 import { EventSource, type Handler } from "./events.ts";
 import { IDBKeyRange } from "./keys.ts";
 import {
@@ -19,7 +19,8 @@ import {
   type TransactionMode,
 } from "./transactions.ts";
 
-const TABLES = [
+/** The tables of the file with the device's keys. */
+export const KEY_TABLES: Migrations = [
   `
   CREATE TABLE db (id INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE, version INTEGER NOT NULL);
   CREATE TABLE store (id INTEGER PRIMARY KEY, db INTEGER NOT NULL, name TEXT NOT NULL, key_path TEXT NOT NULL,
@@ -185,7 +186,7 @@ export class IDBFactory {
    * hears of everything that the file refuses later.
    */
   constructor(file: string, onFailure: (error: unknown) => void = () => undefined) {
-    this.#database = new Database(file, TABLES, { synchronous: "FULL", exclusive: true });
+    this.#database = new Database(file, KEY_TABLES, { synchronous: "FULL", exclusive: true });
     this.#database.whenFailing(onFailure);
     this.#line = new TransactionLine(this.#database);
   }
