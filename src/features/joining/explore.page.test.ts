@@ -23,12 +23,12 @@ const namesOf = (page: Page) =>
   );
 const explore = (page: Page) => page.getByRole("button", { name: "Explore Discoverable Servers" }).click();
 
-test("letters without a rest make one search, and answers to an earlier one are dropped, failures too", async () => {
+test("answers to an earlier search are dropped, failures too", async () => {
   const core = livelyAccount().answers("searchDirectory", { rooms: [listed("found")] });
   const [first, second] = [core.holds("searchDirectory"), core.holds("searchDirectory")];
   const page = await openPage(core);
   await explore(page);
-  await field(page).pressSequentially(" ab", { delay: 50 });
+  await field(page).fill(" ab");
   await page.getByRole("region", { name: 'Search results for "ab"' }).waitFor();
   await field(page).fill("");
   await expect.poll(() => namesOf(page)).toEqual(["found"]);

@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState } from "react";
+import { useCallback, useId, useRef, useState } from "react";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
 import { useOwnClose } from "../../common/controls/dialogs/use-own-close.ts";
 import { TabList } from "../../common/controls/tabs/tab-list.tsx";
@@ -39,9 +39,9 @@ export function JoinOrCreateDialog({ core, avatars, address, onLanded, onClose }
     close();
     onLanded(joined);
   });
-  useEffect(() => {
-    if (showing) firstField.current?.focus();
-  }, [showing]);
+  const toFirstField = useCallback((shown: HTMLElement | null) => {
+    if (shown) firstField.current?.focus();
+  }, []);
 
   const { tab } = showing;
   const onMade = (joined: JoinedRoom): void => land(showing, joined);
@@ -58,7 +58,7 @@ export function JoinOrCreateDialog({ core, avatars, address, onLanded, onClose }
           panel={panel}
           className={styles.tabs}
         />
-        <div id={panel} role="tabpanel" aria-label={tab}>
+        <div key={tab} ref={toFirstField} id={panel} role="tabpanel" aria-label={tab}>
           {tab === "Create" ? (
             <CreatePage core={core} firstField={firstField} onCreated={onMade} />
           ) : (
