@@ -4,6 +4,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
+import { APP_SETTINGS, bySection, SECTION_SUBSECTIONS, USER_SETTINGS } from "./navigation/sections.ts";
 
 const openPage = builtPages();
 const NOW = Date.UTC(2026, 5, 1);
@@ -73,6 +74,21 @@ it("finds a setting by a part of its name, and lands on it also when it comes la
   expect(await navigation(page).getByRole("heading").allTextContents()).toEqual(["USER SETTINGS", "APP SETTINGS"]);
   await page.keyboard.press("Escape");
   await settings(page).waitFor({ state: "detached" });
+});
+
+it("draws every heading and setting that its navigation and search lead to, in their order", async () => {
+  core.answers("devices", []);
+  const page = await openSettings();
+  const marks = (attribute: string) =>
+    settings(page)
+      .locator(`[${attribute}]`)
+      .evaluateAll((all, name) => all.map((one) => one.getAttribute(name)), attribute);
+  const rows = bySection((words) => Object.values(words.rows).map(({ anchor }) => anchor));
+  for (const { section, title } of [...USER_SETTINGS, ...APP_SETTINGS]) {
+    await entry(page, title).click();
+    await vi.waitFor(async () => expect(await marks("data-setting-row"), title).toEqual(rows[section]));
+    expect(await marks("data-subsection")).toEqual(SECTION_SUBSECTIONS[section].map(({ id }) => id));
+  }
 });
 
 it("follows the reader through a section's headings, and brings even the last one to the top", async () => {

@@ -6,7 +6,6 @@ import { ACCESSIBILITY_WORDS } from "../failure-words.ts";
 import { ACCESSIBILITY_SECTION_WORDS } from "../navigation/section-words.ts";
 import { SubsectionHeading } from "../pane/subsection-heading.tsx";
 import { FlagRow } from "../rows/flag-row.tsx";
-import { SettingText } from "../rows/setting-text.tsx";
 import { LookSlider } from "../slider/look-slider.tsx";
 import { RelatedSettings } from "./related-settings.tsx";
 
@@ -25,12 +24,9 @@ export function ColourContrastSection({ core, onOpenAppearance }: ColourContrast
   return (
     <>
       <SubsectionHeading tight subsection={subsections.colourContrast} />
-      <SettingText
-        row={rows.saturation}
-        sentence="Reduce the saturation of colours within the app, for those with colour sensitivities. This does not affect the saturation of images, videos, name colours or other user content."
-      />
       <LookSlider
         row={rows.saturation}
+        sentence="Reduce the saturation of colours within the app, for those with colour sensitivities. This does not affect the saturation of images, videos, name colours or other user content."
         marks={marks?.saturations}
         value={look?.saturation}
         unit="%"

@@ -6,7 +6,6 @@ import { ACCESSIBILITY_WORDS } from "../failure-words.ts";
 import { ACCESSIBILITY_SECTION_WORDS } from "../navigation/section-words.ts";
 import { SubsectionHeading } from "../pane/subsection-heading.tsx";
 import { FlagRow } from "../rows/flag-row.tsx";
-import { SettingText } from "../rows/setting-text.tsx";
 import { LookSlider } from "../slider/look-slider.tsx";
 
 const { subsections, rows } = ACCESSIBILITY_SECTION_WORDS;
@@ -19,9 +18,9 @@ export function TextReadabilitySection({ core }: { readonly core: Core }) {
   return (
     <>
       <SubsectionHeading tight subsection={subsections.textReadability} />
-      <SettingText row={rows.textSize} sentence="Adjust the size of the chat font." />
       <LookSlider
         row={rows.textSize}
+        sentence="Adjust the size of the chat font."
         marks={marks?.fontSizes}
         value={look?.fontSize}
         unit="px"

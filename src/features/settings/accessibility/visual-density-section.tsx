@@ -53,17 +53,17 @@ export function VisualDensitySection({ core, platform }: VisualDensitySectionPro
           />
         )}
       </div>
-      <SettingText row={rows.groupSpacing} sentence="Adjust the spacing between message groups." />
       <LookSlider
         row={rows.groupSpacing}
+        sentence="Adjust the spacing between message groups."
         marks={marks?.groupSpacings}
         value={look?.groupSpacing}
         unit="px"
         onChange={(groupSpacing) => change({ groupSpacing })}
       />
-      <SettingText row={rows.zoom} sentence={zoomSentenceOf(platform)} />
       <LookSlider
         row={rows.zoom}
+        sentence={zoomSentenceOf(platform)}
         marks={marks?.zooms}
         value={look?.zoom}
         settles

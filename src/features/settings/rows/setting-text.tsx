@@ -2,7 +2,7 @@ import type { SettingRow } from "../navigation/section-words.ts";
 import { rowAnchor } from "../pane/anchors.ts";
 import styles from "./setting-text.module.css";
 
-interface SettingTextProps {
+export interface SettingTextProps {
   readonly row: SettingRow;
   readonly sentence?: string | undefined;
   /** "h3" where several controls stand under the subsection's heading, each with one of its own. */

@@ -1,10 +1,9 @@
 import { useMemo } from "react";
-import type { SettingRow } from "../navigation/section-words.ts";
+import { SettingText, type SettingTextProps } from "../rows/setting-text.tsx";
 import styles from "./look-slider.module.css";
 import { SettingsSlider } from "./settings-slider.tsx";
 
-interface LookSliderProps {
-  readonly row: SettingRow;
+interface LookSliderProps extends SettingTextProps {
   /** Absent until the core has told them, like the value. */
   readonly marks: readonly number[] | undefined;
   readonly value: number | undefined;
@@ -14,14 +13,17 @@ interface LookSliderProps {
   readonly onChange: (value: number) => void;
 }
 
-/** The slider of one number of the reader's look, once it is known. */
-export function LookSlider({ row, marks, value, unit = "", settles, onChange }: LookSliderProps) {
+/** One number of the reader's look: what it sets, and a slider for it once it is known. */
+export function LookSlider({ marks, value, unit = "", settles, onChange, ...text }: LookSliderProps) {
   const labelled = useMemo(() => marks?.map((mark) => ({ value: mark, label: `${mark}${unit}` })), [marks, unit]);
   return (
-    <div className={styles.box}>
-      {labelled && value !== undefined && (
-        <SettingsSlider name={row.label} marks={labelled} value={value} settles={settles} onChange={onChange} />
-      )}
-    </div>
+    <>
+      <SettingText {...text} />
+      <div className={styles.box}>
+        {labelled && value !== undefined && (
+          <SettingsSlider name={text.row.label} marks={labelled} value={value} settles={settles} onChange={onChange} />
+        )}
+      </div>
+    </>
   );
 }

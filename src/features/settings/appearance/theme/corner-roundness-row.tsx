@@ -2,7 +2,6 @@ import type { Core } from "../../../../common/core/core.ts";
 import { useStorePart } from "../../../../common/core/use-store.ts";
 import { LOOK_WORDS } from "../../failure-words.ts";
 import { APPEARANCE_SECTION_WORDS } from "../../navigation/section-words.ts";
-import { SettingText } from "../../rows/setting-text.tsx";
 import { LookSlider } from "../../slider/look-slider.tsx";
 import { useLookChange } from "../use-look-change.ts";
 import { useLookMarks } from "../use-look-marks.ts";
@@ -16,13 +15,10 @@ export function CornerRoundnessRow({ core }: { readonly core: Pick<Core, "look" 
   const change = useLookChange(core, LOOK_WORDS);
   return (
     <div>
-      <SettingText
+      <LookSlider
         row={row}
         as="h3"
         sentence="How round the corners of cards, buttons and pictures are, from square to twice today's."
-      />
-      <LookSlider
-        row={row}
         marks={marks?.roundness}
         value={roundness}
         unit="×"
