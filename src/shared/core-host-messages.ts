@@ -55,11 +55,12 @@ export interface CoreVersion {
   readonly sdkCommit: string;
 }
 
-/** A message that notifies the reader. */
+/** What notifies the reader: a message, or an invitation to a room. */
 export interface Alert {
   readonly senderName: string;
   readonly body: string;
   readonly roomId: RoomId;
+  /** The message, which can be answered; none for an invitation. */
   readonly eventId?: EventId;
   readonly threadRootId?: EventId;
 }

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
+import { LEAST_SIZE } from "../composition/main/window-zoom.ts";
 import { findEngine } from "../desktop-shell/engine/find-engine.ts";
 import type { AppWindow, DesktopShell, WindowOptions } from "../desktop-shell/interface.ts";
 import type { PageFiles } from "../desktop-shell/pages/page-files.ts";
@@ -80,7 +81,7 @@ export async function openLoaded(shell: DesktopShell, options: Partial<WindowOpt
   const window = shell.openWindow({
     title: "Talvero",
     size: WINDOW_SIZE,
-    leastSize: { width: 940, height: 500 },
+    leastSize: LEAST_SIZE,
     resizable: true,
     shown: true,
     entry: "renderer",

@@ -20,7 +20,7 @@ import {
   isZoom,
 } from "./page-messages.ts";
 import type { TextFileDialogs } from "./text-file-dialogs.ts";
-import { UNZOOMED_MINIMUM } from "./window-zoom.ts";
+import { LEAST_SIZE } from "./window-zoom.ts";
 
 const logger = new Logger("composition/main/main-window");
 const lookLogger = new Logger("composition/main/look-wiring");
@@ -64,7 +64,7 @@ export function openMainWindow(shell: DesktopShell, wiring: MainWindowWiring): A
   const window = shell.openWindow({
     ...MAIN_WINDOW,
     title: "Talvero",
-    leastSize: UNZOOMED_MINIMUM,
+    leastSize: LEAST_SIZE,
     resizable: true,
     shown: wiring.opening === "Shown",
     page,

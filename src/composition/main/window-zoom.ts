@@ -3,12 +3,13 @@ import { Logger } from "../../shared/log.ts";
 
 const logger = new Logger("composition/main/window-zoom");
 
-export const UNZOOMED_MINIMUM: Size = { width: 940, height: 500 };
+/** The main window's least size without a zoom. */
+export const LEAST_SIZE: Size = { width: 940, height: 500 };
 
 /** The main window's least size at a zoom, held by the work area of its display. */
 export function leastSizeAt(percent: number, area: Size): Size {
   const grown = (length: number, most: number): number => Math.min(Math.round((length * percent) / 100), most);
-  return { width: grown(UNZOOMED_MINIMUM.width, area.width), height: grown(UNZOOMED_MINIMUM.height, area.height) };
+  return { width: grown(LEAST_SIZE.width, area.width), height: grown(LEAST_SIZE.height, area.height) };
 }
 
 /** Where a span of this length starts so that it stays in the area, at its start when it is longer. */

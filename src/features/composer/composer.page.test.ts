@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { describe, expect, test, vi } from "vitest";
+import { LEAST_SIZE } from "../../composition/main/window-zoom.ts";
 import { type BuiltPageOptions, builtPages } from "../../testing/built-page.ts";
 import { drawnSince, notesDrawings } from "../../testing/drawings.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
@@ -105,7 +106,7 @@ test("what is typed in a room that has not opened yet waits there for whoever co
 test("the people to mention can be seen whatever the box holds, and are offered again in the next message", async () => {
   const members = Object.values(people).map((one) => ({ kind: "Member" as const, ...one }));
   const core = livelyAccount().answers("completions", members).answers("sendMarkdown", { kind: "Sent" });
-  const { page, type, press, field } = await openBox(core, { width: 940, height: 500 });
+  const { page, type, press, field } = await openBox(core, LEAST_SIZE);
   const card = page.getByRole("region", { name: "Completions" });
   /** Whether the lit row lies whole in the window, under nothing else. */
   const isLitSeen = () =>
@@ -273,7 +274,7 @@ describe("files", () => {
   });
 
   test("leave the text its place in a low window", async () => {
-    const { page, field, type, press, tiles } = await openBox(livelyAccount(), { width: 940, height: 500 });
+    const { page, field, type, press, tiles } = await openBox(livelyAccount(), LEAST_SIZE);
     await reply(page);
     await pick(page, "a.txt");
     await tiles.first().waitFor();

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { LEAST_SIZE } from "../../composition/main/window-zoom.ts";
 import { auditedPages } from "../../testing/audited-page.ts";
 import { textBlock, textRun } from "../../testing/messages.ts";
 import { message } from "../../testing/records.ts";
@@ -50,7 +51,7 @@ test("the dot tells of unseen pins until the card is opened, also of those that 
 
 test("a pinned message leads to its place in the room, also from under a panel", async () => {
   const core = pinned().answers("openRoomFiles", undefined).answers("closeRoomFiles", undefined);
-  const { page, press, dialog } = await open(core, { width: 940, height: 500 });
+  const { page, press, dialog } = await open(core, LEAST_SIZE);
   await press("Files");
   await page.getByText("The watering rota").waitFor({ state: "hidden" });
   await press("Pinned Messages");

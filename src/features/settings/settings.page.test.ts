@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeEach, expect, it, vi } from "vitest";
+import { LEAST_SIZE } from "../../composition/main/window-zoom.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people } from "../../testing/stories.ts";
@@ -92,7 +93,7 @@ it("draws every heading and setting that its navigation and search lead to, in t
 });
 
 it("follows the reader through a section's headings, and brings even the last one to the top", async () => {
-  const page = await openSettings("System", { width: 940, height: 500 });
+  const page = await openSettings("System", LEAST_SIZE);
   const current = () => navigation(page).locator("[aria-current=page]").allTextContents();
   const restLine = await standsAt(page, "[data-subsection=general]");
   expect(await current()).toEqual(["System", "General"]);

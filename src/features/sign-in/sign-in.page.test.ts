@@ -1,5 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { beforeEach, expect, it, vi } from "vitest";
+import { LEAST_SIZE } from "../../composition/main/window-zoom.ts";
 import type { Account } from "../../shared/core-port/account.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
@@ -17,7 +18,7 @@ beforeEach(() => {
 
 const openWith = async (account: Account): Promise<Page> => {
   core.starts("account", account);
-  const page = await openPage(core, { bridge, width: 940, height: 500 });
+  const page = await openPage(core, { bridge, ...LEAST_SIZE });
   await button(page, "Sign in").waitFor();
   return page;
 };
@@ -145,7 +146,7 @@ it("has its first field ready also when the session ends under an open dialogue"
 
 it("says why a stored account can't be opened, tries again, and leaves it only once the reader agrees", async () => {
   core.starts("account", { kind: "Unavailable", trouble: "DiskFull" });
-  const page = await openPage(core, { bridge, width: 940, height: 500 });
+  const page = await openPage(core, { bridge, ...LEAST_SIZE });
   await page.getByText("The disk is full. Make some room, then try again.").waitFor();
   core.refuses("reopenAccount", "Failed").answers("leaveAccount", undefined);
   await button(page, "Try again").click();

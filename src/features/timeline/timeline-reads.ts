@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { type MessageParts, partsOf } from "../../common/controls/messages/message-parts.ts";
 import { mayChangePins, type ReadOf } from "../../common/controls/room-menus/room-rights.ts";
 import type { Core } from "../../common/core/core.ts";
-import { useSettingOn } from "../../common/core/settings/use-setting-on.ts";
+import { useSettingNotOff } from "../../common/core/settings/use-setting-not-off.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { RoomRights } from "../../shared/core-port/rooms.ts";
@@ -24,12 +24,12 @@ export function useRoomOffering(
 
 /** Which parts the reader wants of every message. */
 export function useMessageParts(core: Core): MessageParts {
-  const linkMedia = useSettingOn(core, "LinkMedia");
-  const uploadedMedia = useSettingOn(core, "UploadedMedia");
-  const embeds = useSettingOn(core, "Embeds");
-  const reactions = useSettingOn(core, "Reactions");
-  const readReceipts = useSettingOn(core, "ReadReceipts");
-  const gifsWhenFocused = useSettingOn(core, "GifsWhenFocused");
+  const linkMedia = useSettingNotOff(core, "LinkMedia");
+  const uploadedMedia = useSettingNotOff(core, "UploadedMedia");
+  const embeds = useSettingNotOff(core, "Embeds");
+  const reactions = useSettingNotOff(core, "Reactions");
+  const readReceipts = useSettingNotOff(core, "ReadReceipts");
+  const gifsWhenFocused = useSettingNotOff(core, "GifsWhenFocused");
   return useMemo(
     () => partsOf({ linkMedia, uploadedMedia, embeds, reactions, readReceipts, gifsWhenFocused }),
     [linkMedia, uploadedMedia, embeds, reactions, readReceipts, gifsWhenFocused],

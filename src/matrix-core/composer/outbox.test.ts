@@ -84,6 +84,27 @@ test.each([
 );
 
 test.each([
+  ["soon, and then less and less often", { kind: "Server", status: 500 }, [0.5, 1, 2, 4, 8, 15, 15]],
+  ["soon, also without a network", { kind: "Network" }, [0.5, 1, 2, 4, 8, 15, 15]],
+  ["when the homeserver asks for it", { kind: "RateLimited", status: 429, retryAfterMs: 40_000 }, [40, 40]],
+] as const)("a message is tried again %s", async (_, answer, waits) => {
+  const tried: number[] = [];
+  const outbox = outboxOver(async () => {
+    tried.push(Date.now());
+    throw new HomeserverError({ message: "no", ...answer });
+  });
+  outbox.add({ roomId: room.roomId, type: "m.room.message", content: { body: "one" } });
+  for (let tenth = 0; tenth < 1000 && tried.length <= waits.length; tenth += 1) {
+    await settle();
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  // Every wait is a little longer or shorter, so that not everybody asks at once.
+  const seconds = tried.slice(1).map((time, index) => (time - (tried[index] ?? 0)) / 1000);
+  expect(seconds.map((wait, index) => Math.abs(wait / (waits[index] ?? 0) - 1) < 0.5)).toEqual(waits.map(() => true));
+  outbox.close();
+});
+
+test.each([
   [{ kind: "Server", status: 500 }, "ServerFault"],
   [{ kind: "RateLimited", status: 429, retryAfterMs: 3_600_000 }, "Busy"],
   [{ kind: "Network" }, "NoAnswer"],

@@ -18,9 +18,9 @@ import type { SdkCrypto } from "./sdk-crypto.ts";
 const APPROVAL_LIMIT_MS = 2 * 60_000;
 const APPROVAL_LOOK_MS = 2000;
 
-/** How long the new identity waits for a lost connection, and how often it is sent meanwhile. */
-const UPLOAD_LIMIT_MS = 30_000;
-const UPLOAD_RETRY_MS = 2000;
+/** How long the new identity's keys wait for a lost connection, and how often they are sent meanwhile. */
+const KEYS_LIMIT_MS = 30_000;
+const KEYS_RETRY_MS = 2000;
 
 interface NewIdentity {
   /** What the homeserver must take before anything else changes. */
@@ -51,14 +51,14 @@ export async function startIdentityReset(
    * keys. So it is sent again, which changes nothing where it was taken.
    */
   const send = async (body: Content): Promise<void> => {
-    const limit = AbortSignal.any([closing, ended.signal, AbortSignal.timeout(UPLOAD_LIMIT_MS)]);
+    const limit = AbortSignal.any([closing, ended.signal, AbortSignal.timeout(KEYS_LIMIT_MS)]);
     for (;;) {
       try {
         await homeserver.uploadIdentity(body);
         return;
       } catch (error) {
         if (limit.aborted || !(error instanceof HomeserverError) || error.kind !== "Network") throw error;
-        await network.wait(UPLOAD_RETRY_MS, limit);
+        await network.wait(KEYS_RETRY_MS, limit);
       }
     }
   };

@@ -5,15 +5,20 @@ import { readTokenValues, THEMES, type Theme, tokenValues, tokenValuesUnder } fr
 
 const drawnIn = (theme: Theme, name: string): string | undefined => tokenValues(theme).get(name)?.drawn;
 
-test("the product's sheet reads without a problem and has the tokens of every theme", () => {
+test("the product's sheet reads without a problem, and no token lacks in a theme that may draw with it", () => {
   const { declarations, problems } = readTokenSheet(tokenSheet);
   expect(problems).toEqual([]);
-  expect(declarations).toHaveLength(841);
-  expect(THEMES.map((theme) => tokenValues(theme).size)).toEqual([630, 655, 655, 655]);
+  const written = [...tokenSheet.matchAll(/^\s*(--[\w-]+):/gm)].map(([, name = ""]) => name);
+  const ofLayer = (name: string): boolean => name.startsWith("--colour-theme-");
+  const names = new Set(written.filter((name) => !ofLayer(name)));
+  expect(new Set(declarations.map(({ name }) => name))).toEqual(names);
+  const lacking = THEMES.map((theme) => [...names].filter((name) => !tokenValues(theme).has(name)));
+  expect(lacking.slice(1)).toEqual([[], [], []]);
+  expect(lacking[0]?.filter((name) => !name.startsWith("--role-shade-"))).toEqual([]);
   expect(tokenValues("sepia" as Theme).size).toBe(0);
 
   const keyed = declarations.filter(({ key }) => key !== undefined);
-  expect(keyed).toHaveLength(207);
+  expect(keyed).not.toEqual([]);
   const nameOf = (key = ""): string =>
     `--${key
       .split(/\.|(?<=[^.])(?=[A-Z])/)

@@ -3,7 +3,7 @@ import { rovingItemProps } from "../../../common/controls/focus/roving-focus.ts"
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import type { JoinableRoom } from "../../../shared/core-port/rooms.ts";
 import { RowFrame, RowHash } from "../rows/row-frame.tsx";
-import { JOINABLE_LOOK } from "../rows/row-look.ts";
+import { FAINT_LOOK } from "../rows/row-look.ts";
 
 interface JoinableRowProps {
   readonly room: JoinableRoom;
@@ -17,7 +17,7 @@ export const JoinableRow = memo(function JoinableRow({ room, tabStop, onFocused,
   return (
     <RowFrame
       name={room.displayName}
-      look={JOINABLE_LOOK}
+      look={FAINT_LOOK}
       shape="Channel"
       icon={<RowHash locked={false} />}
       tooltip="Join this channel"

@@ -8,15 +8,15 @@ export interface RowLook {
   readonly dot: boolean;
 }
 
-/** A channel that the reader has not joined. */
-export const JOINABLE_LOOK: RowLook = { tone: "Faint", bold: false, dot: false };
+/** Of what doesn't ask for the reader: a muted room, a channel that they have not joined. */
+export const FAINT_LOOK: RowLook = { tone: "Faint", bold: false, dot: false };
 
 /** Conversations say that they are unread by their name alone; a muted room says nothing of it. */
 export function rowLookOf(room: Pick<RoomSummary, "isUnread" | "isMuted" | "isDm">, selected: boolean): RowLook {
   const unread = room.isUnread && !room.isMuted;
   const dot = unread && !room.isDm;
   if (selected) return { tone: "Selected", bold: unread, dot };
-  if (room.isMuted) return JOINABLE_LOOK;
+  if (room.isMuted) return FAINT_LOOK;
   return { tone: unread ? "Unread" : "Rest", bold: unread, dot };
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { LEAST_SIZE } from "../../../composition/main/window-zoom.ts";
 import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { drawnSince, notesDrawings, subjectsOf } from "../../../testing/drawings.ts";
@@ -53,7 +54,7 @@ test("a thread that fills the room leaves the conversation standing under it", a
 
 test("in a narrow window a thread lies over the conversation, which it would squeeze to nothing", async () => {
   const core = livelyAccount();
-  const page = await openPage(core, { width: 940 });
+  const page = await openPage(core, { width: LEAST_SIZE.width });
   await page.getByText("5 replies").click();
   await page.getByRole("complementary", { name: "Thread" }).waitFor();
   await page.getByText("The peppers are sulking, as every year.").waitFor({ state: "hidden" });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { LEAST_SIZE } from "../../../composition/main/window-zoom.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { message, row } from "../../../testing/records.ts";
 import { livelyAccount, people } from "../../../testing/stories.ts";
@@ -16,7 +17,7 @@ test.each([
   const core = livelyAccount()
     .starts("timeline", [{ kind: "Reset", values: rows }])
     .answers("unreadStart", unread);
-  const page = await open(core, { width: 940, height: 500 });
+  const page = await open(core, LEAST_SIZE);
   await page.getByRole("region", { name: "New messages" }).waitFor();
   const list = page.locator("[data-bar]", { has: page.getByRole("list", { name: "Messages in seedlings" }) });
   const { x = 0, y = 0 } = (await list.boundingBox()) ?? {};

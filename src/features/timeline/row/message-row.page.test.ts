@@ -1,5 +1,6 @@
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
+import { LEAST_SIZE } from "../../../composition/main/window-zoom.ts";
 import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { textRun } from "../../../testing/messages.ts";
@@ -30,7 +31,7 @@ test("in the compact form long names and the mark of the new messages stand clea
         ],
       },
     ]);
-  const page = await open(core, { width: 940 });
+  const page = await open(core, { width: LEAST_SIZE.width });
   const name = await wordsOf(page.getByRole("listitem").getByText(long.displayName));
   const text = await wordsOf(page.getByText("Short words", { exact: true }));
   expect(text.top).toBeGreaterThanOrEqual(name.bottom - 1);

@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from "react";
 import { saveFile } from "../../../common/controls/files/file-handling.ts";
 import { openLink } from "../../../common/controls/links/open-link.ts";
+import { copyOrSay } from "../../../common/controls/menus/clipboard-copy.ts";
 import { type ShowToast, useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { System } from "../../../common/core/system.ts";
@@ -58,6 +59,9 @@ export function rowActions(core: Core, key: TimelineKey, system: System, toast: 
     }
   };
 
+  const copy = (text: string | (() => Promise<string>), failure: string): void =>
+    void copyOrSay(system, toast, text, failure);
+
   return {
     quickReactions,
     retrySend: (itemId) =>
@@ -96,23 +100,9 @@ export function rowActions(core: Core, key: TimelineKey, system: System, toast: 
         toast: "The rest of the message could not be loaded.",
       }),
     copyText: ({ itemId, body, isCut }) =>
-      void run(async () => system.copyText(isCut ? await core.wholeText(key, itemId) : body), {
-        log: "a message's text could not be copied",
-        fields: { roomId },
-        toast: "The message's text could not be copied.",
-      }),
-    copyLink: (eventId) =>
-      void run(async () => system.copyText(await core.messageLink(roomId, eventId)), {
-        log: "a message's link could not be copied",
-        fields: { roomId, eventId },
-        toast: "The message's link could not be copied.",
-      }),
-    copyId: (eventId) =>
-      void run(() => system.copyText(eventId), {
-        log: "a message's ID could not be copied",
-        fields: { roomId, eventId },
-        toast: "The message's ID could not be copied.",
-      }),
+      copy(isCut ? () => core.wholeText(key, itemId) : body, "The message's text could not be copied."),
+    copyLink: (eventId) => copy(() => core.messageLink(roomId, eventId), "The message's link could not be copied."),
+    copyId: (eventId) => copy(eventId, "The message's ID could not be copied."),
     saveFile: (itemId, name) => void saveFile(system, toast, { kind: "TimelineRow", key, itemId }, name),
     openLink: (address) => void openLink(system, toast, roomId, address),
   };
