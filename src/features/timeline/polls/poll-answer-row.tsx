@@ -3,6 +3,7 @@ import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import styles from "./poll-answer-row.module.css";
 import { type AnswerLook, type AnswerMarkKind, votesText } from "./poll-card-look.ts";
+import { WinnerCheck } from "./winner-check.tsx";
 
 interface PollAnswerRowProps {
   readonly look: AnswerLook;
@@ -20,7 +21,7 @@ export function PollAnswerRow({ look, onSelect }: PollAnswerRowProps) {
   const content = (
     <>
       {showsResult && <span className={styles.bar} style={{ width: `${answer.percent}%` }} />}
-      {winner && <Glyph name="CheckCircle" className={styles.winner} />}
+      {winner && <WinnerCheck className={styles.winner} />}
       <span className={styles.text}>{answer.text}</span>
       {showsResult && (
         <span className={styles.result}>
@@ -55,10 +56,12 @@ interface AnswerMarkProps {
 
 function AnswerMark({ mark, selected }: AnswerMarkProps) {
   if (mark === "None") return null;
-  const hasCheck = mark === "Vote" || (mark === "Box" && selected);
+  const isVote = mark === "Vote";
+  // What can still be chosen says so as a pressed button.
+  const spoken = isVote ? { role: "img", "aria-label": "Your vote" } : { "aria-hidden": true };
   return (
-    <span aria-hidden="true" data-poll-mark={selected ? `${mark}Selected` : mark} className={styles.mark}>
-      {hasCheck && <Glyph name="Check" />}
+    <span {...spoken} data-poll-mark={selected ? `${mark}Selected` : mark} className={styles.mark}>
+      {(isVote || (mark === "Box" && selected)) && <Glyph name="Check" />}
     </span>
   );
 }

@@ -6,6 +6,7 @@ import { headerTime } from "../../../common/controls/time-texts.ts";
 import type { EventId } from "../../../shared/core-port/identifiers.ts";
 import type { PollEndInfo } from "../../../shared/core-port/messages.ts";
 import styles from "./poll-end-line.module.css";
+import { WinnerCheck } from "./winner-check.tsx";
 
 interface PollEndLineProps {
   readonly line: PollEndInfo;
@@ -41,7 +42,7 @@ export function PollEndLine({ line, colouring, today, onJump }: PollEndLineProps
             {winners.length > 0 && (
               <p className={styles.winners}>
                 <span className={styles.winnerNames}>{winners.join(", ")}</span>
-                <Glyph name="CheckCircle" className={styles.check} />
+                <WinnerCheck className={styles.check} />
               </p>
             )}
             <p className={styles.outcome}>{pollOutcome(line)}</p>
