@@ -13,7 +13,10 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-/** Keeps a copy of each file as it is when the disk has given its word for it, under the file's number. */
+/**
+ * Keeps a copy of each file as it is when the disk has given its word for it, under the file's number. A copy that a kill
+ * cuts short leaves the one before it.
+ */
 const WITNESS = `
 #define _GNU_SOURCE
 #include <dlfcn.h>
@@ -26,14 +29,16 @@ static int kept(const char *name, int file) {
   int (*real)(int) = dlsym(RTLD_NEXT, name);
   int result = real(file);
   struct stat about;
-  char from[64], to[4096], part[65536];
+  char from[64], to[4096], whole[4096], part[65536];
   if (result != 0 || fstat(file, &about) != 0 || !S_ISREG(about.st_mode)) return result;
   snprintf(from, sizeof from, "/proc/self/fd/%d", file);
-  snprintf(to, sizeof to, "%s/%lu", getenv("SYNCED"), (unsigned long)about.st_ino);
+  snprintf(whole, sizeof whole, "%s/%lu", getenv("SYNCED"), (unsigned long)about.st_ino);
+  snprintf(to, sizeof to, "%s.new", whole);
   int in = open(from, O_RDONLY), out = open(to, O_WRONLY | O_CREAT | O_TRUNC, 0600);
   for (ssize_t count; (count = read(in, part, sizeof part)) > 0;) if (write(out, part, count) != count) abort();
   close(in);
   close(out);
+  if (rename(to, whole) != 0) abort();
   return result;
 }
 int fsync(int file) { return kept("fsync", file); }
