@@ -1,7 +1,7 @@
 import { type Content, number, relationOf, text, typeOf, VERIFICATION_REQUEST, withRelation } from "../matrix-event.ts";
 import { localPartOf } from "../people/face.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
-import { levelOf, powersOf } from "../rooms/power-levels.ts";
+import { levelOf, powersIn } from "../rooms/power-levels.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredRoom } from "../storage/room-store.ts";
 import type { Changes, NewEvent, RoomChange } from "../sync/changes.ts";
@@ -44,14 +44,13 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
 
   /** What the rules may ask about a room, looked up for the first of a step's events there. */
   const askRoom = ({ room, roomId }: RoomChange) => {
-    const levels = rooms.stateContent(room, "m.room.power_levels");
-    const powers = powersOf(levels, rooms.state(room, "m.room.create"));
+    const powers = powersIn(rooms, room);
     const own = rooms.member(room, userId)?.event.content;
     return {
       roomId,
       memberCount: rooms.room(roomId)?.joinedCount ?? 3,
       readerName: text(own?.displayname) ?? localPartOf(userId),
-      mayNotify: (sender: string, key: string) => mayNotifyRoom(levels, levelOf(powers, sender), key),
+      mayNotify: (sender: string, key: string) => mayNotifyRoom(powers.levels, levelOf(powers, sender), key),
     };
   };
   let asked: { readonly change: RoomChange; readonly room: ReturnType<typeof askRoom> } | undefined;

@@ -3,7 +3,7 @@ import type { PersonTrust } from "../crypto/person-trust.ts";
 import type { Follower } from "../interface.ts";
 import { text } from "../matrix-event.ts";
 import { knowMembers } from "../rooms/inviting.ts";
-import { levelOf, type Powers, powersOf, ROLE_LEVELS, roleOf } from "../rooms/power-levels.ts";
+import { levelOf, type Powers, powersIn, powersOf, ROLE_LEVELS, roleOf } from "../rooms/power-levels.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { compareNames, compareTexts } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -50,10 +50,7 @@ export function followMembers(
     });
   };
   const powersNow = (): Powers => {
-    powers ??= powersOf(
-      room === undefined ? {} : rooms.stateContent(room, "m.room.power_levels"),
-      room === undefined ? undefined : rooms.state(room, "m.room.create"),
-    );
+    powers ??= room === undefined ? powersOf({}, undefined) : powersIn(rooms, room);
     return powers;
   };
   const readAll = (): void => {

@@ -1,4 +1,3 @@
-import { CoreError } from "../../shared/core-error.ts";
 import type { OwnProfile, PersonCard, PersonFace, ProfileRights, ReaderName } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
@@ -10,6 +9,7 @@ import { linkTo } from "../rooms/links.ts";
 import { personOf } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Told, told } from "../told.ts";
+import { unknownHere } from "../unknown-here.ts";
 import { personFace } from "./face.ts";
 import type { RoomProfiles } from "./room-profiles.ts";
 import type { ServerFeatures } from "./server-features.ts";
@@ -150,8 +150,7 @@ export function profileOperations(
       async readerName(roomId: string): Promise<ReaderName> {
         const room = rooms.numberOf(roomId);
         const member = room === undefined ? undefined : rooms.member(room, userId);
-        if (member?.membership !== "join")
-          throw new CoreError({ kind: "NotFound", message: "the room is not known here" });
+        if (member?.membership !== "join") throw unknownHere("room");
         const { displayName: name } = personFace(userId, text(member.event.content.displayname));
         return { name, differsFromGlobal: name !== (own.value?.displayName ?? name) };
       },

@@ -1,4 +1,3 @@
-import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { backgroundWork } from "../background-work.ts";
 import { type Content, text } from "../matrix-event.ts";
@@ -6,6 +5,7 @@ import { patiently } from "../rooms/membership.ts";
 import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState } from "../sync/own-step.ts";
+import { unknownHere } from "../unknown-here.ts";
 
 const log = new Logger("matrix-core/people/room-profiles");
 
@@ -102,8 +102,7 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
   return {
     set: (roomId, change) =>
       changeState(context, roomId, MEMBER, userId, (member) => {
-        if (member.membership !== "join")
-          throw new CoreError({ kind: "NotFound", message: "the room is not known here" });
+        if (member.membership !== "join") throw unknownHere("room");
         const content = { ...member, ...change };
         const now = underWay();
         // The homeserver has been here, or is yet to come.

@@ -1,4 +1,3 @@
-import { CoreError } from "../../shared/core-error.ts";
 import type { OwnProfile, SpacePicture, SpaceProfile } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
@@ -9,6 +8,7 @@ import { roomsOfSpace } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Told } from "../told.ts";
+import { unknownHere } from "../unknown-here.ts";
 import { personFace } from "./face.ts";
 import type { RoomProfiles } from "./room-profiles.ts";
 
@@ -24,7 +24,7 @@ export function spaceProfileOperations(
   const { rooms, userId, homeserver } = context;
   const spaceOf = (spaceId: string) => {
     const mapped = book.spaces.spaces.find((space) => space.entry.summary.roomId === spaceId);
-    if (!mapped) throw new CoreError({ kind: "NotFound", message: "the space is not known here" });
+    if (!mapped) throw unknownHere("space");
     return mapped;
   };
   return {

@@ -8,11 +8,12 @@ import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
 import { drawableText } from "../text/drawable.ts";
+import { unknownHere } from "../unknown-here.ts";
 import { type RoomAddress, roomAddressOf } from "./address.ts";
 import { ENCRYPTED } from "./direct-messages.ts";
 import { serverOf } from "./links.ts";
 import { type Arrivals, failed, patiently } from "./membership.ts";
-import { ownLevels, powersOf } from "./power-levels.ts";
+import { ownLevels, powersIn } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 
 const log = new Logger("matrix-core/rooms/creating");
@@ -41,7 +42,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
 
   /** Whoever leads a space leads what is made in it. */
   const shareRoles = async (space: number, roomId: string): Promise<void> => {
-    const powers = powersOf(rooms.stateContent(space, POWER_LEVELS), rooms.state(space, "m.room.create"));
+    const powers = powersIn(rooms, space);
     // The reader's own place in what they made is for the homeserver to say.
     const { [userId]: _, ...others } = ownLevels(powers);
     if (Object.keys(others).length === 0) return;
@@ -60,7 +61,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
     options: { readonly initial_state?: readonly object[]; readonly creation_content?: object },
   ): Promise<string> => {
     const space = book.entries.get(spaceId);
-    if (space?.membership !== "join") throw failed("NotFound", "the space is not known here");
+    if (space?.membership !== "join") throw unknownHere("space");
     const mapped = book.spaces.spaces.find((space) => space.entry.summary.roomId === spaceId);
     if (listId !== spaceId && !mapped?.categories.some((category) => category.spaceId === listId)) {
       throw failed("InvalidSetting", "the category is not in the space");

@@ -6,8 +6,9 @@ import { uploadAvatar } from "../media/avatar-upload.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { MEGOLM } from "../storage/room-store.ts";
 import { takeOwnAccountData } from "../sync/own-step.ts";
+import { unknownHere } from "../unknown-here.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
-import { type Arrivals, failed, type membershipOperations, patiently } from "./membership.ts";
+import { type Arrivals, type membershipOperations, patiently } from "./membership.ts";
 import { CLOSED_CONVERSATION } from "./own-data.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
@@ -96,7 +97,7 @@ export function directMessageOperations(
 
     async closeDirectMessage(roomId: string): Promise<void> {
       const entry = book.entries.get(roomId);
-      if (!entry?.summary.isDm) throw failed("NotFound", "the conversation is not known here");
+      if (!entry?.summary.isDm) throw unknownHere("conversation");
       await setClosed(entry, { until: entry.lastActivity });
     },
 

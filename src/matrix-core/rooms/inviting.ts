@@ -6,7 +6,7 @@ import { text } from "../matrix-event.ts";
 import { personFace } from "../people/face.ts";
 import { whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { powersOf, rightsOf } from "./power-levels.ts";
+import { powersIn, rightsOf } from "./power-levels.ts";
 import { listedRooms } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
@@ -22,11 +22,7 @@ const USER_ID = /^@[^\s:]+:\S+$/;
 export function invitingOperations(context: SessionContext, book: RoomBook) {
   const { homeserver, rooms, userId: ownId } = context;
 
-  const rightsIn = (entry: RoomEntry) =>
-    rightsOf(
-      powersOf(rooms.stateContent(entry.number, "m.room.power_levels"), rooms.state(entry.number, "m.room.create")),
-      ownId,
-    );
+  const rightsIn = (entry: RoomEntry) => rightsOf(powersIn(rooms, entry.number), ownId);
 
   /** Conversations of a kind, the one used last first. */
   const conversations = (isGroup: boolean): RoomEntry[] =>

@@ -1,7 +1,7 @@
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { text } from "../matrix-event.ts";
 import type { RoomStore } from "../storage/room-store.ts";
-import { levelOf, powersOf } from "./power-levels.ts";
+import { levelOf, powersIn } from "./power-levels.ts";
 
 const MOST_SERVERS = 3;
 
@@ -24,7 +24,7 @@ function serversOf(rooms: RoomStore, roomId: string, ownServer: string): string[
   const room = rooms.numberOf(roomId);
   const members = room === undefined ? [] : rooms.memberIds(room, "join");
   if (room === undefined || members.length === 0) return [ownServer];
-  const powers = powersOf(rooms.stateContent(room, "m.room.power_levels"), rooms.state(room, "m.room.create"));
+  const powers = powersIn(rooms, room);
   const counts = new Map<string, number>([[ownServer, 0]]);
   let mightiest = members[0] ?? "";
   for (const userId of members) {

@@ -14,8 +14,8 @@ import { givenName, personFace } from "../people/face.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import { changeState, takeOwnState } from "../sync/own-step.ts";
+import { unknownHere } from "../unknown-here.ts";
 import { knowMembers } from "./inviting.ts";
-import { failed } from "./membership.ts";
 import {
   ACTION_RULES,
   actionLevel,
@@ -23,7 +23,7 @@ import {
   levelOf,
   MAKER_LEVEL,
   type Powers,
-  powersOf,
+  powersIn,
   ROLE_LEVELS,
   ROLES,
   roleLevelOf,
@@ -32,17 +32,16 @@ import {
 
 const POWER_LEVELS = "m.room.power_levels";
 const ACTIONS = Object.keys(ACTION_RULES) as readonly RoomAction[];
+
 /** What may be done to members, and which role may do what. */
 export function moderationOperations(context: SessionContext) {
   const { homeserver, rooms, userId: ownId } = context;
 
   const roomOf = (roomId: string): number => {
     const room = rooms.room(roomId);
-    if (room?.membership !== "join") throw failed("NotFound", "the room is not known here");
+    if (room?.membership !== "join") throw unknownHere("room");
     return room.number;
   };
-  const powersIn = (room: number): Powers =>
-    powersOf(rooms.stateContent(room, POWER_LEVELS), rooms.state(room, "m.room.create"));
   const faceIn = (room: number, userId: string): PersonFace => {
     const content = rooms.member(room, userId)?.event.content;
     return personFace(userId, text(content?.displayname), text(content?.avatar_url));
@@ -71,7 +70,7 @@ export function moderationOperations(context: SessionContext) {
   };
 
   const changeLevels = async (roomId: string, change: (levels: Content) => Content): Promise<void> => {
-    const { makers, makersStandAbove } = powersIn(roomOf(roomId));
+    const { makers, makersStandAbove } = powersIn(rooms, roomOf(roomId));
     // A room without levels gives its maker all rights; the first levels must keep them.
     const first = makersStandAbove ? {} : { users: { [makers[0] ?? ownId]: ROLE_LEVELS.Admin } };
     await changeState(context, roomId, POWER_LEVELS, "", (levels) =>
@@ -95,7 +94,7 @@ export function moderationOperations(context: SessionContext) {
   return {
     async personRights(roomId: string, userId: string): Promise<PersonRights> {
       const room = roomOf(roomId);
-      const powers = powersIn(room);
+      const powers = powersIn(rooms, room);
       const membership = rooms.member(room, userId)?.membership;
       const own = levelOf(powers, ownId);
       const may = (action: RoomAction): boolean => own >= actionLevel(powers.levels, action);
@@ -143,7 +142,7 @@ export function moderationOperations(context: SessionContext) {
     },
 
     async roomPermissions(roomId: string): Promise<readonly PermissionRow[]> {
-      const powers = powersIn(roomOf(roomId));
+      const powers = powersIn(rooms, roomOf(roomId));
       const own = levelOf(powers, ownId);
       return ACTIONS.map((action) => {
         const needed = actionLevel(powers.levels, action);
@@ -154,7 +153,7 @@ export function moderationOperations(context: SessionContext) {
       });
     },
     async personPermissions(roomId: string, userId: string): Promise<PersonPermissions> {
-      const powers = powersIn(roomOf(roomId));
+      const powers = powersIn(rooms, roomOf(roomId));
       const own = levelOf(powers, ownId);
       const level = levelOf(powers, userId);
       const isOpen = mayWriteLevels(powers) && level !== MAKER_LEVEL && (userId === ownId || own > level);

@@ -1,6 +1,7 @@
 import type { Role, RoleLevel, RoomAction } from "../../shared/core-port/people.ts";
 import type { RoomRights } from "../../shared/core-port/rooms.ts";
 import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
+import type { RoomStore } from "../storage/room-store.ts";
 import { POLL_START } from "../timeline/event-kinds.ts";
 
 /** The levels of the three roles. A level between two of them is a custom one. */
@@ -47,6 +48,11 @@ export function powersOf(levels: Content, create: Pick<MatrixEvent, "sender" | "
     makersStandAbove,
     makers: create ? [create.sender, ...(makersStandAbove ? texts(others) : [])] : [],
   };
+}
+
+/** The powers of a room as the store has them. */
+export function powersIn(rooms: Pick<RoomStore, "state" | "stateContent">, room: number): Powers {
+  return powersOf(rooms.stateContent(room, "m.room.power_levels"), rooms.state(room, "m.room.create"));
 }
 
 export function levelOf({ levels, makers, makersStandAbove }: Powers, userId: string): number {

@@ -7,9 +7,10 @@ import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
+import { unknownHere } from "../unknown-here.ts";
 import { knowMembers } from "./inviting.ts";
 import { failed, patiently } from "./membership.ts";
-import { actionLevel, eventLevel, levelOf, ownLevels, type Powers, powersOf } from "./power-levels.ts";
+import { actionLevel, eventLevel, levelOf, ownLevels, powersIn } from "./power-levels.ts";
 import { isJoinedSpace, type RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 
@@ -25,13 +26,11 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
 
   const entryOf = (roomId: string): RoomEntry => {
     const entry = book.entries.get(roomId);
-    if (entry?.membership !== "join") throw failed("NotFound", "the room is not known here");
+    if (entry?.membership !== "join") throw unknownHere("room");
     return entry;
   };
-  const powersIn = (room: number): Powers =>
-    powersOf(rooms.stateContent(room, "m.room.power_levels"), rooms.state(room, "m.room.create"));
   const mayWrite = (room: number, type: string): boolean => {
-    const powers = powersIn(room);
+    const powers = powersIn(rooms, room);
     return levelOf(powers, ownId) >= eventLevel(powers.levels, type, true);
   };
   /** The space to whose members a room can be opened. The versions before 8 know only everybody and nobody. */
@@ -149,7 +148,7 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
 
     async mayDeleteChannel(roomId: string): Promise<boolean> {
       const { number, summary } = entryOf(roomId);
-      const powers = powersIn(number);
+      const powers = powersIn(rooms, number);
       const own = levelOf(powers, ownId);
       const mayEnd =
         !summary.isSpace &&

@@ -5,6 +5,7 @@ import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
 import type { RoomAttention } from "../inbox/room-attention.ts";
 import type { Follower, ListChanges, RoomListName } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { unknownHere } from "../unknown-here.ts";
 import { keepChannelsJoined } from "./channel-joins.ts";
 import { creatingOperations } from "./creating.ts";
 import { directMessageOperations } from "./direct-messages.ts";
@@ -14,7 +15,7 @@ import { latestLines } from "./latest-line.ts";
 import { roomLink } from "./links.ts";
 import { failed, membershipOperations, watchArrivals } from "./membership.ts";
 import { moderationOperations } from "./moderation.ts";
-import { powersOf, rightsOf } from "./power-levels.ts";
+import { powersIn, rightsOf } from "./power-levels.ts";
 import { quickSwitcherOperations } from "./quick-switcher.ts";
 import { followRail } from "./rail.ts";
 import { openRoomBook } from "./room-book.ts";
@@ -81,9 +82,8 @@ export function startRooms(
     async roomCapabilities(roomId: string): Promise<RoomRights> {
       await arrivals.settled(roomId);
       const room = rooms.room(roomId);
-      if (room?.membership !== "join") throw failed("NotFound", "the room is not known here");
-      const levels = rooms.stateContent(room.number, "m.room.power_levels");
-      return rightsOf(powersOf(levels, rooms.state(room.number, "m.room.create")), userId);
+      if (room?.membership !== "join") throw unknownHere("room");
+      return rightsOf(powersIn(rooms, room.number), userId);
     },
 
     /** Which account takes problem reports is for whoever runs the product to say. */

@@ -20,6 +20,7 @@ import { MediaLibrary } from "../media/media-library.ts";
 import { roomLink } from "../rooms/links.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { unknownHere } from "../unknown-here.ts";
 import { Acting } from "./acting.ts";
 import { threadRootOf } from "./event-kinds.ts";
 import { EventSource } from "./event-source.ts";
@@ -65,7 +66,7 @@ export function startMessages(options: MessagesOptions) {
 
   const view = (roomId: string): RoomView => {
     const room = rooms.room(roomId);
-    if (!room) throw new CoreError({ kind: "NotFound", message: "the room is not known here" });
+    if (!room) throw unknownHere("room");
     return viewRoom(context, room.number, roomId);
   };
 

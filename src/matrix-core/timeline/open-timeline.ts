@@ -17,6 +17,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { PORTION } from "../text/drawable.ts";
 import type { MessageText } from "../text/message-text.ts";
+import { unknownHere } from "../unknown-here.ts";
 import { type Acting, LINK_PREVIEWS, pollStartOf } from "./acting.ts";
 import type { EventSource } from "./event-source.ts";
 import type { History } from "./history.ts";
@@ -277,7 +278,7 @@ export class OpenTimeline implements CoreTimeline {
     const { ids, context, view } = this.#parts;
     const eventId = ids.eventOf(itemId);
     const stored = eventId === undefined ? undefined : (context.events.byId(eventId) ?? this.#justSent(itemId));
-    if (stored?.room !== view.room) throw new CoreError({ kind: "NotFound", message: "the message is not known here" });
+    if (stored?.room !== view.room) throw unknownHere("message");
     return stored;
   }
 

@@ -4,6 +4,7 @@ import type { CoreRoomFiles } from "../interface.ts";
 import { fileOf, type MediaLibrary } from "../media/media-library.ts";
 import { writeWhole } from "../media/whole-file.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { unknownHere } from "../unknown-here.ts";
 import { isRedacted } from "./event-kinds.ts";
 import type { EventSource } from "./event-source.ts";
 import { type History, roomHistory } from "./history.ts";
@@ -59,7 +60,7 @@ export function openRoomFiles(
 
   const contentOf = (eventId: string) => {
     const stored = events.byId(eventId);
-    if (stored?.room !== room) throw new CoreError({ kind: "NotFound", message: "the file is not known here" });
+    if (stored?.room !== room) throw unknownHere("file");
     return currentContent(stored, events).content;
   };
 

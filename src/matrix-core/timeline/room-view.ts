@@ -1,5 +1,5 @@
 import type { PersonFace, RoomAction } from "../../shared/core-port/people.ts";
-import { actionLevel, eventLevel, levelOf, type Powers, powersOf } from "../rooms/power-levels.ts";
+import { actionLevel, eventLevel, levelOf, type Powers, powersIn } from "../rooms/power-levels.ts";
 import { personOf } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Member } from "../storage/room-store.ts";
@@ -43,7 +43,7 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
     return face;
   };
   const powersNow = (): Powers => {
-    powers ??= powersOf(rooms.stateContent(room, POWER_LEVELS), rooms.state(room, "m.room.create"));
+    powers ??= powersIn(rooms, room);
     return powers;
   };
   const ownMember = (): Member | undefined => {
