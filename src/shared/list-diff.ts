@@ -19,7 +19,7 @@ export function apply<Row>(rows: readonly Row[], batch: readonly ListDiff<Row>[]
 }
 
 /** Applies one change to `rows` in place. A change that does not fit them fails with a `RangeError`. */
-export function applyOne<Row>(rows: Row[], diff: ListDiff<Row>): void {
+function applyOne<Row>(rows: Row[], diff: ListDiff<Row>): void {
   const { length } = rows;
   switch (diff.kind) {
     case "Clear":

@@ -26,7 +26,7 @@ export function twoDigits(value: number): string {
 }
 
 /** Whether two times fall on the same calendar day of the reader. */
-export function sameDay(a: number, b: number): boolean {
+function sameDay(a: number, b: number): boolean {
   const first = new Date(a);
   const second = new Date(b);
   return (
@@ -53,7 +53,7 @@ export function fullTime(time: number): string {
   return `${dateText(time)} ${gutterTime(time)}`;
 }
 
-export function sentDayOf(sent: number, now: number): SentDay {
+function sentDayOf(sent: number, now: number): SentDay {
   if (sameDay(sent, now)) return "Today";
   return sameDay(sent, daysFrom(now, -1)) ? "Yesterday" : "Earlier";
 }

@@ -102,26 +102,26 @@ export interface RoomFilesListing {
   close(): void;
 }
 
-export interface PeopleCore extends Calls<PeopleRequests> {
+interface PeopleCore extends Calls<PeopleRequests> {
   readonly followMembers: (roomId: RoomId, follower: MembersFollower) => Cancel;
 }
 
 export interface StatusCore extends Calls<StatusRequests> {}
 export interface ProfileEditCore extends Calls<ProfileEditRequests> {}
-export interface RoomActionsCore extends Calls<RoomActionsRequests> {}
-export interface RoomSettingsCore extends Calls<RoomSettingsRequests> {}
+interface RoomActionsCore extends Calls<RoomActionsRequests> {}
+interface RoomSettingsCore extends Calls<RoomSettingsRequests> {}
 export interface InvitingCore extends Calls<InvitingRequests> {}
-export interface DirectoryCore extends Calls<DirectoryRequests> {}
+interface DirectoryCore extends Calls<DirectoryRequests> {}
 /** `deleteChannel` fails with a `ChannelDeletionError` where the core names the step that failed. */
-export interface ModerationCore extends Calls<ModerationRequests> {}
-export interface RolesCore extends Calls<RolesRequests> {}
-export interface DirectMessagesCore extends Calls<DirectMessagesRequests> {}
-export interface QuickSwitcherCore extends Calls<QuickSwitcherRequests> {}
-export interface MessageContentCore extends Calls<MessageContentRequests> {}
+interface ModerationCore extends Calls<ModerationRequests> {}
+interface RolesCore extends Calls<RolesRequests> {}
+interface DirectMessagesCore extends Calls<DirectMessagesRequests> {}
+interface QuickSwitcherCore extends Calls<QuickSwitcherRequests> {}
+interface MessageContentCore extends Calls<MessageContentRequests> {}
 
 type ListingRequest = "loadMoreThreads" | "openRoomFiles" | "loadMoreRoomFiles" | "roomFilePicture" | "closeRoomFiles";
 
-export interface ReadingToolsCore extends Calls<Omit<ReadingToolsRequests, ListingRequest>> {
+interface ReadingToolsCore extends Calls<Omit<ReadingToolsRequests, ListingRequest>> {
   /** The room's pins: the same store at every ask. */
   readonly roomPins: (roomId: RoomId) => ReadableStore<RoomPins | undefined>;
   readonly followPinned: (roomId: RoomId, follower: PinnedFollower) => Cancel;
@@ -134,7 +134,7 @@ export interface ReadingToolsCore extends Calls<Omit<ReadingToolsRequests, Listi
 type RegionalRequest = "gifCategories" | "gifTrending" | "gifSearch";
 
 /** The GIF service. The core is told the system's region with each search. */
-export interface GifsCore extends Calls<Omit<GifsRequests, RegionalRequest>> {
+interface GifsCore extends Calls<Omit<GifsRequests, RegionalRequest>> {
   readonly gifCategories: () => ReturnType<Calls<GifsRequests>["gifCategories"]>;
   readonly gifTrending: (page: number) => ReturnType<Calls<GifsRequests>["gifTrending"]>;
   readonly gifSearch: (text: string, page: number) => ReturnType<Calls<GifsRequests>["gifSearch"]>;

@@ -29,7 +29,7 @@ export interface StartedReply extends TimelineKey {
 }
 
 /** A person whom the open room's composer is to mention. */
-export interface MentionRequest {
+interface MentionRequest {
   readonly roomId: RoomId;
   readonly userId: UserId;
   readonly displayName: string;

@@ -2,7 +2,7 @@ import type { Account, ClosingKind } from "../../shared/core-port/account.ts";
 import type { RecoveryStep } from "../../shared/core-port/encryption.ts";
 
 /** What the window shows. "None" is the moment in which the session is restored. */
-export type WindowPage = "Closing" | "None" | "SignIn" | "RecoveryWaiting" | "RecoverySetUp" | "Workspace";
+type WindowPage = "Closing" | "None" | "SignIn" | "RecoveryWaiting" | "RecoverySetUp" | "Workspace";
 
 /** Chooses the window's page. The set-up of recovery is held until the reader leaves it, also once it is done. */
 export function pageOf(

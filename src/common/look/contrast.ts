@@ -3,7 +3,7 @@ import type { LookSheetRequest } from "../../shared/core-port/settings.ts";
 export const FORCED_COLOURS_QUERY = "(forced-colors: active)";
 
 /** Who colours the page: what the look sheet holds, and whether the root lets the system's contrast theme in. */
-export interface ContrastWriting {
+interface ContrastWriting {
   readonly sheetColours: LookSheetRequest["colours"];
   readonly root: "SystemColours" | "OwnColours";
 }

@@ -5,11 +5,11 @@ import type { Theme } from "../../shared/look/token-values.ts";
 export const COLOUR_SCHEME_QUERY = "(prefers-color-scheme: dark)";
 
 /** The theme before the reader chooses one. */
-export const DEFAULT_THEME: ThemeChoice = "System";
+const DEFAULT_THEME: ThemeChoice = "System";
 export const DEFAULT_DARK_THEME: DarkThemeChoice = "Dark";
 
-export const DARK_MODE_THEMES = { Ash: "ash", Dark: "dark", Onyx: "onyx" } as const;
-export const THEME_SETTINGS = { System: "system", Light: "light", ...DARK_MODE_THEMES } as const;
+const DARK_MODE_THEMES = { Ash: "ash", Dark: "dark", Onyx: "onyx" } as const;
+const THEME_SETTINGS = { System: "system", Light: "light", ...DARK_MODE_THEMES } as const;
 
 /** What the root's theme is written from. A field is absent until it is known. */
 export interface ThemeChoices {
@@ -30,12 +30,12 @@ export function writeRootTheme(
   return colourTheme;
 }
 
-export function themeInForce(theme: Theme | "system", darkTheme: Theme, isDeviceDark: boolean): Theme {
+function themeInForce(theme: Theme | "system", darkTheme: Theme, isDeviceDark: boolean): Theme {
   if (theme !== "system") return theme;
   return isDeviceDark ? darkTheme : "light";
 }
 
-export function writeTheme(root: HTMLElement, theme: Theme, colourThemeId: string | undefined): void {
+function writeTheme(root: HTMLElement, theme: Theme, colourThemeId: string | undefined): void {
   root.dataset.theme = theme;
   if (colourThemeId === undefined) delete root.dataset.colourTheme;
   else root.dataset.colourTheme = colourThemeId;

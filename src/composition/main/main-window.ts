@@ -86,7 +86,7 @@ export function openMainWindow(shell: DesktopShell, wiring: MainWindowWiring): A
 }
 
 /** Carries out a command of the caption buttons; any other changes nothing. */
-export function runCommand(window: AppWindow, message: unknown): void {
+function runCommand(window: AppWindow, message: unknown): void {
   const command = (message as { readonly command?: unknown } | undefined)?.command;
   if (command === "Minimise") window.minimise();
   else if (command === "Close") window.close();

@@ -11,7 +11,7 @@ const SIZE = CARD.size + 2 * CARD.padding;
 
 export const STARTUP_WINDOW = { entry: "startup", size: { width: SIZE, height: SIZE } };
 
-export interface OpenStartupWindow extends StartupView {
+interface OpenStartupWindow extends StartupView {
   readonly window: AppWindow;
   /** Draws the card in the reader's look; until then it is empty. */
   draw(look: StartLook): void;

@@ -72,7 +72,7 @@ export function timelineKeyOf(value: unknown): TimelineKey | undefined {
 }
 
 /** The source as a new record of its named fields; none when the value is anything else. */
-export function fileSourceOf(value: unknown): FileSource | undefined {
+function fileSourceOf(value: unknown): FileSource | undefined {
   const row = exactly(value, ["kind", "key", "itemId"]);
   const key = timelineKeyOf(row?.key);
   if (row?.kind === "TimelineRow" && key && isId(row.itemId)) return { kind: row.kind, key, itemId: row.itemId };

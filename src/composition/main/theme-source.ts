@@ -5,11 +5,7 @@ import type { ColourTheme, ThemeChoice } from "../../shared/core-port/settings.t
 export const TEST_MODE_THEME: ThemeSource = "light";
 
 /** The shell's light or dark for a theme choice; a colour theme decides by the theme that it paints over. */
-export function themeSourceOf(
-  choice: ThemeChoice,
-  colourTheme: ColourTheme | undefined,
-  system: ThemeSource,
-): ThemeSource {
+function themeSourceOf(choice: ThemeChoice, colourTheme: ColourTheme | undefined, system: ThemeSource): ThemeSource {
   if (colourTheme !== undefined) return colourTheme.baseTheme === "light" ? "light" : "dark";
   if (choice === "System") return system;
   return choice === "Light" ? "light" : "dark";

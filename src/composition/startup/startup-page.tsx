@@ -7,7 +7,7 @@ import type { StartupBridge } from "../../shared/bridge/page-bridge.ts";
 import type { StartupStage } from "../../shared/bridge/payloads.ts";
 import styles from "./startup-page.module.css";
 
-export function startupLineOf(stage: StartupStage): string {
+function startupLineOf(stage: StartupStage): string {
   switch (stage.kind) {
     case "Checking":
       return `Checking for updates${ELLIPSIS}`;

@@ -4,7 +4,7 @@ import type { TimelineKey } from "../../shared/timeline-key.ts";
 import type { Replying } from "./use-reply.ts";
 
 /** A key that the box acts on by itself. */
-export type ComposerKey = "ToMessages" | "LeaveReply" | "EditLast" | "OlderPage" | "NewerPage";
+type ComposerKey = "ToMessages" | "LeaveReply" | "EditLast" | "OlderPage" | "NewerPage";
 
 interface ComposerKeyPress {
   readonly key: string;
@@ -20,7 +20,7 @@ interface BoxState {
   readonly empty: boolean;
 }
 
-export function composerKeyKind(press: ComposerKeyPress, box: BoxState): ComposerKey | undefined {
+function composerKeyKind(press: ComposerKeyPress, box: BoxState): ComposerKey | undefined {
   if (press.taken || press.otherModifier) return undefined;
   if (press.shiftKey) return press.key === "Tab" ? "ToMessages" : undefined;
   switch (press.key) {

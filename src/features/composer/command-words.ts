@@ -3,7 +3,7 @@ import { type ComposerCommand, isModerating, type SendOutcome } from "../../shar
 type Refused = Extract<SendOutcome, { readonly kind: "Refused" }>;
 
 /** The names by which the reader types the commands. */
-export const COMMAND_NAMES: Readonly<Record<ComposerCommand, string>> = {
+const COMMAND_NAMES: Readonly<Record<ComposerCommand, string>> = {
   Ban: "ban",
   Kick: "kick",
   Unban: "unban",

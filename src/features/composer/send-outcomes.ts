@@ -12,7 +12,7 @@ export interface CommandSteps {
 }
 
 /** The box that a text was sent from. */
-export interface OutcomeBox {
+interface OutcomeBox {
   /** Puts the sent text and its reply back. */
   readonly giveBack: () => void;
   /** Empties the box if it holds the sent text. */

@@ -16,7 +16,7 @@ const ACCEPTED: VerificationLook = { text: "Accepted. Waiting for the emoji.", b
 const FAILED: VerificationLook = { text: "Verification failed.", button: "Verify" };
 const NOT_VERIFIED: VerificationLook = { text: "This device is not verified.", button: "Verify" };
 
-export function runningLine(stage: RunningStage): VerificationLook {
+function runningLine(stage: RunningStage): VerificationLook {
   switch (stage.kind) {
     case "Requested":
       return REQUEST_SENT;
@@ -34,7 +34,7 @@ export function runningLine(stage: RunningStage): VerificationLook {
 }
 
 /** A verification that succeeded leaves no line. */
-export function endedLine(stage: FinalStage): VerificationLook | undefined {
+function endedLine(stage: FinalStage): VerificationLook | undefined {
   if (stage.kind === "Cancelled") return { text: "Verification cancelled.", button: "Verify" };
   return stage.kind === "Failed" ? FAILED : undefined;
 }

@@ -15,7 +15,7 @@ import type { Friend, PersonFace } from "../../shared/core-port/people.ts";
 import styles from "./friend-row.module.css";
 
 /** Where a menu opens from a pressed button: at the pointer, or in the button's middle after a key press. */
-export function clickPoint({ detail, clientX, clientY, currentTarget }: MouseEvent): WindowPoint {
+function clickPoint({ detail, clientX, clientY, currentTarget }: MouseEvent): WindowPoint {
   if (detail > 0) return { x: clientX, y: clientY };
   const { left, top, width, height } = currentTarget.getBoundingClientRect();
   return { x: left + width / 2, y: top + height / 2 };

@@ -14,7 +14,7 @@ type AddOutcome =
     };
 
 /** What the reader is told of a person who was not added. */
-export function failureTextOf(picked: readonly PickedPerson[], { userId, message }: AddFailure): string {
+function failureTextOf(picked: readonly PickedPerson[], { userId, message }: AddFailure): string {
   const name = picked.find((person) => person.userId === userId)?.displayName ?? userId;
   return `${name} could not be added: ${message.replace(/\.$/, "")}.`;
 }

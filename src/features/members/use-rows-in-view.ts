@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect, useState } from "react";
 import { flushSync } from "react-dom";
 
 /** Rows from the first to the one before `to`. */
-export interface RowRange {
+interface RowRange {
   readonly from: number;
   readonly to: number;
 }

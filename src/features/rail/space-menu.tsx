@@ -24,7 +24,7 @@ interface SpaceMenuActions {
   readonly leave: () => void;
 }
 
-export function spaceMenuEntries(
+function spaceMenuEntries(
   { mayInvite }: Pick<SpaceRights, "mayInvite">,
   actions: SpaceMenuActions,
 ): readonly MenuItem[] {

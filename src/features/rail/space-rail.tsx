@@ -27,7 +27,7 @@ const ADD_KEY = "add";
 const EXPLORE_KEY = "explore";
 
 /** The rooms in no space, while they have a place of their own and there are any. */
-export function roomsEntryOf(
+function roomsEntryOf(
   rail: Pick<Rail, "rooms"> | undefined,
   placement: RoomsPlacement | undefined,
 ): Rail["rooms"] | undefined {

@@ -45,7 +45,7 @@ export function nextAttempt(attempt: SignInAttempt, event: SignInEvent): SignInA
   }
 }
 
-export function afterWay(way: SignInWay): SignInAttempt {
+function afterWay(way: SignInWay): SignInAttempt {
   if (way === "Browser") return { running: "Browser", passwordPart: false };
   if (way === "Password") return { passwordPart: true };
   return { outcome: { kind: "NoWay" }, passwordPart: false };

@@ -6,7 +6,7 @@ import { SignInCard } from "./sign-in-card.tsx";
 import { UnavailableCard } from "./unavailable-card.tsx";
 
 /** Whom the page signs in again; nobody while it is for any reader. */
-export function resumeOf(account: Account): ResumeSubject | undefined {
+function resumeOf(account: Account): ResumeSubject | undefined {
   if (account.kind !== "SoftLoggedOut" && account.kind !== "SigningIn") return undefined;
   const { userId, isKeyless = false } = account;
   if (userId === undefined) return undefined;

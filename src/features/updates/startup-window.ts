@@ -27,7 +27,7 @@ interface StartupSteps {
 type Phase = "Waiting" | "Looking" | "Installing" | "Opening" | "Ended";
 
 /** The stage that the start-up window shows of the updater's state; none while nothing happens. */
-export function startupStageOf({ activity, percent = 0 }: UpdateState): StartupStage | undefined {
+function startupStageOf({ activity, percent = 0 }: UpdateState): StartupStage | undefined {
   if (activity === "Idle") return undefined;
   return activity === "Downloading" ? { kind: activity, percent } : { kind: activity };
 }

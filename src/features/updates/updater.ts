@@ -6,7 +6,7 @@ import { Logger } from "../../shared/log.ts";
 const logger = new Logger("features/updates/updater");
 
 /** Whether the copy lies where it can be replaced. */
-export type UpdatePlace = "InPlace" | "OutsideApplications";
+type UpdatePlace = "InPlace" | "OutsideApplications";
 
 /** macOS runs a program from a disk image, or from a place of its own choosing, until it is moved to the applications. */
 export function updatePlaceOf(platform: DesktopPlatform, program: string): UpdatePlace {

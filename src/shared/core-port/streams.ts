@@ -18,7 +18,7 @@ import type { Rail, RoomSummary, SpaceTree, UnreadRoom } from "./rooms.ts";
 type Batch<Row> = readonly ListDiff<Row>[];
 
 /** Everything that the page can follow: each stream's arguments and what one item of it is. */
-export interface Streams {
+interface Streams {
   /** The current account at once, then each change. */
   account(): Account;
   /** Told while the app closes and has to wait. */

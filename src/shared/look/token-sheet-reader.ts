@@ -18,7 +18,7 @@ const PROPERTY_NAME = /^--[a-z0-9-]+$/;
 export type TokenSet = "root" | "light" | "darkThemes" | "ash" | "dark" | "onyx";
 
 /** One token as the sheet declares it for one set. Offsets count from the start of the sheet's text. */
-export interface TokenDeclaration {
+interface TokenDeclaration {
   readonly name: string;
   readonly value: string;
   readonly block: TokenSet;
@@ -29,12 +29,12 @@ export interface TokenDeclaration {
   readonly start: number;
 }
 
-export interface SheetProblem {
+interface SheetProblem {
   readonly at: number;
   readonly what: string;
 }
 
-export interface TokenSheetReading {
+interface TokenSheetReading {
   readonly declarations: readonly TokenDeclaration[];
   readonly problems: readonly SheetProblem[];
 }

@@ -13,7 +13,7 @@ const SET_THEMES: Readonly<Record<TokenSet, readonly Theme[]>> = {
   onyx: ["onyx"],
 };
 
-export interface TokenValue {
+interface TokenValue {
   /** The value as the sheet declares it. */
   readonly written: string;
   /**

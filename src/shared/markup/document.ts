@@ -60,10 +60,6 @@ export type EditorDocument = readonly Block[];
 
 export const EMPTY_DOCUMENT: EditorDocument = [{ type: "paragraph", line: [] }];
 
-export function isMarkKind(value: unknown): value is Mark {
-  return (MARK_ORDER as readonly unknown[]).includes(value);
-}
-
 /** The list of each set of marks, made once: a long line has thousands of texts and few sets. */
 const markLists = new Map<number, readonly Mark[]>();
 
@@ -78,10 +74,6 @@ export function orderedMarks(marks: readonly string[]): readonly Mark[] {
     markLists.set(set, list);
   }
   return list;
-}
-
-export function sameMarks(one: readonly Mark[], other: readonly Mark[]): boolean {
-  return one === other || (one.length === other.length && one.every((mark) => other.includes(mark)));
 }
 
 /**

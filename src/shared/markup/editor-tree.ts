@@ -24,7 +24,7 @@ export function documentJson(document: EditorDocument): EditorNode {
   return { type: "doc", content: document.map(blockJson) };
 }
 
-export function blockJson(block: Block): EditorNode {
+function blockJson(block: Block): EditorNode {
   switch (block.type) {
     case "paragraph":
       return paragraphJson(block.line);
@@ -37,7 +37,7 @@ export function blockJson(block: Block): EditorNode {
   }
 }
 
-export function paragraphJson(line: Line): EditorNode {
+function paragraphJson(line: Line): EditorNode {
   return line.length === 0 ? { type: "paragraph" } : { type: "paragraph", content: line.map(inlineJson) };
 }
 
@@ -60,7 +60,7 @@ export function documentOfJson(tree: EditorNode): EditorDocument {
   return blocks.length === 0 ? EMPTY_DOCUMENT : blocks;
 }
 
-export function blockOfJson(node: EditorNode): Block {
+function blockOfJson(node: EditorNode): Block {
   const content = node.content ?? [];
   if (node.type === "blockquote") {
     const lines = content.map((child) => lineOfJson(child.content ?? []));
@@ -76,7 +76,7 @@ export function blockOfJson(node: EditorNode): Block {
   return { type: "paragraph", line: lineOfJson(content) };
 }
 
-export function lineOfJson(children: readonly EditorNode[]): Line {
+function lineOfJson(children: readonly EditorNode[]): Line {
   const nodes: InlineNode[] = [];
   for (const child of children) {
     if (child.type === "pill") {
@@ -89,7 +89,7 @@ export function lineOfJson(children: readonly EditorNode[]): Line {
   return joinedLine(nodes);
 }
 
-export function textOfJson(nodes: readonly EditorNode[]): string {
+function textOfJson(nodes: readonly EditorNode[]): string {
   return nodes.map((node) => node.text ?? "").join("");
 }
 

@@ -42,7 +42,7 @@ interface Opening {
  * What a star between two blanks is. The writer may put a marker there; in a text from elsewhere it is plain, as in
  * "select * from a, select * from b".
  */
-export type LoneStars = "Marker" | "Plain";
+type LoneStars = "Marker" | "Plain";
 
 /** A piece and how many characters of the line it takes. */
 interface Found {
@@ -82,7 +82,7 @@ export function documentOfMarkdown(text: string, loneStars: LoneStars = "Marker"
 }
 
 /** The code block that the fence on this line opens, and the line after it; nothing when no later line closes it. */
-export function codeBlockAt(
+function codeBlockAt(
   lines: readonly string[],
   index: number,
 ): { readonly block: CodeBlock; readonly next: number } | undefined {
@@ -99,7 +99,7 @@ export function codeBlockAt(
 const CODE: readonly Mark[] = ["code"];
 
 /** Reads one line, which holds no line breaks. */
-export function lineOfMarkdown(text: string, loneStars: LoneStars = "Marker"): Line {
+function lineOfMarkdown(text: string, loneStars: LoneStars = "Marker"): Line {
   const nodes: InlineNode[] = [];
   const active: Mark[] = [];
   let marks = orderedMarks(active);
@@ -131,7 +131,7 @@ export function lineOfMarkdown(text: string, loneStars: LoneStars = "Marker"): L
 }
 
 /** The line's pieces in order: code spans, pills, markers, and the texts between them. */
-export function scannedLine(line: string, loneStars: LoneStars): readonly Scanned[] {
+function scannedLine(line: string, loneStars: LoneStars): readonly Scanned[] {
   const syntaxAt = syntaxOf(line, loneStars);
   const pieces: Scanned[] = [];
   let text = "";
@@ -262,7 +262,7 @@ function roomWordAt(line: string, position: number): Found | undefined {
 }
 
 /** Pairs the markers of a line: a mark closes only while it is the innermost open one, and never opens twice. */
-export function pairedLine(pieces: readonly Scanned[]): readonly Paired[] {
+function pairedLine(pieces: readonly Scanned[]): readonly Paired[] {
   const paired: Paired[] = [];
   const stack: Opening[] = [];
   const open = (mark: Mark, text: string) => {
@@ -294,7 +294,7 @@ export function pairedLine(pieces: readonly Scanned[]): readonly Paired[] {
 }
 
 /** What a run of stars closes and opens, given the open marks, outermost first; nothing when it is plain text. */
-export function splitStars(
+function splitStars(
   stars: number,
   open: readonly { readonly mark: Mark }[],
 ): { readonly closes: number; readonly opens: readonly Mark[] } | undefined {

@@ -21,7 +21,7 @@ export function markdownOf(document: EditorDocument): string {
   return document.map(blockMarkdown).join("\n");
 }
 
-export function blockMarkdown(block: Block): string {
+function blockMarkdown(block: Block): string {
   switch (block.type) {
     case "paragraph":
       return lineMarkdown(block.line);
@@ -32,7 +32,7 @@ export function blockMarkdown(block: Block): string {
   }
 }
 
-export function lineMarkdown(line: Line): string {
+function lineMarkdown(line: Line): string {
   return escapedText(linePieces(expelledWhitespace(line)));
 }
 
@@ -67,7 +67,7 @@ function marksOf(node: InlineNode | undefined): readonly Mark[] {
 }
 
 /** The line as markers, pills, code spans and texts in order. */
-export function linePieces(line: Line): readonly Piece[] {
+function linePieces(line: Line): readonly Piece[] {
   const pieces: Piece[] = [];
   const open: Exclude<Mark, "code">[] = [];
   const closeFrom = (depth: number) => {
@@ -96,7 +96,7 @@ export function linePieces(line: Line): readonly Piece[] {
 }
 
 /** The text as a code span: between runs of backticks longer than any in it. */
-export function codeSpan(text: string): string {
+function codeSpan(text: string): string {
   const longest = (text.match(/`+/g) ?? []).reduce((length, run) => Math.max(length, run.length), 0);
   const fence = "`".repeat(longest + 1);
   const losesSpaces = text.startsWith(" ") && text.endsWith(" ") && text.trim() !== "";
@@ -104,7 +104,7 @@ export function codeSpan(text: string): string {
   return fence + padding + text + padding + fence;
 }
 
-export function pillMarkdown(pill: Pill): string {
+function pillMarkdown(pill: Pill): string {
   switch (pill.kind) {
     case "Member":
     case "Room":
@@ -117,7 +117,7 @@ export function pillMarkdown(pill: Pill): string {
 }
 
 /** The joined pieces, with a backslash before each character of a plain text that would read as syntax. */
-export function escapedText(pieces: readonly Piece[]): string {
+function escapedText(pieces: readonly Piece[]): string {
   const written = pieces.map((piece) => piece.text).join("");
   const links = new PillLinks(written);
   let start = 0;
@@ -141,7 +141,7 @@ export function escapedText(pieces: readonly Piece[]): string {
 }
 
 /** Whether the character at this place of a written line would read as syntax. Ask for `links` in rising order. */
-export function readAsSyntax(written: string, position: number, links = new PillLinks(written)): boolean {
+function readAsSyntax(written: string, position: number, links = new PillLinks(written)): boolean {
   const character = written[position];
   switch (character) {
     case "\\": {

@@ -10,17 +10,17 @@ interface SigningOut {
   readonly signOut: () => Promise<unknown>;
 }
 
-export const SIGN_OUT_QUESTION: ConfirmationQuestion = {
+const SIGN_OUT_QUESTION: ConfirmationQuestion = {
   title: "Sign out",
   text: "Talvero forgets this account on this device. Your messages stay on the server; encrypted ones need your recovery key or another device to read again.",
   confirmLabel: "Sign out",
   danger: true,
 };
 
-export const SIGN_OUT_PROBLEM = "The sign-out failed. The log holds the details.";
+const SIGN_OUT_PROBLEM = "The sign-out failed. The log holds the details.";
 
 /** Signs out once the reader agrees; gives whether they did. A failure of the request is the caller's to report. */
-export async function signOutAfterAsking(core: SigningOut, { confirm }: DialogLayerHandle): Promise<boolean> {
+async function signOutAfterAsking(core: SigningOut, { confirm }: DialogLayerHandle): Promise<boolean> {
   if (!(await confirm(SIGN_OUT_QUESTION))) return false;
   await core.signOut();
   return true;

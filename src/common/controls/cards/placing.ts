@@ -41,18 +41,18 @@ interface PlacedTooltip {
 
 /** What stays free between a card and each edge of the window. */
 export const WINDOW_MARGIN = 11;
-export const TOOLTIP_GAP = 8;
-export const TOOLTIP_SIDE_GAP = 13;
+const TOOLTIP_GAP = 8;
+const TOOLTIP_SIDE_GAP = 13;
 /** The least distance of a tooltip's pointer from the card's ends. */
-export const POINTER_END = 14;
+const POINTER_END = 14;
 /** Between a control and a card above it or centred under it. */
-export const CONTROL_GAP = 4;
+const CONTROL_GAP = 4;
 /** Between a button and a card under it. */
-export const BUTTON_GAP = 8;
+const BUTTON_GAP = 8;
 /** The height of a bar's bottom line. */
-export const LINE = 1;
+const LINE = 1;
 /** Between a bar's line and a card under it. */
-export const LINE_GAP = 2;
+const LINE_GAP = 2;
 
 /** The value kept between the two ends; the low end wins when they cross. */
 export const clamp = (value: number, low: number, high: number): number => Math.max(low, Math.min(value, high));

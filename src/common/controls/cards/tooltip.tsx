@@ -17,7 +17,7 @@ import styles from "./tooltip.module.css";
 import { followPointer } from "./use-pointed.ts";
 
 /** How long the pointer rests on a control before its tooltip shows. */
-export const HOVER_DELAY_MS = 400;
+const HOVER_DELAY_MS = 400;
 
 interface TooltipWords {
   readonly text: string;
@@ -117,7 +117,7 @@ interface TooltipCardProps extends TooltipWords {
   readonly target: Element;
 }
 
-export function TooltipCard({ id, text, lead, placement, target }: TooltipCardProps) {
+function TooltipCard({ id, text, lead, placement, target }: TooltipCardProps) {
   const card = useRef<HTMLDivElement>(null);
 
   // The words count: a longer text makes another card to place.

@@ -8,7 +8,7 @@ import { inlineJson } from "../../../shared/markup/editor-tree.ts";
 import type { CompletionTrigger } from "./completion-trigger.ts";
 
 /** What a picked row puts into the text. */
-export type CompletionInsert =
+type CompletionInsert =
   { readonly kind: "Pill"; readonly pill: Pill } | { readonly kind: "Text"; readonly text: string };
 
 export function completionInsert(row: CompletionRow): CompletionInsert {

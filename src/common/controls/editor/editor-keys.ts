@@ -21,7 +21,7 @@ export const REFUSED: readonly Gesture[] = [
 
 type EditorKeyPress = KeyPress & Pick<KeyboardEvent, "isComposing">;
 
-export function editorKeyKind(press: EditorKeyPress, isCardOpen: boolean): EditorKeyKind {
+function editorKeyKind(press: EditorKeyPress, isCardOpen: boolean): EditorKeyKind {
   if (press.isComposing) return undefined;
   if (press.ctrlKey || press.metaKey) {
     return REFUSED.some((gesture) => isGesturePressed(press, gesture)) ? "Refuse" : undefined;

@@ -33,7 +33,7 @@ export const ChatPreview = Extension.create({
 });
 
 /** What is drawn on the document beside its own look: emoji while the preview is on, plain pills while it is off. */
-export function previewDecorations(document: Node, on: boolean): DecorationSet {
+function previewDecorations(document: Node, on: boolean): DecorationSet {
   const marks: Decoration[] = [];
   document.descendants((node, position) => {
     if (node.type.spec.code) return false;

@@ -13,7 +13,7 @@ export interface SelectionPlace {
   readonly ceiling: number;
 }
 
-export interface FormattingBarPlace {
+interface FormattingBarPlace {
   readonly left: number;
   readonly side: "Over" | "Under";
   /** The height of the pointer's tip; the bar stands over or under it. */

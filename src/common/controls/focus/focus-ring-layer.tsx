@@ -18,12 +18,12 @@ interface RingedControl {
 }
 
 /** Whether the element holds the focus and the page shows it as the keyboard's. */
-export function isKeyboardFocused(element: Element): boolean {
+function isKeyboardFocused(element: Element): boolean {
   return element.isConnected && document.activeElement === element && element.matches(":focus-visible");
 }
 
 /** Whether the element draws an outline that lies outside its box, which a scrolling box would cut. */
-export function hasOutsideOutline(element: Element): boolean {
+function hasOutsideOutline(element: Element): boolean {
   const style = getComputedStyle(element);
   return (
     style.outlineStyle !== "none" &&
@@ -51,7 +51,7 @@ function viewportBoxOf(viewport: Element): Box {
 }
 
 /** Writes the ring element's place round the control, cut to the viewport. */
-export function placeRing(ring: HTMLElement, control: Element, viewport: Element): void {
+function placeRing(ring: HTMLElement, control: Element, viewport: Element): void {
   const place = ringPlaceOf(control.getBoundingClientRect(), outlineMeasuresOf(control), viewportBoxOf(viewport));
   // A transformed ancestor makes fixed placement relative to itself: the ring's offsets count from where it is drawn.
   const drawn = ring.getBoundingClientRect();

@@ -6,7 +6,7 @@ import darkIcon from "./app-icons/dark.png";
 import defaultIcon from "./app-icons/default.png";
 
 /** Below this size the app's face is always the flat one. */
-export const APP_ICON_CHOICE_MIN_SIZE = 32;
+const APP_ICON_CHOICE_MIN_SIZE = 32;
 
 /** The pictures of the app icon's two drawn faces. */
 export const APP_ICON_EXPORTS = { Default: defaultIcon, Dark: darkIcon } as const;

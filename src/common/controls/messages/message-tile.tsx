@@ -5,7 +5,7 @@ import { classNames } from "../class-names.ts";
 import styles from "./message-tile.module.css";
 
 /** A pinned message lies flat on its card and always leads to its place; a search result is raised, and leads there once it is pointed at. */
-export type MessageTileKind = "Pinned" | "Result";
+type MessageTileKind = "Pinned" | "Result";
 
 interface MessageTileProps {
   readonly kind: MessageTileKind;

@@ -66,7 +66,7 @@ interface PinContext {
 }
 
 /** Pins or unpins a message; with a preview the reader is asked first. Never fails. */
-export async function changePins(
+async function changePins(
   { core, roomId, dialogs, toast }: PinContext,
   change: PinChange,
   eventId: EventId,

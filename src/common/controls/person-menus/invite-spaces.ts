@@ -30,7 +30,7 @@ async function spacesOf(core: InvitingCore, userId: UserId): Promise<ReadonlySet
 }
 
 /** The reader's spaces to which they may invite a person who is not in them; none when that can't be told. */
-export async function readInviteSpaces(core: InvitingCore, userId: UserId): Promise<readonly SpaceSummary[]> {
+async function readInviteSpaces(core: InvitingCore, userId: UserId): Promise<readonly SpaceSummary[]> {
   const spaces = core.rail.snapshot()?.spaces ?? NO_SPACES;
   const [theirs, allowed] = await Promise.all([
     spacesOf(core, userId),

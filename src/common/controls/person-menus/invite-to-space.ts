@@ -11,7 +11,7 @@ const logger = new Logger("common/controls/person-menus/invite-to-space");
 /** A space as an offer to invite somebody to it names it. */
 export type OfferedSpace = Pick<SpaceSummary, "spaceId" | "displayName">;
 
-export const INVITE_PROBLEMS: ProblemLines = {
+const INVITE_PROBLEMS: ProblemLines = {
   ...SERVER_PROBLEMS,
   Forbidden: "The homeserver refused the invitation.",
   NotAllowed: "The homeserver refused the invitation.",

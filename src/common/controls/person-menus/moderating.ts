@@ -109,7 +109,7 @@ export const revokeAfterAsking = (
   );
 
 /** Another role for a person in a room. */
-export interface RoleChange {
+interface RoleChange {
   readonly roomId: RoomId;
   readonly person: ModeratedPerson;
   readonly choice: RoleChoice;

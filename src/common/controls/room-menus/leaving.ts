@@ -12,7 +12,7 @@ interface LeaveSubject {
   readonly name: string;
 }
 
-export function leaveQuestion({ kind, name }: LeaveSubject): ConfirmationQuestion {
+function leaveQuestion({ kind, name }: LeaveSubject): ConfirmationQuestion {
   switch (kind) {
     case "Room":
       return {

@@ -42,12 +42,12 @@ export interface SpaceRights {
   readonly mayAddRooms: boolean;
 }
 
-export function mayAddRoomsBy(rights: ReadOf<RoomRights>): boolean {
+function mayAddRoomsBy(rights: ReadOf<RoomRights>): boolean {
   return rights !== "Reading" && rights?.canAddChildren === true;
 }
 
 /** People are invited to a space itself, or to the channel in which newcomers land. */
-export function spaceRightsOf(rights: RoomRights | undefined, landing: RoomId | undefined): SpaceRights {
+function spaceRightsOf(rights: RoomRights | undefined, landing: RoomId | undefined): SpaceRights {
   return { mayInvite: rights?.canInvite === true || landing !== undefined, mayAddRooms: mayAddRoomsBy(rights) };
 }
 

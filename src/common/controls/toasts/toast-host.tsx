@@ -4,7 +4,7 @@ import styles from "./toast-host.module.css";
 import { type Toast, ToastContext } from "./use-toast.ts";
 
 /** How long a toast stays unless a newer one takes its place. */
-export const TOAST_DURATION_MS = 4000;
+const TOAST_DURATION_MS = 4000;
 
 interface ShownToast extends Toast {
   readonly id: number;

@@ -37,7 +37,7 @@ export type VerificationState =
 
 const IDLE: VerificationState = { kind: "Idle" };
 
-export function isFinalStage(stage: VerificationStage): stage is FinalStage {
+function isFinalStage(stage: VerificationStage): stage is FinalStage {
   return /^(Done|Cancelled|Failed)/.test(stage.kind);
 }
 

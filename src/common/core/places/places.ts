@@ -7,7 +7,7 @@ import { DEFAULT_ROOMS_PLACEMENT } from "../settings/setting-defaults.ts";
 
 export const HOME: Place = { kind: "Home" };
 export const ROOMS: Place = { kind: "Rooms" };
-export const HOME_TITLE = "Home";
+const HOME_TITLE = "Home";
 export const ROOMS_SERVER_NAME = "Rooms";
 
 type RoomListName = "directMessages" | "conversations" | "roomsByName" | "roomsByActivity";
@@ -21,7 +21,7 @@ export interface PlacementLists {
   readonly roomsServer?: RoomListName;
 }
 
-export const PLACEMENT_LISTS: Readonly<Record<RoomsPlacement, PlacementLists>> = {
+const PLACEMENT_LISTS: Readonly<Record<RoomsPlacement, PlacementLists>> = {
   Server: { homeDirect: "directMessages", roomsServer: "roomsByName" },
   DirectMessages: { homeDirect: "conversations" },
   HomeSection: { homeDirect: "directMessages", homeRooms: "roomsByActivity" },
@@ -32,7 +32,7 @@ export function placementListsOf(placement: RoomsPlacement | undefined): Placeme
   return PLACEMENT_LISTS[placement ?? DEFAULT_ROOMS_PLACEMENT];
 }
 
-export function homeListsOf({ homeDirect, homeRooms }: PlacementLists): readonly RoomListName[] {
+function homeListsOf({ homeDirect, homeRooms }: PlacementLists): readonly RoomListName[] {
   return homeRooms === undefined ? [homeDirect] : [homeDirect, homeRooms];
 }
 
@@ -52,7 +52,7 @@ export function isOnHome(listing: RoomListing | undefined, placement: RoomsPlace
 }
 
 /** The rooms of a space in the order of its list. */
-export function treeRoomIds({ rooms, categories }: SpaceTree): readonly RoomId[] {
+function treeRoomIds({ rooms, categories }: SpaceTree): readonly RoomId[] {
   return [rooms, ...categories.map((category) => category.rooms)].flat().map(({ roomId }) => roomId);
 }
 
@@ -97,7 +97,7 @@ export function isSamePlace(a: Place, b: Place): boolean {
   return a.kind === "Space" ? b.kind === "Space" && a.spaceId === b.spaceId : a.kind === b.kind;
 }
 
-export function spaceNameOf(rail: Pick<Rail, "spaces"> | undefined, spaceId: SpaceId): string {
+function spaceNameOf(rail: Pick<Rail, "spaces"> | undefined, spaceId: SpaceId): string {
   return rail?.spaces.find((space) => space.spaceId === spaceId)?.displayName ?? "";
 }
 

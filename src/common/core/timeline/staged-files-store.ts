@@ -27,7 +27,7 @@ export interface StagedEntry {
 }
 
 /** The tile with the refusal, or without any; a tile that had none stays the same. */
-export function withRefusal(tile: StagedTile, refusal: FileRefusal | undefined): StagedTile {
+function withRefusal(tile: StagedTile, refusal: FileRefusal | undefined): StagedTile {
   if (refusal !== undefined) return { ...tile, refusal };
   if (tile.refusal === undefined) return tile;
   const { refusal: _, ...rest } = tile;

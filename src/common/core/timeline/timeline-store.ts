@@ -35,7 +35,7 @@ const ROWS_LEFT = 100;
  * What a jump to an event came to: its rows are there; they could not be loaded; or the reader went elsewhere before
  * they came.
  */
-export type JumpOutcome = "Shown" | "NotLoaded" | "Dropped";
+type JumpOutcome = "Shown" | "NotLoaded" | "Dropped";
 
 /** The timeline to go back to when new rows never come: around an event, or live. */
 interface Fallback {

@@ -7,7 +7,7 @@ export function fromBindingDiffs<Row>(changes: ListChanges<Row>): ListDiff<Row>[
 }
 
 /** One change of a list, with exactly the fields of its kind. */
-export function fromBindingDiff<Row>(change: ListChange<Row>): ListDiff<Row> {
+function fromBindingDiff<Row>(change: ListChange<Row>): ListDiff<Row> {
   const { kind, values = [], index, length } = change;
   switch (kind) {
     case "Append":

@@ -12,7 +12,7 @@ import { isSessionStream, openSessionStream, type StreamHolders, type StreamSink
 
 const logger = new Logger("composition/core-host/dispatcher");
 
-export type Subscribe = Extract<PageMessage, { type: "subscribe" }>;
+type Subscribe = Extract<PageMessage, { type: "subscribe" }>;
 
 interface Subscription {
   readonly stream: string;

@@ -16,7 +16,7 @@ export interface FileReaders {
 }
 
 /** Reads a file as it will be sent, with a picture's preview. */
-export async function fileToStage(file: File, readers: FileReaders): Promise<StagedEntry> {
+async function fileToStage(file: File, readers: FileReaders): Promise<StagedEntry> {
   const { name, type: mimeType } = file;
   const bare = { bytes: new Uint8Array(await file.arrayBuffer()), name, mimeType };
   if (mimeType.startsWith("image/")) {

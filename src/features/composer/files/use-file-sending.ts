@@ -13,7 +13,7 @@ import { fileRefusalText, refusalsOfOversized } from "./file-refusals.ts";
 const logger = new Logger("features/composer/files/use-file-sending");
 
 /** What the files of a box are sent with. */
-export interface Caption {
+interface Caption {
   readonly markdown: string;
   /** Takes the box's reply, if it has one; called only when the files really go. */
   readonly takeReply: () => TakenReply | undefined;

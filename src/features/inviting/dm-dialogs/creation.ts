@@ -33,7 +33,7 @@ export const showsGroupRow = (kind: MessageDialogKind, picked: Picked): boolean 
 
 export const groupPlaceholderOf = (picked: Picked): string => picked.map(({ displayName }) => displayName).join(", ");
 
-export function groupPictureOf(choice: PictureChoice): NewPicture | undefined {
+function groupPictureOf(choice: PictureChoice): NewPicture | undefined {
   if (choice.kind !== "Chosen") return undefined;
   const { bytes, mimeType } = choice.picture;
   return { bytes, mimeType };

@@ -14,7 +14,7 @@ export interface ProfileDraft {
 export const UNTOUCHED: ProfileDraft = { picture: { kind: "Kept" } };
 
 /** How a saved profile looks in the editor. */
-export interface EditorFace {
+interface EditorFace {
   readonly name: string;
   /** What the name field starts with. */
   readonly fieldName: string;
@@ -26,13 +26,13 @@ export interface EditorFace {
 
 const withoutPicture = ({ avatarIndex, initials }: Face): Face => ({ avatarIndex, initials });
 
-export function mainFace(own: OwnProfile): EditorFace {
+function mainFace(own: OwnProfile): EditorFace {
   const { displayName } = own;
   return { name: displayName, fieldName: displayName, picture: own, removedPicture: withoutPicture(own) };
 }
 
 /** Whatever a space has none of its own of is that of the main profile. */
-export function spaceFace(own: OwnProfile, space: SpaceProfile): EditorFace {
+function spaceFace(own: OwnProfile, space: SpaceProfile): EditorFace {
   const { displayName } = own;
   const avatarUrl = space.avatarDiffersFromGlobal ? space.avatarUrl : own.avatarUrl;
   return {
@@ -50,7 +50,7 @@ export type MainChange =
   | { readonly kind: "Picture"; readonly picture: ChosenPicture }
   | { readonly kind: "RemovePicture" };
 
-export interface MainSaved {
+interface MainSaved {
   readonly name: string;
   readonly hasPicture: boolean;
 }
@@ -74,7 +74,7 @@ function isMainUnsaved(saved: MainSaved, draft: ProfileDraft, rights: ProfileRig
   return (rights.canChangeName && isNameEmptied(draft)) || mainChanges(saved, draft, rights).length > 0;
 }
 
-export interface SpaceSaved {
+interface SpaceSaved {
   /** The name that only this space shows; empty where there is none. */
   readonly ownName: string;
   readonly hasOwnPicture: boolean;

@@ -70,7 +70,7 @@ interface SavedSpace {
 }
 
 /** Gives whether the space took the profile. Rooms of it that didn't are named to the reader. */
-export async function saveSpaceProfile(
+async function saveSpaceProfile(
   core: Pick<ProfileEditCore, "setSpaceProfile">,
   toast: ShowToast,
   { spaceId, name, nameOf }: SavedSpace,

@@ -4,7 +4,7 @@ import { ignoreEntries } from "../../../common/controls/person-menus/ignore-acti
 import { inviteEntries, type OfferedSpace } from "../../../common/controls/person-menus/invite-to-space.ts";
 
 /** What the menu of a person's profile knows of them. */
-export interface ProfileFacts {
+interface ProfileFacts {
   readonly isReader: boolean;
   readonly ignored: boolean;
   /** The menu stands on the full profile, which it can't open then. */
@@ -12,7 +12,7 @@ export interface ProfileFacts {
   readonly inviteSpaces: readonly OfferedSpace[];
 }
 
-export interface ProfileMenuActions {
+interface ProfileMenuActions {
   readonly viewFullProfile: () => void;
   readonly shareProfile: () => void;
   readonly inviteToSpace: (space: OfferedSpace) => void;

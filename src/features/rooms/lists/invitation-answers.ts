@@ -27,7 +27,7 @@ async function answer(roomId: RoomId, words: string, give: () => Promise<void>):
   }
 }
 
-export const declineQuestion = (name: string): ConfirmationQuestion => ({
+const declineQuestion = (name: string): ConfirmationQuestion => ({
   title: "Decline Invitation",
   text: `The invitation to ${name} goes away. Joining later needs a new invitation.`,
   confirmLabel: "Decline",

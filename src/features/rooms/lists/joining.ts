@@ -11,7 +11,7 @@ import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/rooms/lists/joining");
 
-export const JOINABLE_PROBLEMS: ProblemLines = {
+const JOINABLE_PROBLEMS: ProblemLines = {
   ...SERVER_PROBLEMS,
   Forbidden: "You need an invitation to join this channel, or you were banned from it.",
   NotFound: "The homeserver no longer finds this channel.",

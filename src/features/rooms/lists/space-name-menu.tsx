@@ -20,7 +20,7 @@ interface SpaceNameActions {
   readonly copyId: () => void;
 }
 
-export function spaceNameMenuEntries(
+function spaceNameMenuEntries(
   { mayInvite, mayAddRooms }: SpaceRights,
   actions: SpaceNameActions,
 ): readonly MenuEntry[] {

@@ -47,7 +47,7 @@ export type TakenPanel =
   | { readonly kind: "ModView"; readonly target: ModViewTarget }
   | { readonly kind: "Files"; readonly roomId: RoomId };
 
-export type ColumnPanel = TakenPanel["kind"] | ColumnToggle;
+type ColumnPanel = TakenPanel["kind"] | ColumnToggle;
 
 const NONE_WANTED = { Profile: false, MemberList: false };
 
@@ -169,7 +169,7 @@ export function withoutPanel(state: ColumnState, kind: TakenPanel["kind"]): Colu
 }
 
 /** How another room came to be shown: by a jump to one of the search results, or in any other way. */
-export type RoomChangeWay = "ResultJump" | "Other";
+type RoomChangeWay = "ResultJump" | "Other";
 
 /** The column once the room is shown. What was taken for another room goes, but results follow a jump into them. */
 export function inRoom(state: ColumnState, roomId: RoomId | undefined, way: RoomChangeWay): ColumnState {

@@ -13,12 +13,12 @@ interface GiveWaySlot {
 
 export type HeaderButtonKind = "Files" | "Button";
 
-export const BUTTON_WIDTH = 40;
-export const BUTTON_WIDTH_NARROW = 28;
-export const FIELD_WIDTH = 244;
-export const FIELD_WIDTH_MIN = 144;
+const BUTTON_WIDTH = 40;
+const BUTTON_WIDTH_NARROW = 28;
+const FIELD_WIDTH = 244;
+const FIELD_WIDTH_MIN = 144;
 /** Before the search field. */
-export const FIELD_MARGIN = 12;
+const FIELD_MARGIN = 12;
 
 const ORDER = { Topic: 1, Files: 1, Field: 2, Title: 3, Button: 4 } as const;
 
@@ -49,7 +49,7 @@ const inGivingOrder = (slots: readonly GiveWaySlot[]) =>
   slots.map((slot, position) => ({ slot, position })).sort((a, b) => a.slot.order - b.slot.order);
 
 /** The width of every slot; 0 for one that is taken out. */
-export function widthsOf(slots: readonly GiveWaySlot[], available: number): readonly number[] {
+function widthsOf(slots: readonly GiveWaySlot[], available: number): readonly number[] {
   const takenOut = new Set<number>();
   for (;;) {
     // biome-ignore lint/suspicious/noFocusedTests: this is no test.

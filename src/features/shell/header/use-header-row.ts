@@ -8,7 +8,7 @@ interface HeaderReading {
 }
 
 /** An element's width at the width of its own content, in whole pixels. */
-export function ownWidthOf(element: HTMLElement): number {
+function ownWidthOf(element: HTMLElement): number {
   const { width } = element.style;
   element.style.width = "max-content";
   const own = Math.ceil(element.getBoundingClientRect().width);

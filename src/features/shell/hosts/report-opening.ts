@@ -14,7 +14,7 @@ const REPORT_COMMAND = "!new-issue ";
 const REPORT_FILE_NAME = "Talvero debug information.txt";
 
 /** What the message box of the report's conversation begins with. The reader sends it, or does not. */
-export function reportSeed(roomId: RoomId, text: string): BoxSeed {
+function reportSeed(roomId: RoomId, text: string): BoxSeed {
   return { roomId, markdown: REPORT_COMMAND, files: [new File([text], REPORT_FILE_NAME, { type: "text/plain" })] };
 }
 

@@ -15,7 +15,7 @@ import styles from "./user-panel.module.css";
 const AVATAR_SIZE = 32;
 
 /** What stands under the reader's name. */
-export function statusLineOf(status: Pick<OwnStatus, "panelLine"> | undefined, userId: UserId): string {
+function statusLineOf(status: Pick<OwnStatus, "panelLine"> | undefined, userId: UserId): string {
   const line = status?.panelLine;
   if (line?.kind === "Custom") return customStatusText(line.custom) ?? userId;
   return line?.kind === "Status" ? STATUS_WORDS[line.status] : userId;

@@ -125,7 +125,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
 type HostInputs = Pick<WorkspaceProps, "core" | "userId" | "avatars" | "system" | "opener" | "profiles" | "clock">;
 
 /** What the views of people reach the core and one another through. */
-export function hostsOf(
+function hostsOf(
   { core, userId, avatars, system, opener, profiles, clock }: HostInputs,
   { actions }: Pick<PeopleOperations, "actions">,
 ): { readonly host: ProfileHost; readonly presence: PresenceHost } {
@@ -134,7 +134,7 @@ export function hostsOf(
 }
 
 /** The one record through which lists, menus and headers open people and the dialogues about rooms. */
-export function roomRequestsOf(people: PeopleOperations, dialogs: RoomDialogRequests): RoomRequests {
+function roomRequestsOf(people: PeopleOperations, dialogs: RoomDialogRequests): RoomRequests {
   const { settings, joining, inviting, messaging, editing, landLater } = dialogs;
   return {
     openProfile: people.actions.openCard,

@@ -32,7 +32,7 @@ function entryText(image: string): string {
 }
 
 /** The keys of a desktop entry's own group as they stand in the text; of a repeated key the first counts. */
-export function desktopEntryKeys(text: string): ReadonlyMap<string, string> {
+function desktopEntryKeys(text: string): ReadonlyMap<string, string> {
   const keys = new Map<string, string>();
   let isInGroup = false;
   for (const line of text.split("\n").map((raw) => raw.trim())) {
