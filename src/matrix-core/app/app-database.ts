@@ -38,8 +38,7 @@ export interface EmojiUse {
  * all, the app runs on its defaults and every write says that it was not kept.
  */
 export function openAppDatabase(folder: string): AppDatabase {
-  const database = open(join(folder, "app.db"));
-  const settings = database?.all<{ name: string; value: string }>("SELECT name, value FROM setting") ?? [];
+  const { database, settings = [], emojiUse = [] } = open(join(folder, "app.db")) ?? {};
   const write = (sql: string, ...values: Value[]): void => {
     try {
       if (!database) throw new Error("the settings file could not be opened");
@@ -50,7 +49,7 @@ export function openAppDatabase(folder: string): AppDatabase {
   };
   return {
     settings: new Map(settings.map(({ name, value }) => [name, value])),
-    emojiUse: database?.all<EmojiUse>("SELECT emoji, score, time FROM emoji_use") ?? [],
+    emojiUse,
     keepSetting: (name, value) =>
       value === undefined
         ? write("DELETE FROM setting WHERE name = ?", name)
@@ -61,18 +60,39 @@ export function openAppDatabase(folder: string): AppDatabase {
   };
 }
 
-function open(path: string): Database | undefined {
+interface OpenFile {
+  readonly database: Database;
+  readonly settings: readonly { readonly name: string; readonly value: string }[];
+  readonly emojiUse: readonly EmojiUse[];
+}
+
+function open(path: string): OpenFile | undefined {
   try {
-    return new Database(path, APP_TABLES);
+    return readWhole(path);
   } catch (error) {
     log.warn("the settings file could not be opened", { error });
     if (!isDamage(error)) return undefined;
   }
   try {
     renameSync(path, `${path}.damaged-${Date.now()}`);
-    return new Database(path, APP_TABLES);
+    return readWhole(path);
   } catch (error) {
     log.error("no new settings file could be begun", { error });
     return undefined;
+  }
+}
+
+/** Some damage shows only where the file is read. */
+function readWhole(path: string): OpenFile {
+  const database = new Database(path, APP_TABLES);
+  try {
+    return {
+      database,
+      settings: database.all("SELECT name, value FROM setting"),
+      emojiUse: database.all("SELECT emoji, score, time FROM emoji_use"),
+    };
+  } catch (error) {
+    database.close();
+    throw error;
   }
 }

@@ -118,6 +118,7 @@ export class AccountStore {
         );
         writeTokens(own, vault, tokens);
       });
+      copyOwnFile(own, fresh);
     } finally {
       own.close();
     }

@@ -1,3 +1,4 @@
+import { Logger } from "../../shared/log.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { itemOf } from "./item-builder.ts";
@@ -6,6 +7,8 @@ import type { ItemSources } from "./item-sources.ts";
 import { rowsOf } from "./layout.ts";
 import { RelationLookup } from "./relation-lookup.ts";
 import { viewRoom } from "./room-view.ts";
+
+const log = new Logger("matrix-core/timeline/rehearsal");
 
 const SAMPLE: StoredEvent = {
   room: 0,
@@ -52,11 +55,20 @@ export function rehearseRows(context: SessionContext): () => void {
   };
   let turns = 0;
   const ids = [SAMPLE.event.event_id, ""];
-  const turn = (): void => {
+  const build = (): void => {
     const entries = lookup.during(ids, () =>
       Array.from({ length: ROWS_A_TURN }, (_, time) => ({ eventId: `$${time}`, time, item: itemOf(SAMPLE, sources) })),
     );
     rowsOf({ entries, startId: undefined, marker: undefined, readers: new Map() }, new Map());
+  };
+  const turn = (): void => {
+    try {
+      build();
+    } catch (error) {
+      // The store is damaged, or closed again because of that. Whoever needs it deals with it.
+      log.debug("the first rows could not be rehearsed", { error });
+      return;
+    }
     turns += 1;
     if (turns < TURNS) next = setTimeout(turn);
   };
