@@ -20,7 +20,8 @@ export const LATEST_MS = 32_503_680_000_000;
 
 /**
  * Makes a value of its type of what came from outside; gives none where that can't be. Every event that enters the core
- * passes such a reader, so what comes after may trust its fields. Its content stays what its writer made of it.
+ * passes such a reader (`session/answers.ts` calls them for whole answers), so what comes after may trust its fields. Its
+ * content stays what its writer made of it: read it with `text`, `number`, `record` and `texts` of `matrix-event.ts`.
  */
 type Reader<Value> = (value: unknown) => Value | undefined;
 

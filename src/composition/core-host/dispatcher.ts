@@ -37,7 +37,14 @@ interface Attached {
   isHeard: boolean;
 }
 
-/** Serves the core port of the page that is loaded: its requests, its streams and, at the stop, its held writes. */
+/**
+ * Serves the core port of the page that is loaded: its requests, its streams and, at the stop, its held writes. The core
+ * host has one, and gives it the new port at each load of the page with `attach`.
+ *
+ * A request goes to `requests/answer-request.ts`, which finds what answers it; a subscription goes to
+ * `streams/page-subscriptions.ts`. What a page opened in the core, such as a timeline, lies in a holder, and ends with the
+ * page or the session, whichever ends first. A new request or stream needs no change here.
+ */
 export class PortDispatcher {
   readonly #account: SessionHolder;
   readonly #app: CoreApp;

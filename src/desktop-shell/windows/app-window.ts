@@ -37,6 +37,15 @@ interface Opened {
 /** Whether two zoom factors are the same; the engine rounds them. */
 const isNear = (one: number, other: number): boolean => Math.abs(one - other) < 0.005;
 
+/**
+ * One window of the app, which the engine draws. `WindowOpener` makes it at once and calls `attach` when the engine has its
+ * page, `open` when it has its window, and `gone` when that has closed.
+ *
+ * Its owner may ask anything of it from the first moment: `#do` keeps an action until the window is open, and nothing that
+ * a closing window refuses reaches the owner. What must not overtake one another waits in a chain of its own: zooms in
+ * `#zoomChange`, showing and hiding in `#visibleChange`, and bounds wait for the least size in `#leastSizeSet`. Each link
+ * of a chain does what is wanted by its turn, not what was wanted when it was added.
+ */
 export class ShellWindow implements AppWindow {
   readonly page: ShellPage;
   readonly options: WindowOptions;
@@ -45,12 +54,14 @@ export class ShellWindow implements AppWindow {
   readonly #shown = new Listeners<[]>();
   readonly #maximisedChanges = new Listeners<[maximised: boolean]>();
   readonly #closedListeners = new Listeners<[]>();
+  /** The engine's window; fails when the window closes before it has one. */
   readonly #opened = Promise.withResolvers<Opened>();
   #session: ProtocolSession | undefined;
   #closeRule: () => boolean = () => false;
   #state: NativeState = { maximised: false, minimised: false, focused: false };
   #leastSize: Size;
   #leastSizeSet: Promise<void> = Promise.resolve();
+  /** The page runs: what only a page can tell, such as the work area and the zoom, can be asked from then on. */
   readonly #started = Promise.withResolvers<void>();
   #zoomFactor: number | undefined;
   #zoomChange: Promise<void> = Promise.resolve();

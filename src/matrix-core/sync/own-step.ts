@@ -3,6 +3,15 @@ import { whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Changes, changesOf, roomChange } from "./changes.ts";
 
+/*
+ * What the reader changes of a room's state or of their account's data goes through this module, so that the outcome is here
+ * before the next sync tells it, and no two changes of one thing undo each other:
+ *
+ * - `changeState` and `changeAccountData` where a part changes and the rest must stay: a role, a pin, the ignore list.
+ * - `writeState` where the whole content is new, such as a room's name.
+ * - `takeOwnState`, `takeOwnAccountData` and `takeOwnStep` after a request of another kind, such as a ban.
+ */
+
 type Stores = Pick<SessionContext, "database" | "rooms" | "changes">;
 type Writer = Stores & Pick<SessionContext, "homeserver" | "userId" | "turns">;
 

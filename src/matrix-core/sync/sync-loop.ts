@@ -50,7 +50,14 @@ interface SyncLoop {
   stop(): Promise<void>;
 }
 
-/** Asks the homeserver for what is new, again and again, and recovers by itself from whatever comes between. */
+/**
+ * Asks the homeserver for what is new, again and again, and recovers by itself from whatever comes between. One session has
+ * one loop, from its opening to its end; `core-session.ts` starts it after the families, so that they miss no step.
+ *
+ * Each round asks from `position` on and waits until `apply` has the answer and the new position in the store, so at most
+ * one answer is under way, and a process that is killed goes on where the store is. Nobody follows the loop for news:
+ * those come through the change feed (`changes.ts`).
+ */
 export function startSyncLoop({ homeserver, position, apply, onState, network }: SyncLoopOptions): SyncLoop {
   const stopping = new AbortController();
   let presence: Presence = "online";

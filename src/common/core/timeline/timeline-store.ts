@@ -44,7 +44,11 @@ interface Fallback {
 
 /**
  * The one timeline that a view shows, a room's or a thread's. Its owner opens and closes it; reading the store opens
- * nothing.
+ * nothing. The page has two, for the open room and for the thread beside it.
+ *
+ * The core sends the rows as differences, and the store applies them; how they become a state is in `timeline-state.ts`.
+ * Whatever starts the rows anew (`open`, the jumps, `openAgain`) moves `#opening` on, and an answer that was asked for
+ * before is dropped. The view asks for pages as its reader scrolls, and need not know whether one is under way.
  */
 export class TimelineStore implements ReadableStore<TimelineState> {
   readonly #core: Core;

@@ -17,7 +17,10 @@ interface FlagRowProps {
   readonly showsIndicator?: boolean | undefined;
 }
 
-/** The switch of one of the reader's settings. It can be pressed once the setting has been read. */
+/**
+ * The switch of one of the reader's settings, which it reads and keeps by itself. It can be pressed once the setting has
+ * been read. Its label comes from `navigation/section-words.ts`, by which the search finds it.
+ */
 export function FlagRow({ core, flag, row, sentence, words, showsIndicator }: FlagRowProps) {
   const on = useStore(core.settingFlag(flag));
   const keep = useKept();

@@ -11,7 +11,7 @@ export interface SettingTextProps {
   readonly id?: string | undefined;
 }
 
-/** Says over a control what it sets. */
+/** Says over a control what it sets: for sliders, choices and whatever else is no switch. */
 export function SettingText({ row, sentence, as: Title = "p", id }: SettingTextProps) {
   return (
     <>

@@ -24,7 +24,7 @@ interface SwitchRowProps {
   readonly dataAttributes?: AnchorAttributes | undefined;
 }
 
-/** A setting that is on or off. */
+/** A setting that is on or off. `FlagRow` is one that the core keeps, and most switches are that. */
 export function SwitchRow({
   title,
   sentence,

@@ -12,6 +12,8 @@ import type { SearchOrigin } from "../../search/search-origin.ts";
  * as the reader wants it in that room. A panel that the reader takes for one room stands in its place. Every change is a
  * function from the old record to the new one, and gives back the very record where nothing changes, so that nothing is
  * drawn for it.
+ *
+ * Another panel is another kind of `TakenPanel`, which `room/room-side.tsx` draws under a `PanelHeading`.
  */
 export interface ColumnState {
   readonly toggles: Readonly<Record<RoomWidth, Readonly<Record<ColumnToggle, boolean>>>>;
