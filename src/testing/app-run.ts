@@ -1,10 +1,11 @@
 import { spawn } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import sharp from "sharp";
 import { openTestDesktop, type TestDesktop } from "./desktop.ts";
+import { drivenPage } from "./driven-page.ts";
 import { until } from "./shell-run.ts";
 
 /** The whole app as a packed copy, on a desktop of its own and with a data folder of its own. */
@@ -52,27 +53,9 @@ export async function openAppRun(): Promise<AppRun> {
     TALVERO_E2E_USER_DATA: dataFolder,
   };
   const testPort = join(dataFolder, "engine/DevToolsActivePort");
-  const browsers: Browser[] = [];
   const running = new Set<ReturnType<typeof spawn>>();
 
-  const page = async (): Promise<Page> => {
-    let port = "";
-    await until("the test port", () => {
-      port = existsSync(testPort) ? readFileSync(testPort, "utf8") : "";
-      return port.includes("\n");
-    });
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port.split("\n")[0]}`, { noDefaults: true });
-    browsers.push(browser);
-    let found: Page | undefined;
-    await until("the page", () => {
-      found = browser
-        .contexts()[0]
-        ?.pages()
-        .find((each) => each.url().includes("talvero.invalid"));
-      return found !== undefined;
-    });
-    return found as Page;
-  };
+  const page = (): Promise<Page> => drivenPage(testPort, "renderer");
 
   return {
     desktop,

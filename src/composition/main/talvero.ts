@@ -242,7 +242,8 @@ export class Talvero {
       logger.error("the windows' engine ended on its own");
       void this.quit(1);
     });
-    shell.onLastWindowClosed(() => void this.quit());
+    // A reader who closes the start-up window still gets the main one.
+    shell.onLastWindowClosed(() => this.#startup?.isInFront || void this.quit());
 
     const services = this.#startServices(shell, host);
     this.#services = services;
@@ -261,14 +262,17 @@ export class Talvero {
   }
 
   /**
-   * The start-up window is there with the engine, and gets the reader's look with the core. Behind it the main window's
-   * page loads already, so that it can show as soon as the look for a newer version has ended.
+   * The start-up window is there with the engine, and gets the reader's look with the core. Once it is drawn, the main
+   * window's page loads behind it, and can show as soon as the look for a newer version has ended.
    */
   #openStartup(services: Services, settings: StartSettingsStore): void {
     const { shell, host, icons } = services;
     const view = openStartupWindow(shell);
     icons.apply(view.window);
-    this.#openWorkspace(services, settings);
+    const openBehind = (): void => {
+      if (this.#window === undefined && this.#quitting === undefined) this.#openWorkspace(services, settings);
+    };
+    void view.settled.then(openBehind);
     const updater = this.#updater;
     const startup = new StartupWindow({
       updater: {
@@ -284,7 +288,7 @@ export class Talvero {
         },
       },
       view,
-      openMainWindow: (shown) => this.#showOnceReady(shown),
+      openMainWindow: (shown) => this.#showOnceReady(openBehind, shown),
       quit: () => this.quit(),
     });
     this.#startup = startup;
@@ -295,12 +299,13 @@ export class Talvero {
     });
   }
 
-  /** Shows the main window once its page is drawn; answers what shows it at once. */
-  #showOnceReady(shown: () => void): () => void {
+  /** Shows the main window once its page is drawn; answers what shows it at once, opened or not. */
+  #showOnceReady(open: () => void, shown: () => void): () => void {
     let isShown = false;
     const showNow = (): void => {
       if (isShown || this.#quitting !== undefined) return;
       isShown = true;
+      open();
       this.#window?.show();
       shown();
     };

@@ -118,11 +118,15 @@ export class X11Display {
     return () => this.#client.DestroyWindow(cover);
   }
 
-  /** Has only these parts of a window be there; a display without that ability shows the whole. */
+  /**
+   * Has only these parts of a window be there, and tells of every change of its shape from then on. A display without
+   * that ability shows the whole.
+   */
   cutOut(window: number, parts: readonly Bounds[]): void {
     this.#client.require("shape", (missing, shape) => {
       if (missing) return;
       const rectangles = parts.map(({ left, top, width, height }) => [left, top, width, height] as const);
+      shape.SelectInput(window, 1);
       shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, window, 0, 0, rectangles);
     });
   }

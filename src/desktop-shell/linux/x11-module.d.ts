@@ -9,6 +9,9 @@ declare module "x11" {
     readonly y?: number;
     readonly width?: number;
     readonly height?: number;
+    /** With "ShapeNotify": the window, and 0 when it has its whole shape again. */
+    readonly window?: number;
+    readonly shaped?: number;
   }
 
   export interface X11Property {
@@ -83,6 +86,8 @@ declare module "x11" {
       y: number,
       rectangles: readonly (readonly [number, number, number, number])[],
     ): void;
+    /** Tells of the window's changes of shape while `enable` is 1. */
+    SelectInput(window: number, enable: 0 | 1): void;
   }
 
   export interface X11Xinerama {

@@ -138,7 +138,8 @@ export class ShellWindow implements AppWindow {
     this.#opened.resolve({ ...opened, session: this.#session });
     if (!this.visible) this.#followVisible();
     if (this.#leastSize.width > 0) this.setLeastSize(this.#leastSize);
-    this.#cutOut();
+    const { shape, size } = this.options;
+    if (shape !== undefined) void this.#do(({ native }) => native.cutOut(shape, size));
   }
 
   /** The window has gone, whoever closed it. */
@@ -284,11 +285,6 @@ export class ShellWindow implements AppWindow {
     }
   }
 
-  #cutOut(): void {
-    const { shape, size } = this.options;
-    if (shape !== undefined) void this.#do(({ native }) => native.cutOut(shape, size));
-  }
-
   async #setState({ windowId }: Opened, windowState: "normal" | "minimized" | "maximized"): Promise<void> {
     await this.#around.link.browser.call("Browser.setWindowBounds", { windowId, bounds: { windowState } });
   }
@@ -374,8 +370,6 @@ export class ShellWindow implements AppWindow {
         break;
       case "Painted":
         void this.#do(({ native }) => native.painted());
-        // The engine has given the window its whole shape back as it showed.
-        this.#cutOut();
         break;
       case "Focus":
         void this.#do(({ native }) => native.takeEngineState({ ...this.#state, focused: event.focused }));

@@ -138,6 +138,8 @@ class X11Window implements NativeWindow {
   #placeTimer: NodeJS.Timeout | undefined;
   #leastSize: Size | undefined;
   #uncover: (() => void) | undefined;
+  /** What there is of the window; none for a whole one. */
+  #parts: readonly Bounds[] | undefined;
 
   constructor(display: X11Display, id: number, shown: boolean) {
     this.#display = display;
@@ -148,6 +150,9 @@ class X11Window implements NativeWindow {
         const { x: left = 0, y: top = 0, width = 0, height = 0 } = event;
         this.#followPlace({ left, top, width, height });
       }
+      // The engine gives its windows their whole shape back now and then.
+      if (event.name === "ShapeNotify" && event.window === id && event.shaped === 0 && this.#parts !== undefined)
+        display.cutOut(id, this.#parts);
       if (event.name !== "PropertyNotify" || event.atom === undefined) return;
       if (event.wid === id) void this.#propertyChanged(event.atom);
       else if (event.wid === display.root) void this.#readState();
@@ -209,7 +214,8 @@ class X11Window implements NativeWindow {
   async cutOut({ inset, radius }: CardShape, size: Size): Promise<void> {
     const { width, height } = await this.#display.size(this.#id);
     const scale = width / size.width;
-    this.#display.cutOut(this.#id, roundedRows({ width, height }, inset * scale, radius * scale));
+    this.#parts = roundedRows({ width, height }, inset * scale, radius * scale);
+    this.#display.cutOut(this.#id, this.#parts);
   }
 
   cover(colour: string): void {
