@@ -387,7 +387,15 @@ test("the reader's settings", async () => {
   await press("Settings");
   await until("Account Status");
   await audit("the account", dialog);
-  for (const section of ["Encryption", "Devices", "System", "Changelog", "Notifications"]) {
+  for (const section of [
+    "Encryption",
+    "Devices",
+    "Appearance",
+    "System",
+    "Accessibility",
+    "Changelog",
+    "Notifications",
+  ]) {
     await press(section);
     await audit(section, dialog);
   }
@@ -401,6 +409,7 @@ test("the reader's settings", async () => {
   await audit("naming a device", dialog.last());
   await key("Escape");
   await press("Sign out");
+  await page.getByLabel("Password").waitFor();
   await type("secret");
   await key("Enter");
   await until("That password is not right.");

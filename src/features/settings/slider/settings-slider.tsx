@@ -18,10 +18,15 @@ interface SettingsSliderProps {
   readonly onChange: (value: number) => void;
 }
 
-const HALVES = [
+/** The track to both sides of the thumb, which assistive technology can press. */
+const HALVES: readonly {
+  readonly label: string;
+  readonly direction: StepDirection;
+  readonly side: string | undefined;
+}[] = [
   { label: "Previous mark", direction: -1, side: styles.before },
   { label: "Next mark", direction: 1, side: styles.after },
-] as const satisfies readonly { readonly direction: StepDirection; readonly [key: string]: unknown }[];
+];
 
 /** A slider that rests on marks alone. */
 export function SettingsSlider({
