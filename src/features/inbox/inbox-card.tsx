@@ -4,6 +4,7 @@ import { CardHead } from "../../common/controls/cards/card-head.tsx";
 import { FloatingCard } from "../../common/controls/cards/floating-card.tsx";
 import type { CardAnchor } from "../../common/controls/cards/placing.ts";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
+import { keepTabInside } from "../../common/controls/dialogs/tab-stops.ts";
 import { TabList } from "../../common/controls/tabs/tab-list.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
@@ -38,6 +39,7 @@ export function InboxCard({ core, clock, avatars, anchor, opener, tab, onShow, o
   // Kept while the tabs change, so that what was marked as read stays away.
   const marking = useUnreadMarking(core);
   const keyPressed = (event: KeyboardEvent): void => {
+    keepTabInside(event);
     if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
     event.preventDefault();
     event.stopPropagation();

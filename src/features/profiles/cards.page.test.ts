@@ -5,6 +5,7 @@ import type { PersonPermissions } from "../../shared/core-port/people.ts";
 import { auditedPages } from "../../testing/audited-page.ts";
 import { message } from "../../testing/records.ts";
 import { conversations, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+import { focusedName } from "../../testing/test-browser.ts";
 
 const open = auditedPages();
 const { jonas } = people;
@@ -36,6 +37,9 @@ test("a message from a person's card goes out as typed and leads to the conversa
   await card.getByText("🌱 Repotting").waitFor();
   await card.getByRole("img", { name: "Idle" }).waitFor();
   await audit("a person's card", card);
+  await key("Tab");
+  expect(await focusedName(page)).toBe("Mod View");
+  await key("Shift+Tab");
 
   await page.keyboard.type("   ");
   await key("Enter");
@@ -95,6 +99,27 @@ test("a message that is late leads nobody away from somebody else's card", async
   await page.waitForTimeout(300);
   expect(await other.inputValue()).toBe("You too");
   await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();
+});
+
+test("a conversation that opens late closes nobody else's profile", async () => {
+  const core = livelyAccount();
+  const { page, press, key, choose } = await open(core);
+  const profile = page.getByRole("dialog", { name: "Full profile" });
+  const showProfile = async (name: string) => {
+    await sender(page, name).click();
+    await page.getByRole("dialog").getByRole("button", { name: "More" }).click();
+    await choose("View Full Profile");
+    await profile.getByRole("heading", { name }).waitFor();
+  };
+  const opening = core.holds("openDirectMessage");
+  await showProfile("Jonas Weber");
+  await press("Message");
+  const { answer } = await opening;
+  await key("Escape");
+  await showProfile("Léa Fontaine");
+  answer(conversations.jonas.roomId);
+  await page.locator("[aria-label='Messages in Jonas Weber']").waitFor({ state: "attached" });
+  expect(await profile.count()).toBe(1);
 });
 
 test("the card makes way for the question about another role", async () => {

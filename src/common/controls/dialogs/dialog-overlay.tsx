@@ -1,5 +1,4 @@
 import {
-  type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
   type RefObject,
@@ -16,7 +15,7 @@ import { rememberFocusBefore } from "../focus/focus-memory.ts";
 import styles from "./dialog-overlay.module.css";
 import { useDialogSlots } from "./dialog-slots.ts";
 import { isCoveredDialog, isTopDialog } from "./dialog-stack.ts";
-import { cycledFocusIndex, tabStopsOf } from "./tab-stops.ts";
+import { keepTabInside } from "./tab-stops.ts";
 
 interface DialogOverlayProps {
   /** The dialogue's card; it places itself by its margins. */
@@ -80,7 +79,7 @@ export function DialogOverlay({
 
   useEffect(() => {
     if (!listensToEscape) return;
-    const pressed = (event: globalThis.KeyboardEvent): void => {
+    const pressed = (event: KeyboardEvent): void => {
       // One press closes one dialogue, however long it is held.
       if (event.key !== "Escape" || event.isComposing || event.repeat) return;
       event.preventDefault();
@@ -115,7 +114,7 @@ export function DialogOverlay({
       className={classNames(styles.overlay, isCovered && hiddenWhileCovered && styles.hidden)}
       onMouseDown={press}
       onMouseUp={release}
-      onKeyDown={answerKey}
+      onKeyDown={keepTabInside}
     >
       <div className={styles.dragStrip} />
       {children}
@@ -135,20 +134,4 @@ function giveFirstFocus(target: HTMLElement, caret: "All" | "End"): void {
   target.scrollIntoView({ block: "nearest" });
   if (caret === "All") target.select();
   else target.setSelectionRange(target.value.length, target.value.length);
-}
-
-function answerKey(event: KeyboardEvent): void {
-  const { currentTarget, target, key } = event;
-  // Keys of a card that floats over the dialogue come here too; they take their own way there.
-  if (!(target instanceof Node && currentTarget.contains(target))) return;
-  if (key === "Tab") cycleTab(event);
-}
-
-function cycleTab(event: KeyboardEvent): void {
-  const stops = tabStopsOf(event.currentTarget);
-  const index = stops.indexOf(document.activeElement as HTMLElement);
-  const next = cycledFocusIndex(stops.length, index, event.shiftKey);
-  if (next === undefined) return;
-  event.preventDefault();
-  stops[next]?.focus();
 }

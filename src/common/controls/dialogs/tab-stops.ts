@@ -1,3 +1,5 @@
+import type { KeyboardEvent } from "react";
+
 const FOCUSABLE = ["button:enabled", "input:enabled", "select:enabled", "textarea:enabled", "a[href]", "[tabindex]"]
   .map((selector) => `${selector}:not([tabindex="-1"])`)
   .join(",");
@@ -25,8 +27,21 @@ export const tabStopsOf = (root: Element): readonly HTMLElement[] =>
  * Where Tab goes from the stop at `index` (-1: from none of them) when it must wrap round within `count` stops; none
  * where its ordinary way stays inside.
  */
-export function cycledFocusIndex(count: number, index: number, backwards: boolean): number | undefined {
+function cycledFocusIndex(count: number, index: number, backwards: boolean): number | undefined {
   if (count === 0) return undefined;
   if (backwards) return index <= 0 ? count - 1 : undefined;
   return index === count - 1 ? 0 : undefined;
+}
+
+/** Answers the keys of a dialogue or card: at its last stop Tab goes on at the first one. */
+export function keepTabInside(event: KeyboardEvent): void {
+  const { currentTarget, target, key } = event;
+  // Keys of a card that floats over it come here too; they take their own way there.
+  if (key !== "Tab" || !(target instanceof Node && currentTarget.contains(target))) return;
+  const stops = tabStopsOf(currentTarget);
+  const index = stops.indexOf(document.activeElement as HTMLElement);
+  const next = cycledFocusIndex(stops.length, index, event.shiftKey);
+  if (next === undefined) return;
+  event.preventDefault();
+  stops[next]?.focus();
 }

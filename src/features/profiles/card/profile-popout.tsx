@@ -2,6 +2,7 @@ import type { KeyboardEvent } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { FloatingCard } from "../../../common/controls/cards/floating-card.tsx";
 import { besideSide, clientSize, type TargetBox } from "../../../common/controls/cards/placing.ts";
+import { keepTabInside } from "../../../common/controls/dialogs/tab-stops.ts";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
@@ -28,6 +29,7 @@ export function ProfilePopout({ host, person: face, roomId, target, onClose }: P
   const card = useShownCard(host, face, roomId);
   const { person, isReader } = card;
   const keyPressed = (event: KeyboardEvent): void => {
+    keepTabInside(event);
     if (event.key !== "Escape" || event.defaultPrevented || event.nativeEvent.isComposing) return;
     event.preventDefault();
     onClose();

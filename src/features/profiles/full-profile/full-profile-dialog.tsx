@@ -1,4 +1,5 @@
 import { Button } from "../../../common/controls/buttons/button.tsx";
+import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
@@ -23,8 +24,9 @@ export function FullProfileDialog({ host, person: face, onClose }: FullProfileDi
   const toast = useToast();
   const card = useShownCard(host, face, undefined);
   const { userId } = card.person;
+  const ownClose = useOwnClose(onClose);
   const message = async (): Promise<void> => {
-    if (await openDirectMessage(host, toast, userId)) onClose();
+    if (await openDirectMessage(host, toast, userId)) ownClose();
   };
   const button = (
     <Button kind="Primary" type="button" onClick={() => void message()} className={styles.message}>

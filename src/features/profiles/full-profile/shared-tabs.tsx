@@ -1,5 +1,6 @@
 import { useId, useState } from "react";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
+import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
 import { EmptyState } from "../../../common/controls/notices/empty-state.tsx";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import { TabList } from "../../../common/controls/tabs/tab-list.tsx";
@@ -44,9 +45,11 @@ export function SharedTabs({ host, userId, onLeave }: SharedTabsProps) {
         ) : (
           <ScrollArea bar="Thin">
             <ul className={styles.rows}>
-              {rows?.map((room) => (
-                <SharedRoomRow key={room.roomId} room={room} avatars={host.avatars} onOpen={open} />
-              ))}
+              {rows && (
+                <GrowingRows key={shown} rows={rows}>
+                  {(room) => <SharedRoomRow key={room.roomId} room={room} avatars={host.avatars} onOpen={open} />}
+                </GrowingRows>
+              )}
             </ul>
           </ScrollArea>
         )}
