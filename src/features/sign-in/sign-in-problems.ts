@@ -9,6 +9,7 @@ const PROBLEMS: ProblemLines = {
   Discovery: "No homeserver was found under that name.",
   Forbidden: REFUSED,
   LoginFailed: REFUSED,
+  DiskFull: "The disk is full. Make some room, then try again.",
 };
 
 export const NO_WAY_PROBLEM = "This homeserver offers no sign-in Talvero can use.";

@@ -52,7 +52,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
   const beginNew = async (record: SessionRecord, tokens: Tokens, password?: string): Promise<CoreSession> => {
     const files = await store.create(record, tokens).catch(async (error: unknown) => {
       await takeBack(record, tokens);
-      throw error;
+      throw store.failure(error);
     });
     app.forgetPlaces();
     log.info("a session is signed in", { userId: record.userId, deviceId: record.deviceId, way: record.way });
