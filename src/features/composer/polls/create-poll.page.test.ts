@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { auditedPages } from "../../../testing/audited-page.ts";
 import type { ScriptedCore } from "../../../testing/scripted-core.ts";
 import { livelyAccount, rooms } from "../../../testing/stories.ts";
@@ -32,6 +32,9 @@ test("a poll is written with the keyboard and posted once, however often Enter i
   await press("Add another answer");
   await type("Roof");
   expect(await answer(3).inputValue()).toBe("Roof");
+  await vi.waitFor(() =>
+    expect(core.sent("pollIsComplete").at(-1)).toEqual(["Which beds?", ["South", "West", "Roof"]]),
+  );
   const checks = core.sent("pollIsComplete").length;
   await dialog.getByRole("button", { name: "Duration 24 hours" }).click();
   await page.getByRole("menuitemcheckbox", { name: "1 week" }).click();
