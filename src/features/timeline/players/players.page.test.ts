@@ -113,6 +113,16 @@ test("the track seeks where it is pressed, and the volume's card closes by a pre
   expect(await volume.count()).toBe(0);
 });
 
+test("a film from a telephone, narrow as it is, has room for its track", async () => {
+  const upright = withFile("jump.mp4", { width: 1080, height: 1920 });
+  const page = await open(roomOf(upright).answers("timelineMedia", silence(100)));
+  const card = player(page, upright);
+  await press(card, "Play");
+  await card.getByText(/\/ 1:40/).waitFor();
+  await card.getByRole("slider", { name: "Seek" }).click();
+  await card.getByText(/^0:5\d \/ 1:40/).waitFor();
+});
+
 test("a film fills the screen until Escape is pressed", async () => {
   const page = await open(roomOf(film).answers("timelineMedia", silence(60)));
   const card = player(page, film);
