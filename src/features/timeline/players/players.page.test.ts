@@ -123,6 +123,16 @@ test("a film from a telephone, narrow as it is, has room for its track", async (
   await card.getByText(/^0:5\d \/ 1:40/).waitFor();
 });
 
+test("the keyboard that began a film can stop it at once", async () => {
+  const page = await open(roomOf(film).answers("timelineMedia", silence(60)));
+  const button = (name: string) => player(page, film).getByRole("button", { name, exact: true });
+  await button("Play").focus();
+  await page.keyboard.press("Enter");
+  await button("Pause").waitFor();
+  await page.keyboard.press("Enter");
+  await button("Play").waitFor();
+});
+
 test("a film fills the screen until Escape is pressed", async () => {
   const page = await open(roomOf(film).answers("timelineMedia", silence(60)));
   const card = player(page, film);

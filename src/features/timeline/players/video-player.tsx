@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { classNames } from "../../../common/controls/class-names.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MediaInfo } from "../../../shared/core-port/messages.ts";
@@ -34,9 +35,14 @@ export function VideoPlayer({ itemId, media, players, pictures, onDownload }: Vi
   const problem = isOpened ? player.problem : undefined;
 
   const open = (): void => {
-    setOpened(true);
-    if (problem === undefined) player.play();
-    else player.retry();
+    const isByKey = document.activeElement?.matches(":focus-visible");
+    flushSync(() => {
+      setOpened(true);
+      if (problem === undefined) player.play();
+      else player.retry();
+    });
+    // The disc has gone, and the keyboard goes on at the controls.
+    if (isByKey) frame.current?.querySelector("button")?.focus();
   };
 
   return (
