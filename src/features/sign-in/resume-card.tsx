@@ -8,6 +8,7 @@ import type { UserId } from "../../shared/core-port/identifiers.ts";
 import { CardField } from "./card-field.tsx";
 import { CardFoot } from "./card-foot.tsx";
 import { canCancel, isSigningIn, problemLineOf, stageOf } from "./sign-in-lines.ts";
+import { usePasswordAgain } from "./use-password-again.ts";
 import { useSignInAttempt } from "./use-sign-in-attempt.ts";
 
 /** Whose session is to go on, and how its homeserver lets them in again. */
@@ -34,10 +35,7 @@ export function ResumeCard({ core, account, resume: { userId, way, isKeyless } }
   const problem = problemLineOf(state);
 
   useEffect(() => field.current?.focus(), []);
-  // Nobody sees what a password field holds: whoever types it again starts from nothing.
-  useEffect(() => {
-    if (problem !== undefined) field.current?.select();
-  }, [problem]);
+  usePasswordAgain(field, problem);
   useFocusBack(signingIn);
 
   return (

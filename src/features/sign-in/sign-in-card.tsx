@@ -6,6 +6,7 @@ import type { Account, SignedOutNotice } from "../../shared/core-port/account.ts
 import { CardField } from "./card-field.tsx";
 import { CardFoot } from "./card-foot.tsx";
 import { canCancel, isSigningIn, problemLineOf, stageOf } from "./sign-in-lines.ts";
+import { usePasswordAgain } from "./use-password-again.ts";
 import { useSignInAttempt } from "./use-sign-in-attempt.ts";
 
 /** A public homeserver that anybody can join. */
@@ -45,10 +46,7 @@ export function SignInCard({ core, account }: SignInCardProps) {
   useEffect(() => {
     if (passwordPart) userField.current?.select();
   }, [passwordPart]);
-  // Nobody sees what a password field holds: whoever types it again starts from nothing.
-  useEffect(() => {
-    if (problem !== undefined) passwordField.current?.select();
-  }, [problem]);
+  usePasswordAgain(passwordField, problem);
   useFocusBack(signingIn);
 
   return (

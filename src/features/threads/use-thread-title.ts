@@ -1,5 +1,6 @@
-import { useEffect, useState } from "react";
+import { useRead } from "../../common/controls/use-read.ts";
 import type { Core } from "../../common/core/core.ts";
+import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import { Logger } from "../../shared/log.ts";
 import type { TimelineKey } from "../../shared/timeline-key.ts";
@@ -11,8 +12,18 @@ const UNTITLED_THREAD = "Thread";
 /** A thread is named by the text of the message that it hangs on. */
 export const threadTitle = ({ preview }: Pick<MessageLine, "preview">): string => preview || UNTITLED_THREAD;
 
-interface ReadRoot extends Required<TimelineKey> {
-  readonly line: MessageLine;
+async function readRoot(
+  core: Pick<Core, "threadRoot">,
+  roomId: RoomId,
+  threadRootId: EventId | undefined,
+): Promise<MessageLine | undefined> {
+  if (threadRootId === undefined) return undefined;
+  try {
+    return await core.threadRoot(roomId, threadRootId);
+  } catch (error) {
+    logger.warn("the root of a thread could not be read", { roomId, threadRootId, error });
+    return undefined;
+  }
 }
 
 /** The title of an open thread. Its first message is read where whoever opened the thread did not bring it along. */
@@ -21,23 +32,7 @@ export function useThreadTitle(
   { roomId, threadRootId }: Required<TimelineKey>,
   root: MessageLine | undefined,
 ): string {
-  const [read, setRead] = useState<ReadRoot>();
-  const isGiven = root !== undefined;
-
-  useEffect(() => {
-    if (isGiven) return;
-    let isCurrent = true;
-    core.threadRoot(roomId, threadRootId).then(
-      (line) => {
-        if (isCurrent) setRead({ roomId, threadRootId, line });
-      },
-      (error: unknown) => logger.warn("the root of a thread could not be read", { roomId, threadRootId, error }),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [core, roomId, threadRootId, isGiven]);
-
-  if (root) return threadTitle(root);
-  return read?.roomId === roomId && read.threadRootId === threadRootId ? threadTitle(read.line) : UNTITLED_THREAD;
+  const read = useRead(core, [roomId, root ? undefined : threadRootId], readRoot);
+  const line = root ?? (read === "Reading" ? undefined : read);
+  return line ? threadTitle(line) : UNTITLED_THREAD;
 }

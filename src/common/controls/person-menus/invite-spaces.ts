@@ -1,8 +1,8 @@
-import { useEffect, useState } from "react";
 import type { RoomId, SpaceId, UserId } from "../../../shared/core-port/identifiers.ts";
 import type { SpaceSummary } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
+import { useRead } from "../use-read.ts";
 
 const logger = new Logger("common/controls/person-menus/invite-spaces");
 
@@ -30,7 +30,8 @@ async function spacesOf(core: InvitingCore, userId: UserId): Promise<ReadonlySet
 }
 
 /** The reader's spaces to which they may invite a person who is not in them; none when that can't be told. */
-async function readInviteSpaces(core: InvitingCore, userId: UserId): Promise<readonly SpaceSummary[]> {
+async function readInviteSpaces(core: InvitingCore, userId: UserId | undefined): Promise<readonly SpaceSummary[]> {
+  if (userId === undefined) return NO_SPACES;
   const spaces = core.rail.snapshot()?.spaces ?? NO_SPACES;
   const [theirs, allowed] = await Promise.all([
     spacesOf(core, userId),
@@ -45,17 +46,6 @@ export function useInviteSpaces(
   userId: UserId,
   isReader: boolean,
 ): "Reading" | readonly SpaceSummary[] {
-  const [read, setRead] = useState<{ readonly userId: UserId; readonly spaces: readonly SpaceSummary[] }>();
-  useEffect(() => {
-    if (isReader) return;
-    let isCurrent = true;
-    void readInviteSpaces(core, userId).then((spaces) => {
-      if (isCurrent) setRead({ userId, spaces });
-    });
-    return () => {
-      isCurrent = false;
-    };
-  }, [core, userId, isReader]);
-  if (isReader) return NO_SPACES;
-  return read?.userId === userId ? read.spaces : "Reading";
+  const spaces = useRead(core, [isReader ? undefined : userId], readInviteSpaces);
+  return isReader ? NO_SPACES : spaces;
 }

@@ -1,31 +1,27 @@
-import { useEffect, useState } from "react";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { RoomMode } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
 import type { MenuItem } from "../menus/menu-entries.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
+import { useRead } from "../use-read.ts";
 import type { ReadOf } from "./room-rights.ts";
 
 const logger = new Logger("common/controls/room-menus/use-room-mode");
 
+async function readMode(core: Pick<Core, "roomMode">, roomId: RoomId | undefined): Promise<ReadOf<RoomMode>> {
+  if (roomId === undefined) return "Reading";
+  try {
+    return await core.roomMode(roomId);
+  } catch (error) {
+    logger.warn("the room's mode could not be read", { roomId, error });
+    return "Reading";
+  }
+}
+
 /** The room's own mode; nothing where it follows the default. It stays "Reading" without a room and after a failed read. */
 export function useRoomMode(core: Pick<Core, "roomMode">, roomId: RoomId | undefined): ReadOf<RoomMode> {
-  const [read, setRead] = useState<{ readonly roomId: RoomId; readonly mode: RoomMode | undefined }>();
-  useEffect(() => {
-    if (roomId === undefined) return;
-    let isShown = true;
-    core.roomMode(roomId).then(
-      (mode) => {
-        if (isShown) setRead({ roomId, mode });
-      },
-      (error) => logger.warn("the room's mode could not be read", { roomId, error }),
-    );
-    return () => {
-      isShown = false;
-    };
-  }, [core, roomId]);
-  return read && read.roomId === roomId ? read.mode : "Reading";
+  return useRead(core, [roomId], readMode);
 }
 
 /** Sets the room's mode; none goes back to the default. Never fails: the reader is told. */
