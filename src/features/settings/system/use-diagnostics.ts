@@ -1,5 +1,5 @@
-import { useEffect, useState } from "react";
 import { type ShowToast, useToast } from "../../../common/controls/toasts/use-toast.ts";
+import { useRead } from "../../../common/controls/use-read.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import type { VersionLines } from "../../../shared/bridge/payloads.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -8,32 +8,27 @@ const logger = new Logger("features/settings/system/use-diagnostics");
 
 export type Diagnostics = Pick<PageBridge, "versionLines" | "logFolder" | "copyDebugInformation" | "openLogFolder">;
 
-/** What `read` gives, read once for a view; none until then, and when it can't be read. */
-function useReadOnce<Answer>(read: () => Promise<Answer>, what: string): Answer | undefined {
-  const [answer, setAnswer] = useState<Answer>();
-  useEffect(() => {
-    let isShown = true;
-    read().then(
-      (given) => {
-        if (isShown) setAnswer(given);
-      },
-      (error) => {
-        if (isShown) logger.warn("the settings could not read the app's diagnostics", { what, error });
-      },
-    );
-    return () => {
-      isShown = false;
-    };
-  }, [read, what]);
-  return answer;
+async function answerOf<Answer>(ask: () => Promise<Answer>, what: string): Promise<Answer | undefined> {
+  try {
+    return await ask();
+  } catch (error) {
+    logger.warn("the settings could not read the app's diagnostics", { what, error });
+    return undefined;
+  }
+}
+
+/** What `ask` gives, read once for a view; none until then, and when it can't be read. */
+function useAnswer<Answer>(ask: () => Promise<Answer>, what: string): Answer | undefined {
+  const answer = useRead(ask, [what], answerOf<Answer>);
+  return answer === "Reading" ? undefined : answer;
 }
 
 /** The versions of the app, its core and the system. */
 export const useVersionLines = ({ versionLines }: Diagnostics): VersionLines | undefined =>
-  useReadOnce(versionLines, "versionLines");
+  useAnswer(versionLines, "versionLines");
 
 /** Where the log files lie. */
-export const useLogFolder = ({ logFolder }: Diagnostics): string | undefined => useReadOnce(logFolder, "logFolder");
+export const useLogFolder = ({ logFolder }: Diagnostics): string | undefined => useAnswer(logFolder, "logFolder");
 
 /** Gives whether the system did what was asked of it; a failure is logged. */
 async function succeeds(ask: () => Promise<boolean>, failure: string): Promise<boolean> {
