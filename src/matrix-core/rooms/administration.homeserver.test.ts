@@ -109,7 +109,7 @@ test("a room is found by its address and in the directory, and joined; the switc
   expect(await reader.roomLink(room)).toBe(`https://matrix.to/#/${encodeURIComponent(room)}?via=talvero.test`);
   expect(await reader.sharedRooms(ada.userId)).toMatchObject([{ roomId: room, name }]);
 
-  const space = await reader.createSpace("Hobbies", "");
+  const space = await reader.createSpace("Café", "");
   const kinds = async (text: string) => {
     const { scope, term, entries } = await reader.switchResults(text);
     return [
@@ -119,9 +119,10 @@ test("a room is found by its address and in the directory, and joined; the switc
     ];
   };
   expect(await kinds("harb")).toEqual(["Everything", "harb", [name]]);
-  expect(await kinds("*")).toEqual(["Spaces", "", ["Hobbies"]]);
+  expect(await kinds("*")).toEqual(["Spaces", "", ["Café"]]);
+  expect(await kinds("cafe")).toEqual(["Everything", "cafe", ["Café"]]);
   expect(await kinds("@love")).toEqual(["People", "love", ["Ada Lovelace"]]);
-  expect(await kinds("#hob")).toEqual(["TextChannels", "hob", []]);
+  expect(await kinds("#caf")).toEqual(["TextChannels", "caf", []]);
 
   await reader.setSpaceProfile(space, "Captain", { kind: "Keep" });
   expect(await reader.spaceProfile(space)).toMatchObject({ name: "Captain", nameDiffersFromGlobal: true });

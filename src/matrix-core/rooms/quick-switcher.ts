@@ -93,7 +93,7 @@ export function quickSwitcherOperations(
     async switchResults(typed: string): Promise<CoreSwitchResults> {
       const scope = SCOPES[typed.trimStart()[0] ?? ""] ?? "Everything";
       const term = (scope === "Everything" ? typed : typed.trimStart().slice(1)).trim();
-      const words = term.toLocaleLowerCase().split(/\s+/).filter(Boolean);
+      const words = plainForm(term).split(/\s+/).filter(Boolean);
       const entries = candidates(scope, words.length > 0)
         .map((candidate) => ({ ...candidate, distance: distanceOf(candidate.names, words) }))
         .filter(({ distance }) => distance < 3)
@@ -118,12 +118,19 @@ export function quickSwitcherOperations(
   };
 }
 
+/** In small letters without accents: whoever is in a hurry types "lea" for Léa. */
+const plainForm = (text: string): string =>
+  text
+    .normalize("NFD")
+    .replace(/[\u0300-\u036f]/g, "")
+    .toLowerCase();
+
 /** 0 when a name begins with what was typed, 1 when words of it do, 2 when it only holds it, 3 when it doesn't. */
 function distanceOf(names: readonly string[], words: readonly string[]): number {
   if (words.length === 0) return 0;
   let best = 3;
   for (const written of names) {
-    const name = written.toLocaleLowerCase().replace(/^[#@!]/, "");
+    const name = plainForm(written).replace(/^[#@!]/, "");
     if (name.startsWith(words.join(" "))) return 0;
     const parts = name.split(/[\s:_.-]+/);
     if (words.every((word) => parts.some((part) => part.startsWith(word)))) best = Math.min(best, 1);

@@ -54,7 +54,7 @@ export async function findMessages(
     .sort(inOrder);
 
   // Each of them stands beside every message that passes.
-  const marks = [...filters.has, ...[filters.from, filters.mentions, filters.authorTypes].filter(isOne).flat()];
+  const marks = [filters.from, filters.has, filters.mentions, filters.authorTypes].filter(isOne).flat();
   const pieces = [...words, ...marks].map(pieceOf);
 
   let found: Found[] = [];
@@ -109,8 +109,8 @@ function matches(
     time >= (filters.fromMs ?? 0) &&
     time < (filters.untilMs ?? Number.MAX_SAFE_INTEGER) &&
     (from.length === 0 || from.includes(sender)) &&
+    (has.length === 0 || has.some(isMarked)) &&
     (mentions.length === 0 || mentions.some(isMarked)) &&
-    has.every(isMarked) &&
     (authorTypes.length === 0 || authorTypes.some(isMarked)) &&
     (filters.pinned === undefined || filters.pinned === pinned.has(number)) &&
     !ignored.has(sender)

@@ -130,7 +130,7 @@ it.each<[string, Asked, readonly string[]]>([
   ["", { mentions: ["@kim:test"] }, ["see the plan of the party"]],
   ["", { mentions: ["@kim:test", "@ben:test"], has: ["Link"] }, []],
   ["", { has: ["Link"] }, ["see https://example.org"]],
-  ["", { has: ["File", "Picture"] }, ["rose.png"]],
+  ["", { has: ["Link", "Picture"] }, ["rose.png", "see https://example.org"]],
   ["", { authorTypes: ["Bot"] }, ["beep"]],
   ["", { pinned: true }, ["a party in the garden"]],
   ["person", {}, []],
