@@ -182,6 +182,21 @@ test("the dialogue of filters keeps whom it was opened with, and has the core lo
   await expect.poll(() => chipsOf(page)).toEqual([]);
   await core.asked("searchMessages", 3);
 });
+
+test("in a low window the suggestions stay clear of what is typed, and scroll", async () => {
+  const members = Array.from({ length: 30 }, (_, index) => member(`Neighbour ${index}`));
+  const core = accountThatFinds(found()).starts("members", { isDirect: false, groups: [{ role: "Member", members }] });
+  const page = await openPage(core, { width: 752, height: 400 });
+  await fieldOf(page).click();
+  await page.keyboard.type("from:");
+  const card = page.getByRole("group", { name: "From" });
+  await card.getByText("Neighbour 0").waitFor();
+  const [field, box] = [await fieldOf(page).boundingBox(), await card.boundingBox()];
+  expect(box?.y).toBeGreaterThan((field?.y ?? 0) + (field?.height ?? 0));
+  await card.getByRole("button", { name: "Neighbour 7" }).click();
+  expect(await chipsOf(page)).toEqual(["from:Neighbour 7"]);
+});
+
 test("a letter draws the field, and neither the room nor its results", async () => {
   const page = await openPage(accountThatFinds(found([rooms.seedlings, 20])), { prepare: notesDrawings });
   await fieldOf(page).fill("tea");

@@ -48,7 +48,7 @@ const POINTER_END = 14;
 /** Between a control and a card above it or centred under it. */
 const CONTROL_GAP = 4;
 /** Between a button and a card under it. */
-const BUTTON_GAP = 8;
+export const BUTTON_GAP = 8;
 /** The height of a bar's bottom line. */
 const LINE = 1;
 /** Between a bar's line and a card under it. */

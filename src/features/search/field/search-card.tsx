@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { FOCUS_AWAY } from "../../../common/controls/buttons/focus-away.ts";
 import face from "../../../common/controls/cards/card-face.module.css";
-import { clientSize, placeCard } from "../../../common/controls/cards/placing.ts";
+import { BUTTON_GAP, clientSize, placeCard, WINDOW_MARGIN } from "../../../common/controls/cards/placing.ts";
 import { classNames } from "../../../common/controls/class-names.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import styles from "./search-card.module.css";
@@ -32,7 +32,10 @@ export function SearchCard({ suggestions, frame, avatars, picks }: SearchCardPro
     const element = card.current;
     const target = frame.current?.getBoundingClientRect();
     if (!element || !target) return;
-    const place = placeCard({ kind: "UnderRightEdge", target }, element.getBoundingClientRect(), clientSize());
+    const client = clientSize();
+    // It scrolls in a low window, where it would lie over what the reader types.
+    element.style.maxHeight = `${client.height - WINDOW_MARGIN - target.bottom - BUTTON_GAP}px`;
+    const place = placeCard({ kind: "UnderRightEdge", target }, element.getBoundingClientRect(), client);
     element.style.left = `${place.left}px`;
     element.style.top = `${place.top}px`;
   });
@@ -40,6 +43,7 @@ export function SearchCard({ suggestions, frame, avatars, picks }: SearchCardPro
     <div
       ref={card}
       role="group"
+      tabIndex={-1}
       aria-label={titleOf(suggestions)}
       onMouseDown={FOCUS_AWAY.onMouseDown}
       className={classNames(face.face, styles.card)}
