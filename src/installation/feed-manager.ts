@@ -49,7 +49,9 @@ export class FeedManager implements UpdateManager {
   }
 
   async checkForUpdates(): Promise<OfferedUpdate | undefined> {
-    const { settings, platform, version, copies } = this.#parts;
+    const { settings, platform, version, copies, downloadFile } = this.#parts;
+    // A run that was cut off may have left one.
+    await rm(downloadFile, { force: true });
     const feed = openFeed(await this.#readFeed(), this.#key);
     const isOurs = feed.channel === settings.channel && feed.platform === platform;
     if (!isOurs || !isNewer(feed.version, version) || feed.version === copies.refused()) return undefined;

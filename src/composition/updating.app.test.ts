@@ -1,0 +1,160 @@
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { generateKeyPairSync } from "node:crypto";
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, inject, it } from "vitest";
+import { pack } from "../../scripts/pack.ts";
+import { findEngine } from "../desktop-shell/engine/find-engine.ts";
+import type { PageBridge } from "../shared/bridge/page-bridge.ts";
+import { openTestDesktop, type TestDesktop } from "../testing/desktop.ts";
+import { drivenPage } from "../testing/driven-page.ts";
+import { newAccount } from "../testing/homeserver.ts";
+import { until } from "../testing/shell-run.ts";
+import { signIn } from "../testing/sign-in.ts";
+
+declare const talvero: PageBridge;
+
+const LARGEST_PACKAGE = 60_000_000;
+const LARGEST_CHANGE = 5_000_000;
+
+let folder: string;
+let desktop: TestDesktop;
+let environment: NodeJS.ProcessEnv;
+let installer: string;
+let keyring: ChildProcess;
+let server: Server;
+/** How the update server answers for the package of changes, and what it waits for before it gives the feed. */
+let changes: "Missing" | "Slow" = "Missing";
+let feedMayGo: Promise<void> = Promise.resolve();
+
+const at = (...path: readonly string[]): string => join(folder, ...path);
+const versionInForce = (): string => readlinkSync(at("data/talvero/current"));
+
+/** The feed's folder as an update server offers it. */
+async function openUpdateServer(): Promise<string> {
+  server = createServer(async ({ url = "" }, response) => {
+    const name = url.slice("/talvero/feed/".length);
+    if (name.endsWith(".json")) await feedMayGo;
+    const isChanges = name.includes("-from-");
+    response.writeHead(isChanges && changes === "Missing" ? 404 : 200);
+    const bytes = readFileSync(at("feed", name));
+    const pieces = isChanges ? 20 : 1;
+    const length = Math.ceil(bytes.length / pieces);
+    for (let sent = 0; sent < bytes.length; sent += length) {
+      response.write(bytes.subarray(sent, sent + length));
+      if (isChanges) await sleep(300);
+    }
+    response.end();
+  });
+  await new Promise<void>((ready) => server.listen(0, "127.0.0.1", ready));
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "talvero-updating-"));
+  desktop = await openTestDesktop();
+  // The installed app has no test mode: its engine is asked for the port that this test drives it over.
+  writeFileSync(at("engine"), `#!/bin/sh\nexec "${findEngine(process.env)}" --remote-debugging-port=0 "$@"\n`);
+  chmodSync(at("engine"), 0o755);
+  environment = {
+    ...process.env,
+    ...desktop.environment,
+    HOME: folder,
+    XDG_DATA_HOME: at("data"),
+    XDG_CONFIG_HOME: at("config"),
+    XDG_CACHE_HOME: at("cache"),
+    TALVERO_ENGINE: at("engine"),
+  };
+  keyring = spawn("gnome-keyring-daemon", ["--foreground", "--unlock", "--components=secrets"], {
+    stdio: ["pipe", "ignore", "ignore"],
+    env: environment,
+  });
+  keyring.stdin?.end("\n");
+
+  // The quickest packing: it is a fifth larger.
+  process.env.XZ_OPT = "-0";
+  const { privateKey } = generateKeyPairSync("ed25519", {
+    publicKeyEncoding: { type: "spki", format: "pem" },
+    privateKeyEncoding: { type: "pkcs8", format: "pem" },
+  });
+  const feed = { server: await openUpdateServer(), channel: "stable", privateKey };
+  installer = await pack({ version: "1.0.0", folder: at("feed"), feed });
+  copyFileSync(at("feed/linux-x64-stable.json"), at("first-feed"));
+  await pack({ version: "2.0.0", folder: at("feed"), feed });
+  copyFileSync(at("feed/linux-x64-stable.json"), at("second-feed"));
+}, 300_000);
+
+afterAll(() => {
+  if (existsSync(at("data/talvero"))) spawnSync(installer, ["--remove"], { env: environment });
+  keyring.kill();
+  desktop.close();
+  server.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
+
+const portFile = (): string => at("config/Talvero/engine/DevToolsActivePort");
+const pageOf = (entry: string): Promise<Page> => drivenPage(portFile(), entry);
+
+function start(program: string): ChildProcess {
+  rmSync(portFile(), { force: true });
+  return spawn(program, [], { env: environment, stdio: "ignore" });
+}
+
+const ended = (app: ChildProcess): Promise<unknown> => new Promise((resolve) => app.on("exit", resolve));
+
+it("installs from one file, and is in the next version with the reader's session, also after a power cut", {
+  timeout: 400_000,
+}, async () => {
+  expect(statSync(installer).size).toBeLessThan(LARGEST_PACKAGE);
+  expect(statSync(at("feed/talvero-2.0.0-linux-x64-from-1.0.0.tar.xz")).size).toBeLessThan(LARGEST_CHANGE);
+  copyFileSync(at("first-feed"), at("feed/linux-x64-stable.json"));
+  const first = start(installer);
+  const page = await pageOf("renderer");
+  await signIn(page, await newAccount(inject("homeserver"), "nora"));
+  await page.getByRole("region", { name: "User panel" }).waitFor();
+  const entry = readFileSync(at("data/applications/Talvero.desktop"), "utf8");
+  expect(entry).toContain(`Exec="${at("data/talvero/Talvero")}"`);
+  const firstEnded = ended(first);
+  first.kill();
+  await firstEnded;
+
+  // The whole package takes its time to be laid down, and the power goes meanwhile.
+  copyFileSync(at("second-feed"), at("feed/linux-x64-stable.json"));
+  const cut = start(at("data/talvero/Talvero"));
+  await until("the new version's files", () => existsSync(at("data/talvero/versions/2.0.0.part/node")));
+  cut.kill("SIGKILL");
+  await ended(cut);
+  expect(versionInForce()).toBe("versions/1.0.0");
+
+  changes = "Slow";
+  const { promise, resolve: letFeedGo } = Promise.withResolvers<void>();
+  feedMayGo = promise;
+  start(at("data/talvero/Talvero"));
+  const words = (await pageOf("startup")).getByRole("status");
+  await words.getByText("Checking for updates…").waitFor();
+  letFeedGo();
+  await words.getByText(/^Downloading update… \d+ %$/).waitFor();
+  rmSync(portFile());
+  const after = await pageOf("renderer");
+  await after.getByRole("region", { name: "User panel" }).waitFor();
+  expect(versionInForce()).toBe("versions/2.0.0");
+  expect((await after.evaluate(() => talvero.versionLines())).app).toBe("Talvero 2.0.0");
+
+  expect(spawnSync(installer, ["--remove"], { env: environment }).status).toBe(0);
+  expect([existsSync(at("data/talvero")), existsSync(at("config/Talvero/account"))]).toEqual([false, true]);
+});
