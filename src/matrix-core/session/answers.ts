@@ -204,6 +204,17 @@ export function readWritten(answer: unknown): { readonly event_id: string } {
   return { event_id: text(record(answer)?.event_id) ?? noAnswer("event's id") };
 }
 
+/** The room that the reader has made or joined. Fails when the answer names none. */
+export function readEntered(answer: unknown): { readonly room_id: string } {
+  return { room_id: text(record(answer)?.room_id) ?? noAnswer("room's id") };
+}
+
+/** The address of a file that was uploaded. Fails when the answer has none: nobody could find the file. */
+export function readUploaded(answer: unknown): string {
+  const address = text(record(answer)?.content_uri);
+  return address?.startsWith("mxc://") ? address : noAnswer("file's address");
+}
+
 export function readMembers(answer: unknown): readonly MatrixEvent[] {
   return readList(record(answer)?.chunk, readEvent).filter((event) => event.type === "m.room.member");
 }

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { ICreateClientOpts, MatrixClient } from "matrix-js-sdk";
 import { number, record, text } from "../matrix-event.ts";
+import { readUploaded } from "./answers.ts";
 import type { Query, Transport } from "./homeserver.ts";
 import { HomeserverError, type Refusal } from "./homeserver-error.ts";
 import { Network } from "./network.ts";
@@ -165,7 +166,7 @@ export function connect(options: ConnectionOptions): Connection {
       const { http } = await client();
       if (onProgress) uploads.set(bytes, onProgress);
       try {
-        const answer = await http.authedRequest<{ content_uri: string }>(
+        const answer = await http.authedRequest(
           "POST" as never,
           "/upload",
           name === undefined ? {} : { filename: name },
@@ -176,7 +177,7 @@ export function connect(options: ConnectionOptions): Connection {
             ...endOf(undefined, signal),
           },
         );
-        return answer.content_uri;
+        return readUploaded(answer);
       } catch (error) {
         throw homeserverError(error);
       }

@@ -1,4 +1,7 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { expect, test } from "vitest";
+import { connect } from "./connection.ts";
 import { homeserverOver, type Transport } from "./homeserver.ts";
 
 test.each(["..", ".", "../../account/whoami", "a/../../b?c#d", "%2e%2e", "@ada:x"])(
@@ -38,3 +41,19 @@ test.each([null, ""])("nothing follows a page whose next one is written as %j", 
   ]);
   for (const page of pages) expect(Object.keys(page)).not.toContainEqual(expect.stringMatching(/next|end/));
 });
+
+test.each(["{}", "[]", "null", '{ "room_id": 7, "content_uri": "https://x/y" }'])(
+  "what was not made, joined or uploaded counts as a failure, though the homeserver answers %s",
+  async (answer) => {
+    const server = createServer((_, response) => response.end(answer));
+    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+    const connection = connect({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}` });
+    const homeserver = homeserverOver(connection, "@me:x");
+    const refused = { kind: "Server" };
+    await expect(homeserver.createRoom({})).rejects.toMatchObject(refused);
+    await expect(homeserver.joinRoom("!a:x")).rejects.toMatchObject(refused);
+    await expect(homeserver.upload(new Uint8Array(1), { mimeType: "a/b" })).rejects.toMatchObject(refused);
+    connection.close();
+    server.close();
+  },
+);

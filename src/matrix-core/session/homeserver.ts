@@ -1,6 +1,7 @@
 import type { Content } from "../matrix-event.ts";
 import {
   readContent,
+  readEntered,
   readContext,
   readHierarchy,
   readHistory,
@@ -80,9 +81,8 @@ function escaped(id: string): string {
  */
 export function homeserverOver(transport: Transport, userId: string) {
   const { request } = transport;
-  const get = <Answer>(path: string, query?: Query, options?: RequestOptions) =>
-    request<Answer>("GET", path, { ...options, ...(query ? { query } : {}) });
-  const contentAt = async (path: string): Promise<Content> => readContent(await get(path));
+  const get = async <Answer = Content>(path: string, query?: Query, options?: RequestOptions): Promise<Answer> =>
+    readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) })) as Answer;
   const put = <Answer = Json>(path: string, body: object) => request<Answer>("PUT", path, { body });
   const post = <Answer = Json>(path: string, body: object = {}) => request<Answer>("POST", path, { body });
 
@@ -107,12 +107,14 @@ export function homeserverOver(transport: Transport, userId: string) {
     sync: async (query: Query, options: RequestOptions) => readSync(await get("/sync", query, options)),
 
     // Rooms
-    createRoom: (body: object) => post<{ room_id: string }>("/createRoom", body),
-    joinRoom: (idOrAlias: string, via: readonly string[] = [], reason?: string) =>
-      request<{ room_id: string }>("POST", path`/join/${idOrAlias}`, {
-        query: { via, server_name: via },
-        body: reason === undefined ? {} : { reason },
-      }),
+    createRoom: async (body: object) => readEntered(await post("/createRoom", body)),
+    joinRoom: async (idOrAlias: string, via: readonly string[] = [], reason?: string) =>
+      readEntered(
+        await request("POST", path`/join/${idOrAlias}`, {
+          query: { via, server_name: via },
+          body: reason === undefined ? {} : { reason },
+        }),
+      ),
     leaveRoom: (roomId: string) => post(path`/rooms/${roomId}/leave`),
     invite: (roomId: string, person: string, reason?: string) =>
       post(path`/rooms/${roomId}/invite`, { user_id: person, reason }),
@@ -139,7 +141,7 @@ export function homeserverOver(transport: Transport, userId: string) {
       readHierarchy(await get(path`/rooms/${spaceId}/hierarchy`, query, { prefix: CLIENT_V1 })),
 
     // State
-    stateContent: (roomId: string, type: string, key = "") => contentAt(path`/rooms/${roomId}/state/${type}/${key}`),
+    stateContent: (roomId: string, type: string, key = "") => get(path`/rooms/${roomId}/state/${type}/${key}`),
     putState: async (roomId: string, type: string, key: string, content: object) =>
       readWritten(await put(path`/rooms/${roomId}/state/${type}/${key}`, content)),
     members: async (roomId: string) => readMembers(await get(path`/rooms/${roomId}/members`)),
@@ -184,7 +186,7 @@ export function homeserverOver(transport: Transport, userId: string) {
       post(path`/rooms/${roomId}/read_markers`, markers),
 
     // The account's own data
-    accountData: (type: string) => contentAt(path`/user/${userId}/account_data/${type}`),
+    accountData: (type: string) => get(path`/user/${userId}/account_data/${type}`),
     setAccountData: (type: string, content: object) => put(path`/user/${userId}/account_data/${type}`, content),
     setRoomAccountData: (roomId: string, type: string, content: object) =>
       put(path`/user/${userId}/rooms/${roomId}/account_data/${type}`, content),
@@ -193,10 +195,10 @@ export function homeserverOver(transport: Transport, userId: string) {
     deleteTag: (roomId: string, tag: string) => request("DELETE", path`/user/${userId}/rooms/${roomId}/tags/${tag}`),
 
     // People
-    profile: (person: string) => contentAt(path`/profile/${person}`),
+    profile: (person: string) => get(path`/profile/${person}`),
     setProfileField: (field: string, value: unknown) => put(path`/profile/${userId}/${field}`, { [field]: value }),
     deleteProfileField: (field: string) => request("DELETE", path`/profile/${userId}/${field}`),
-    presence: (person: string) => contentAt(path`/presence/${person}/status`),
+    presence: (person: string) => get(path`/presence/${person}/status`),
     setPresence: (presence: "online" | "unavailable" | "offline", statusText?: string) =>
       put(path`/presence/${userId}/status`, { presence, status_msg: statusText }),
     mutualRooms: (person: string, options: RequestOptions = {}) =>

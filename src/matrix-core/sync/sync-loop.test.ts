@@ -42,8 +42,9 @@ function run() {
       const answer = (more = {}): void => resolve({ next_batch: `${polls.length}`, ...NEWS, ...more });
       polls.push({ since, timeout, limitMs, answer, fail: reject });
     });
-  const versions = async (): Promise<void> => {
+  const versions = async () => {
     if (isThere) network.answered();
+    return {};
   };
   return startSyncLoop({
     homeserver: { sync, versions } as Partial<Homeserver> as Homeserver,
