@@ -1,4 +1,4 @@
-import type { MouseEvent } from "react";
+import type { KeyboardEvent, MouseEvent } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { useStore, useStorePart } from "../../../common/core/use-store.ts";
 import type { MessageItem, PollCardInfo } from "../../../shared/core-port/messages.ts";
@@ -58,35 +58,42 @@ interface PollFootButtonsProps {
   readonly onRemoveVote: () => void;
 }
 
-/** The second press of a double click is not for the button that has come to stand there meanwhile. */
+/** The second press of a double click is not for the words that have come to stand there meanwhile. */
 const onSinglePress =
   (act: () => void) =>
   ({ detail }: MouseEvent): void => {
     if (detail < 2) act();
   };
 
+/** Nor is an Enter that is still held down. */
+const onlyOnce = (event: KeyboardEvent): void => {
+  if (event.key === "Enter" && event.repeat) event.preventDefault();
+};
+
+/** A press changes the words of its button, not the button: the keyboard stays at the poll. */
 function PollFootButtons({ buttons, onLook, onVote, onRemoveVote }: PollFootButtonsProps) {
   const { showResults, vote, goBack, removeVote } = buttons;
   return (
     <div className={styles.buttons}>
-      {showResults && (
-        <Button kind="Row" type="button" onClick={() => onLook(true)}>
-          Show results
+      {(showResults || goBack) && (
+        <Button
+          kind={goBack ? "Secondary" : "Row"}
+          type="button"
+          onKeyDown={onlyOnce}
+          onClick={onSinglePress(() => onLook(!goBack))}
+        >
+          {goBack ? "Go back to vote" : "Show results"}
         </Button>
       )}
-      {vote && (
-        <Button kind="Primary" type="button" disabled={vote === "Faded"} onClick={() => onVote()}>
-          Vote
-        </Button>
-      )}
-      {goBack && (
-        <Button kind="Secondary" type="button" onClick={onSinglePress(() => onLook(false))}>
-          Go back to vote
-        </Button>
-      )}
-      {removeVote && (
-        <Button kind="Secondary" type="button" onClick={onSinglePress(onRemoveVote)}>
-          Remove Vote
+      {(vote || removeVote) && (
+        <Button
+          kind={removeVote ? "Secondary" : "Primary"}
+          type="button"
+          disabled={vote === "Faded"}
+          onKeyDown={onlyOnce}
+          onClick={onSinglePress(removeVote ? onRemoveVote : onVote)}
+        >
+          {removeVote ? "Remove Vote" : "Vote"}
         </Button>
       )}
     </div>

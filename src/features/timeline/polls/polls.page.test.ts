@@ -53,6 +53,30 @@ test("a vote goes out in the poll's order, stays chosen when it is refused, and 
   expect(await pressed()).toEqual([]);
 });
 
+test("the keyboard stays at a poll whose buttons change under it, and a key held down presses once", async () => {
+  const answers = [pollAnswer("a"), pollAnswer("b")];
+  const item = polled("Which beds?", { answers });
+  const core = roomWith(item);
+  core.answers("voteInPoll", () => {
+    core.feeds("timeline", [{ kind: "Set", index: 0, value: { ...item, poll: poll({ answers, hasVoted: true }) } }]);
+  });
+  const { page, key } = await open(core);
+  const focused = (name: string) =>
+    page.getByRole("button", { name, exact: true }).and(page.locator(":focus")).waitFor();
+  await page.getByRole("button", { name: "a", exact: true }).click();
+  await page.getByRole("button", { name: "Show results" }).focus();
+  await key("Enter");
+  await focused("Go back to vote");
+  await key("Enter");
+  await focused("Show results");
+  await key("Tab");
+  await page.keyboard.down("Enter");
+  await focused("Remove Vote");
+  await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  expect([core.sent("voteInPoll").length, core.sent("removePollVote").length]).toEqual([1, 0]);
+});
+
 test("one timer tells all polls the time, and its tick draws nothing but them", async () => {
   const endsAtMs = Date.UTC(2026, 0, 5, 12);
   const core = roomWith(polled("First?", { endsAtMs }), message(people.jonas, "Well"), polled("Second?", { endsAtMs }));
