@@ -21,7 +21,7 @@ import { TitleRow } from "./title-row.tsx";
 
 const logger = new Logger("features/rooms/lists/channel-list");
 
-interface ChannelListProps {
+export interface ChannelListProps {
   readonly core: Core;
   readonly chosenPlace: ChosenPlaceStore;
   readonly avatars: AvatarImages;

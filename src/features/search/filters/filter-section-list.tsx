@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useMemo } from "react";
+import { type ComponentProps, type ReactNode, useId, useMemo } from "react";
 import { Picker } from "../../../common/controls/fields/picker.tsx";
 import type { PickerOption } from "../../../common/controls/fields/picker-choice.ts";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
@@ -43,60 +43,67 @@ export function FilterSectionList({ sections, members, onChange }: FilterSection
   const mentioned = useMemo(() => peopleOptions(mentions, members), [mentions, members]);
   return (
     <>
-      <FilterSection name="From" sentence="Sent by any of the selected users">
-        <Picker
-          label="From"
-          kind="Many"
-          placeholder="Anyone"
-          options={senders}
-          chosen={from}
-          onChoose={(keys) => change({ from: keys as readonly UserId[] })}
-        />
-      </FilterSection>
-      <FilterSection name="Has" sentence="Includes any of the selected types of data">
-        <Picker
-          label="Has"
-          kind="Many"
-          placeholder="Any content"
-          options={CONTENT_OPTIONS}
-          chosen={has}
-          onChoose={(keys) => change({ has: keys as readonly SearchContent[] })}
-        />
-      </FilterSection>
-      <FilterSection name="Mentions" sentence="Mentions any of the selected users">
-        <Picker
-          label="Mentions"
-          kind="Many"
-          placeholder="Anyone"
-          options={mentioned}
-          chosen={mentions}
-          onChoose={(keys) => change({ mentions: keys as readonly UserId[] })}
-        />
-      </FilterSection>
+      <PickerSection
+        name="From"
+        sentence="Sent by any of the selected users"
+        kind="Many"
+        placeholder="Anyone"
+        options={senders}
+        chosen={from}
+        onChoose={(keys) => change({ from: keys as readonly UserId[] })}
+      />
+      <PickerSection
+        name="Has"
+        sentence="Includes any of the selected types of data"
+        kind="Many"
+        placeholder="Any content"
+        options={CONTENT_OPTIONS}
+        chosen={has}
+        onChoose={(keys) => change({ has: keys as readonly SearchContent[] })}
+      />
+      <PickerSection
+        name="Mentions"
+        sentence="Mentions any of the selected users"
+        kind="Many"
+        placeholder="Anyone"
+        options={mentioned}
+        chosen={mentions}
+        onChoose={(keys) => change({ mentions: keys as readonly UserId[] })}
+      />
       <FilterSection name="Date" sentence="When the message was sent">
         <FilterDates sections={sections} onChange={onChange} />
       </FilterSection>
-      <FilterSection name="Author Type" sentence="Sent by any of the selected types of author">
-        <Picker
-          label="Author Type"
-          kind="Many"
-          placeholder="e.g. Bot"
-          options={AUTHOR_TYPE_OPTIONS}
-          chosen={authorTypes}
-          onChoose={(keys) => change({ authorTypes: keys as readonly SearchAuthorType[] })}
-        />
-      </FilterSection>
-      <FilterSection name="Pinned" sentence="If the message is pinned or not">
-        <Picker
-          label="Pinned"
-          kind="AtMostOne"
-          placeholder="e.g. True"
-          options={PINNED_OPTIONS}
-          chosen={pinned === undefined ? undefined : String(pinned)}
-          onChoose={(key) => change({ pinned: key === undefined ? undefined : key === "true" })}
-        />
-      </FilterSection>
+      <PickerSection
+        name="Author Type"
+        sentence="Sent by any of the selected types of author"
+        kind="Many"
+        placeholder="e.g. Bot"
+        options={AUTHOR_TYPE_OPTIONS}
+        chosen={authorTypes}
+        onChoose={(keys) => change({ authorTypes: keys as readonly SearchAuthorType[] })}
+      />
+      <PickerSection
+        name="Pinned"
+        sentence="If the message is pinned or not"
+        kind="AtMostOne"
+        placeholder="e.g. True"
+        options={PINNED_OPTIONS}
+        chosen={pinned === undefined ? undefined : String(pinned)}
+        onChoose={(key) => change({ pinned: key === undefined ? undefined : key === "true" })}
+      />
     </>
+  );
+}
+
+type PickerOf<Props> = Props extends unknown ? Omit<Props, "label"> : never;
+type PickerSectionProps = Omit<FilterSectionProps, "children"> & PickerOf<ComponentProps<typeof Picker>>;
+
+/** A section whose filter is chosen from a list. */
+function PickerSection({ name, sentence, ...picker }: PickerSectionProps) {
+  return (
+    <FilterSection name={name} sentence={sentence}>
+      <Picker label={name} {...picker} />
+    </FilterSection>
   );
 }
 

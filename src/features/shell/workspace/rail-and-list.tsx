@@ -1,24 +1,12 @@
-import { memo, type ReactNode, type Ref } from "react";
-import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
-import type { Core } from "../../../common/core/core.ts";
-import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
-import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import { memo, type Ref } from "react";
 import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
-import type { System } from "../../../common/core/system.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { ExploreSidebar } from "../../joining/explore-sidebar.tsx";
 import { SpaceRail } from "../../rail/space-rail.tsx";
-import { ChannelList } from "../../rooms/lists/channel-list.tsx";
+import { ChannelList, type ChannelListProps } from "../../rooms/lists/channel-list.tsx";
 import styles from "./workspace.module.css";
 
-interface RailAndListProps {
-  readonly core: Core;
-  readonly chosenPlace: ChosenPlaceStore;
-  readonly avatars: AvatarImages;
-  readonly clock: () => number;
-  readonly system: System;
-  readonly requests: RoomRequests;
-  readonly slots: { readonly find: ReactNode };
+interface RailAndListProps extends ChannelListProps {
   readonly explore: ExploreShown;
   readonly listRef: Ref<HTMLDivElement>;
 }
