@@ -64,6 +64,7 @@ test("two people see each other's names, statuses and presence", async () => {
 test("members stand in the groups of their roles, and a moderator can do what the role allows", async () => {
   const [kim, ada, ben] = await Promise.all([person("kim"), person("ada"), person("ben")]);
   const room = await kim.createRoom({ name: "club", open: true });
+  await ben.setDisplayName("Ben Okri");
   for (const guest of [ada, ben]) await guest.join(room);
   const reader = await syncedReader(kim);
   const members = latest<MemberGroups>((take) => reader.followMembers(room, take));
@@ -99,14 +100,17 @@ test("members stand in the groups of their roles, and a moderator can do what th
   expect(rows.find((row) => row.action === "BanMembers")).toMatchObject({ needed: { role: "Moderator" } });
 
   expect((await reader.memberAccount(room, ben.userId)).joinedAtMs).toBeGreaterThan(0);
+  await reader.kick(room, ben.userId);
   await reader.ban(room, ben.userId, "too loud");
   await until(shape, (groups) => groups?.length === 2);
+  const banned = { userId: ben.userId, displayName: "Ben Okri" };
   expect(await reader.bannedMembers(room)).toMatchObject([
-    { person: { userId: ben.userId }, by: { userId: kim.userId }, reason: "too loud" },
+    { person: banned, by: { userId: kim.userId }, reason: "too loud" },
   ]);
   expect(await reader.personRights(room, ben.userId)).toMatchObject({ canKick: false, canBan: false });
   await reader.unban(room, ben.userId);
   expect(await reader.personRights(room, ben.userId)).toMatchObject({ canKick: false, canBan: true });
+  expect(await reader.personCard(ben.userId, room)).toMatchObject(banned);
 });
 
 test("who somebody is can be told while the homeserver keeps its answers to itself", async () => {

@@ -129,7 +129,8 @@ export class RoomStore {
       .map((row) => JSON.parse(row.event));
   }
 
-  setState(room: number, event: MatrixEvent | StrippedEvent): void {
+  setState(room: number, told: MatrixEvent | StrippedEvent): void {
+    const event = isRemoval(told) ? withLastFace(told, this.state(room, told.type, told.state_key)) : told;
     const membership = event.type === "m.room.member" ? (event.content.membership ?? "leave") : null;
     this.#database.run(
       `INSERT INTO state (room, type, state_key, event, membership) VALUES (?, ?, ?, ?, ?)
@@ -255,4 +256,20 @@ function membershipOf(event: MatrixEvent): Membership {
   return membership === "join" || membership === "invite" || membership === "knock" || membership === "ban"
     ? membership
     : "leave";
+}
+
+const isRemoval = ({ type, content }: MatrixEvent | StrippedEvent): boolean =>
+  type === "m.room.member" && (content.membership === "leave" || content.membership === "ban");
+
+/**
+ * A kick, a ban and its end name nobody. The event before them does, unless it was another of them: then the name and
+ * picture stay by which the room knew the person.
+ */
+function withLastFace(
+  removal: MatrixEvent | StrippedEvent,
+  known: MatrixEvent | undefined,
+): MatrixEvent | StrippedEvent {
+  const unsigned = "unsigned" in removal ? removal.unsigned : undefined;
+  const last = known && isRemoval(known) ? known.unsigned?.prev_content : known?.content;
+  return { ...removal, unsigned: { ...unsigned, prev_content: { ...last, ...unsigned?.prev_content } } };
 }
