@@ -26,7 +26,7 @@ function coreSources(): string {
 }
 
 /** Builds a Node program: one file for each entry, everything but the kept packages inside. */
-export async function buildProgram(outDir: string, input: Record<string, string>, extension = "js"): Promise<void> {
+async function buildProgram(outDir: string, input: Record<string, string>, extension = "js"): Promise<void> {
   await build({
     ...SHARED,
     define: {

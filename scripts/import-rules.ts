@@ -28,7 +28,7 @@ const MAIN_FEATURES = {
 const MAIN_FEATURE_FOLDERS = Object.keys(MAIN_FEATURES);
 
 /** The map of the source: every folder that has rules of its own, the narrower ones first. */
-export const AREAS: readonly Area[] = [
+const AREAS: readonly Area[] = [
   {
     folder: "testing",
     what: "the scripted core, the stub bridge, the drivers of homeserver, page and app; for tests only",
@@ -191,7 +191,7 @@ function circlesIn(imports: ReadonlyMap<string, readonly string[]>): string[] {
 }
 
 /** One line for each thing that breaks the rules, given the files below `src`. */
-export function brokenRules(source: string): string[] {
+function brokenRules(source: string): string[] {
   const found: string[] = [];
   const imports = new Map<string, string[]>();
   for (const name of globSync("**/*.{ts,tsx}", { cwd: source })) {

@@ -30,7 +30,7 @@ function spawnServant(command: readonly string[], signal: "TERM" | "KILL", optio
 }
 
 /** Whether there is a tree to start a homeserver from. */
-export function isSetUp(): boolean {
+function isSetUp(): boolean {
   return existsSync(join(TREE, SERVER_MODULE));
 }
 

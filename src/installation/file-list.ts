@@ -11,7 +11,7 @@ export const FILE_LIST = "files.json";
 const PIECE_BYTES = 1 << 20;
 const FILES_AT_ONCE = 16;
 
-export async function readFileList(folder: string): Promise<FileList> {
+async function readFileList(folder: string): Promise<FileList> {
   return JSON.parse(await readFile(join(folder, FILE_LIST), "utf8")) as FileList;
 }
 

@@ -1,7 +1,7 @@
 /** The levels of a log line, finest first, each with the code that stands for it in the line. */
-export const LEVEL_CODES = { trace: "VRB", debug: "DBG", info: "INF", warn: "WRN", error: "ERR" } as const;
+const LEVEL_CODES = { trace: "VRB", debug: "DBG", info: "INF", warn: "WRN", error: "ERR" } as const;
 
-export type LogLevel = keyof typeof LEVEL_CODES;
+type LogLevel = keyof typeof LEVEL_CODES;
 
 /** Details of a log record by name. They are written in the order in which they were given. */
 export type LogFields = Readonly<Record<string, unknown>>;
@@ -28,7 +28,7 @@ export const RENDERER_LOG_PREFIX = "talvero-renderer-";
 export const LOG_PREFIXES = [CORE_LOG_PREFIX, HOST_LOG_PREFIX, MAIN_LOG_PREFIX, RENDERER_LOG_PREFIX];
 
 /** The most records that wait for a sink. */
-export const EARLY_LIMIT = 1000;
+const EARLY_LIMIT = 1000;
 
 let currentSink: LogSink | undefined;
 const earlyRecords: LogRecord[] = [];
@@ -101,7 +101,7 @@ export function localTime(time: number): string {
 }
 
 /** The text of a field's value. An error shows its name, its kind when it has one, and its message. */
-export function fieldText(value: unknown): string {
+function fieldText(value: unknown): string {
   try {
     if (typeof value === "string") return value;
     if (value instanceof Error) {

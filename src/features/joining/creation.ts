@@ -10,7 +10,7 @@ const CREATE_PROBLEMS: ProblemLines = {
 };
 
 /** What the reader is told of a room, space, channel or category that could not be made. */
-export const createProblemOf = (error: unknown): string =>
+const createProblemOf = (error: unknown): string =>
   problemLineOf(CREATE_PROBLEMS, error) ?? "It could not be created. The log holds the details.";
 
 /** Whether something of that name can be made now. */

@@ -9,8 +9,7 @@ import type { DirectoryRoom } from "../../shared/core-port/rooms.ts";
 import styles from "./explore-card.module.css";
 
 /** How many people are in a room: "1,234 Members". */
-export const membersText = (count: number): string =>
-  `${count.toLocaleString("en-GB")} ${count === 1 ? "Member" : "Members"}`;
+const membersText = (count: number): string => `${count.toLocaleString("en-GB")} ${count === 1 ? "Member" : "Members"}`;
 
 interface ExploreCardProps {
   readonly room: DirectoryRoom;

@@ -6,7 +6,7 @@ import type { RoomPreview } from "../../shared/core-port/rooms.ts";
 import styles from "./room-preview-card.module.css";
 
 /** What a room is and how many are in it, as far as the homeserver says. */
-export function previewFacts({ isSpace, memberCount }: Pick<RoomPreview, "isSpace" | "memberCount">): string {
+function previewFacts({ isSpace, memberCount }: Pick<RoomPreview, "isSpace" | "memberCount">): string {
   const kind = isSpace ? "Space" : "Room";
   return memberCount === undefined ? kind : `${kind} · ${memberCount} ${memberCount === 1 ? "member" : "members"}`;
 }

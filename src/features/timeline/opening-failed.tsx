@@ -21,7 +21,7 @@ export function OpeningFailed({ room, timeline, onTryAgain }: OpeningFailedProps
   );
 }
 
-export function openingFailedText(
+function openingFailedText(
   room: Pick<RoomSummary, "isDm" | "isGroupDm" | "isBridged"> | undefined,
   timeline: TimelineKind,
 ): string {

@@ -9,7 +9,7 @@ const MOST_RECENT = 30;
 const FIRST: RememberedPlaces = { shown: { kind: "Home" }, spaceRooms: {} };
 
 /** Where the reader was, so that the next start shows it again. Each write fails with "Store" when it is not kept. */
-export interface Places {
+interface Places {
   read(): RememberedPlaces;
   rememberPlace(place: Place): void;
   rememberRoom(place: Place, roomId: string): void;

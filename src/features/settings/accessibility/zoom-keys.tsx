@@ -11,7 +11,7 @@ import { ACCESSIBILITY_WORDS } from "../failure-words.ts";
 const logger = new Logger("features/settings/accessibility/zoom-keys");
 
 /** The next mark in the pressed direction, also from between two marks; none past the last. `marks` rise. */
-export function steppedZoom(
+function steppedZoom(
   action: Exclude<ZoomAction, "ResetZoom">,
   zoom: number,
   marks: readonly number[],

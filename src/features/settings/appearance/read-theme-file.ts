@@ -2,7 +2,7 @@ import { isAccent } from "../../../shared/look/colour-rules.ts";
 import { lengths, tokenValues } from "../../../shared/look/token-values.ts";
 import type { ThemeFileValues } from "./theme-file-values.ts";
 
-export type ThemeFileReading =
+type ThemeFileReading =
   { readonly kind: "Read"; readonly values: ThemeFileValues } | { readonly kind: "Refused"; readonly reason: string };
 
 const DISPLAYS = new Map<unknown, ThemeFileValues["messageDisplay"]>([

@@ -3,7 +3,7 @@ import type { SectionWords, Subsection } from "./section-words.ts";
 import { bySection, subEntriesOf } from "./sections.ts";
 
 /** What a search has found of a section. */
-export interface SectionFinding {
+interface SectionFinding {
   /** The headings that the navigation lists under the section. */
   readonly subEntries: readonly Subsection[];
   /** The marks of the headings and rows that were found; none where the section as a whole was. */
@@ -11,7 +11,7 @@ export interface SectionFinding {
 }
 
 /** What a section holds of what the reader typed; nothing when that is not in it. */
-export function findInSection(words: SectionWords, term: string): SectionFinding | undefined {
+function findInSection(words: SectionWords, term: string): SectionFinding | undefined {
   const wanted = searchTermOf(term);
   const subsections = subEntriesOf(words);
   if (holdsTerm(words.name, wanted)) return { subEntries: subsections, landing: [] };

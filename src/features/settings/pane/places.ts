@@ -4,7 +4,7 @@ import type { Subsection } from "../navigation/section-words.ts";
 export const PASSED_TOLERANCE = 0.5;
 
 /** A drawn heading and the scroll position at which it stands where the first one stands at the pane's top. */
-export interface PlacedHeading {
+interface PlacedHeading {
   readonly id: string;
   readonly place: number;
 }

@@ -12,7 +12,7 @@ export function markShares(marks: readonly SliderMark[]): readonly number[] {
 }
 
 /** The place of the number nearest to the target: of two as near, the first. */
-export function nearestIndex(numbers: readonly number[], target: number): number {
+function nearestIndex(numbers: readonly number[], target: number): number {
   const distances = numbers.map((number) => Math.abs(number - target));
   return Math.max(0, distances.indexOf(Math.min(...distances)));
 }

@@ -15,7 +15,7 @@ import { shiftHeld } from "./shift-held.ts";
 type ActingCardKind = "Menu" | "Picker";
 
 /** The menu or reaction picker of one message: a list shows one at a time. */
-export interface OpenCard {
+interface OpenCard {
   readonly kind: ActingCardKind;
   readonly itemId: ItemId;
   readonly anchor: CardAnchor;

@@ -15,7 +15,7 @@ export interface ViewReport {
 }
 
 /** The messages that the reader has not seen. */
-export interface UnreadRun {
+interface UnreadRun {
   readonly firstEventId: EventId;
   readonly sinceMs: number;
   readonly count: number;
@@ -23,7 +23,7 @@ export interface UnreadRun {
 }
 
 /** A message that came while the list was open. */
-export interface Arrival {
+interface Arrival {
   /** Absent for what the reader has just sent from here. */
   readonly eventId?: EventId | undefined;
   readonly sentMs: number;

@@ -18,12 +18,12 @@ export interface Player {
   readonly stop: () => void;
 }
 
-export interface FileRequest {
+interface FileRequest {
   readonly key: TimelineKey;
   readonly itemId: ItemId;
 }
 
-export type PlayedFile = PictureStore<FileRequest>;
+type PlayedFile = PictureStore<FileRequest>;
 
 /** What the rows of one timeline play their files with. */
 export interface RowPlayers {

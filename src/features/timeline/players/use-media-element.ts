@@ -44,7 +44,7 @@ export interface MediaControls {
   readonly setVolume: (share: number) => void;
 }
 
-export interface FollowedMedia {
+interface FollowedMedia {
   readonly state: PlayerState;
   /** These stay the same, and do nothing while no element shows. */
   readonly controls: MediaControls;

@@ -10,7 +10,7 @@ import styles from "./sender-button.module.css";
 type Sender = Pick<MessageItem, "senderId" | "senderName" | "senderAvatarIndex" | "senderInitials" | "senderAvatarUrl">;
 
 /** Whoever sent a message, as a person; nobody for a row without a sender. */
-export function senderFace(item: Sender): PersonFace | undefined {
+function senderFace(item: Sender): PersonFace | undefined {
   if (item.senderId === undefined) return undefined;
   return {
     userId: item.senderId,
