@@ -1,6 +1,9 @@
 import type { Database } from "./database.ts";
 
-/** Small values in a database's `meta` table, as JSON, each under the name of the family that keeps it ("rooms/places"). */
+/**
+ * Small values in a database's `meta` table, as JSON, each under the name of the family that keeps it ("rooms/places").
+ * They outlive the build that kept them: a value that takes another form takes another name.
+ */
 export function keptValue<Value>(database: Database, name: string): Value | undefined {
   const row = database.get<{ value: string }>("SELECT value FROM meta WHERE name = ?", name);
   return row && JSON.parse(row.value);
