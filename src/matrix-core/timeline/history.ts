@@ -176,6 +176,7 @@ export async function roomHistory(
           liveSegment = last.segment;
           isBehind = false;
           isCut = false;
+          return;
         }
         if (found !== undefined || !run || asked) return;
         await source.page(roomId, run, "forwards", FETCHED_EVENTS);

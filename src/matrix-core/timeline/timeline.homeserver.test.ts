@@ -100,6 +100,19 @@ test("a room opens around an old message and reads on to the present", async () 
   await expect(follow(room, "$nowhere")).rejects.toMatchObject({ kind: "NotFound" });
 });
 
+test("a room that opened around its newest message is whole afterwards", async () => {
+  const [kim, ada] = await pair();
+  const room = await ada.createRoom({ invite: [kim] });
+  await kim.join(room);
+  const ids = await ada.chatter(room, 5);
+  const { follow } = await reader(kim);
+  const { timeline, reach } = await follow(room, ids.at(-1));
+  expect(await timeline.paginateForwards(20)).toBe(true);
+  await ada.say(room, "news");
+  await reach((rows) => rows.at(-1)?.body === "news");
+  expect((await follow(room)).texts()).toEqual([...ids.map((_, index) => `message ${index + 1}`), "news"]);
+});
+
 test("what was said while the reader was away joins on, or is left behind by whoever stands at the end", async () => {
   const [kim, ada] = await pair();
   const room = await ada.createRoom({ open: true });
