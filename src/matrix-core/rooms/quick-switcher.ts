@@ -20,6 +20,7 @@ const MEMBERS_STAND_MS = 60_000;
 
 interface Candidate {
   readonly entry: Entry;
+  /** In their plain form. */
   readonly names: readonly string[];
   readonly lastActivity: number;
   /** Somebody whom the reader only shares a room with comes after everything that is theirs. */
@@ -32,9 +33,9 @@ export function quickSwitcherOperations(
   book: RoomBook,
   recentRooms: () => readonly string[],
 ) {
-  let members: readonly PersonFace[] = [];
+  let members: readonly Candidate[] = [];
   let membersReadAt = 0;
-  const membersOfRooms = (): readonly PersonFace[] => {
+  const membersOfRooms = (): readonly Candidate[] => {
     if (Date.now() - membersReadAt < MEMBERS_STAND_MS) return members;
     membersReadAt = Date.now();
     members = database
@@ -46,7 +47,10 @@ export function quickSwitcherOperations(
         ownId,
         MOST_MEMBERS,
       )
-      .map(({ state_key, name, picture }) => personFace(state_key, text(name), text(picture)));
+      .map(({ state_key, name, picture }) => {
+        const person = personFace(state_key, text(name), text(picture));
+        return { ...personCandidate(person, 0), isDistant: true };
+      });
     return members;
   };
 
@@ -56,11 +60,14 @@ export function quickSwitcherOperations(
   const roomCandidate = ({ summary, lastActivity }: RoomEntry): Candidate => {
     const { roomId, displayName, partnerId, avatarUrl } = summary;
     if (partnerId !== undefined) {
-      const person = personFace(partnerId, displayName, avatarUrl);
-      return { entry: { kind: "Person", person }, names: [displayName, partnerId], lastActivity };
+      return personCandidate(personFace(partnerId, displayName, avatarUrl), lastActivity);
     }
     const place = summary.isDm ? undefined : book.placeOf(roomId);
-    return { entry: present({ kind: "Room" as const, room: summary, place }), names: [displayName], lastActivity };
+    return {
+      entry: present({ kind: "Room" as const, room: summary, place }),
+      names: [plainForm(displayName)],
+      lastActivity,
+    };
   };
 
   const candidates = (scope: SwitchScope, isSearch: boolean): Candidate[] => {
@@ -75,16 +82,12 @@ export function quickSwitcherOperations(
     if (scope === "Everything" || scope === "Spaces") {
       book.spaces.spaces.forEach((mapped, index) => {
         const space = spaceSummaryOf(book, mapped);
-        found.push({ entry: { kind: "Space", space }, names: [space.displayName], lastActivity: -index });
+        found.push({ entry: { kind: "Space", space }, names: [plainForm(space.displayName)], lastActivity: -index });
       });
     }
     if (isSearch && (scope === "Everything" || scope === "People")) {
       const known = new Set(found.map(({ entry }) => entry.person?.userId));
-      for (const person of membersOfRooms()) {
-        if (known.has(person.userId)) continue;
-        const names = [person.displayName, person.userId];
-        found.push({ entry: { kind: "Person", person }, names, lastActivity: 0, isDistant: true });
-      }
+      found.push(...membersOfRooms().filter(({ entry }) => !known.has(entry.person?.userId)));
     }
     return found;
   };
@@ -125,12 +128,18 @@ const plainForm = (text: string): string =>
     .replace(/[\u0300-\u036f]/g, "")
     .toLowerCase();
 
+const personCandidate = (person: PersonFace, lastActivity: number): Candidate => ({
+  entry: { kind: "Person", person },
+  names: [person.displayName, person.userId].map(plainForm),
+  lastActivity,
+});
+
 /** 0 when a name begins with what was typed, 1 when words of it do, 2 when it only holds it, 3 when it doesn't. */
 function distanceOf(names: readonly string[], words: readonly string[]): number {
   if (words.length === 0) return 0;
   let best = 3;
   for (const written of names) {
-    const name = plainForm(written).replace(/^[#@!]/, "");
+    const name = written.replace(/^[#@!]/, "");
     if (name.startsWith(words.join(" "))) return 0;
     const parts = name.split(/[\s:_.-]+/);
     if (words.every((word) => parts.some((part) => part.startsWith(word)))) best = Math.min(best, 1);
