@@ -169,6 +169,22 @@ test("a redaction takes the words away for good, and leaves a room what it rests
   expect(events.redact(room, message("$9", { type: "m.room.redaction", redacts: "$unknown" }))).toBeUndefined();
 });
 
+test("what was sent by a clock that is ahead takes its place among the others once it has come back", () => {
+  const vote = (id: string, time: number) => ({
+    event: message(id, {
+      origin_server_ts: time,
+      content: { "m.relates_to": { rel_type: "m.reference", event_id: "$poll" } },
+    }),
+  });
+  events.addLoose(room, [vote("$own", 900)]);
+  events.appendLive(room, [vote("$own", 10), vote("$later", 20)], undefined);
+  const order = events.related("$poll", "m.reference").map(({ event }) => [event.event_id, event.origin_server_ts]);
+  expect(order).toEqual([
+    ["$own", 10],
+    ["$later", 20],
+  ]);
+});
+
 test("nothing of another room touches a message", () => {
   const other = new RoomStore(database).ensure("!other:x");
   const about = (id: string, type: string): MatrixEvent =>

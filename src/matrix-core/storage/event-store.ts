@@ -276,14 +276,7 @@ export class EventStore {
       position += 1;
       if (this.#insert(room, live, position, incoming)) continue;
       // Paging or opening around an event was faster: the event belongs to the live run now.
-      this.#database.run(
-        "UPDATE event SET segment = ?, position = ? WHERE event_id = ? AND room = ? AND segment <> ?",
-        live,
-        position,
-        incoming.event.event_id,
-        room,
-        live,
-      );
+      if (this.#segmentOf(room, incoming.event.event_id) !== live) this.#move(room, live, position, incoming);
     }
     return hasGap;
   }
@@ -431,16 +424,23 @@ export class EventStore {
   }
 
   /** Puts a loose event in its place; says whether it was one. */
-  #claim(room: number, segment: number, position: number, { event }: IncomingEvent): boolean {
-    return (
-      this.#database.run(
-        "UPDATE event SET segment = ?, position = ? WHERE event_id = ? AND room = ? AND segment = ?",
-        segment,
-        position,
-        event.event_id,
-        room,
-        LOOSE,
-      ) > 0
+  #claim(room: number, segment: number, position: number, incoming: IncomingEvent): boolean {
+    const isLoose = this.#segmentOf(room, incoming.event.event_id) === LOOSE;
+    if (isLoose) this.#move(room, segment, position, incoming);
+    return isLoose;
+  }
+
+  /** Moves a known event. One that was sent from here had the time of our own clock, and has the homeserver's now. */
+  #move(room: number, segment: number, position: number, { event }: IncomingEvent): void {
+    this.#database.run(
+      `UPDATE event SET segment = ?, position = ?, time = ?, event = json_set(event, '$.origin_server_ts', ?)
+       WHERE event_id = ? AND room = ?`,
+      segment,
+      position,
+      event.origin_server_ts,
+      event.origin_server_ts,
+      event.event_id,
+      room,
     );
   }
 
