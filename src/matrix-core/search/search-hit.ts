@@ -8,6 +8,9 @@ import type { RoomView } from "../timeline/room-view.ts";
 /** The letters before and after the first match that a hit shows. */
 const AROUND_MATCH = 120;
 
+/** Longer words may be cut. */
+const LONG_WORD = 30;
+
 /** A found message as the results show it. */
 export function hitOf(
   stored: StoredEvent,
@@ -30,8 +33,8 @@ export function hitRuns(text: string, words: readonly string[]): readonly HitRun
   const places = lower.length === text.length ? words.flatMap((word) => placesOf(lower, word)) : [];
   places.sort((a, b) => a.start - b.start);
   const first = places[0]?.start ?? 0;
-  const start = first > AROUND_MATCH ? first - AROUND_MATCH : 0;
-  const end = Math.min(text.length, Math.max(first, 0) + 2 * AROUND_MATCH);
+  const start = first > AROUND_MATCH ? cutNear(text, first - AROUND_MATCH) : 0;
+  const end = cutNear(text, first + 2 * AROUND_MATCH);
   const runs: HitRun[] = [];
   let at = start;
   const add = (to: number, isMatch: boolean): void => {
@@ -49,6 +52,14 @@ export function hitRuns(text: string, words: readonly string[]): readonly HitRun
   const tail = runs.at(-1);
   if (at < text.length && tail) runs[runs.length - 1] = { ...tail, text: `${tail.text}…` };
   return runs;
+}
+
+/** A place at or shortly before the given one that parts no word, or at least no character. */
+function cutNear(text: string, place: number): number {
+  if (place >= text.length) return text.length;
+  const blank = text.lastIndexOf(" ", place);
+  if (blank > place - LONG_WORD) return blank;
+  return /^[\uDC00-\uDFFF]/.test(text.slice(place, place + 1)) ? place - 1 : place;
 }
 
 function placesOf(text: string, word: string): { readonly start: number; readonly end: number }[] {

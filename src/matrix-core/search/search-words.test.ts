@@ -34,5 +34,14 @@ test("a hit shows what matched, and of a long text the part around it", () => {
   const long = hitRuns(`${"x".repeat(500)} rose ${"y".repeat(500)}`, ["rose"]);
   expect(long.map((run) => run.text).join("").length).toBeLessThan(400);
   expect(long.map((run) => run.isMatch)).toEqual([false, true, false]);
+  const textOf = (text: string) =>
+    hitRuns(text, ["rose"])
+      .map((run) => run.text)
+      .join("");
+  expect(textOf(`${"evening ".repeat(50)}rose${" morning".repeat(50)}`)).toMatch(/^…( evening)+ rose( morning)+…$/);
+  expect([0, 1].map((shift) => textOf(`${"x".repeat(shift)}${"🌹".repeat(200)}rose`).isWellFormed())).toEqual([
+    true,
+    true,
+  ]);
   expect(hitRuns("", ["a"])).toEqual([]);
 });
