@@ -24,7 +24,7 @@ const stay = (): void => {};
 /** What a member may do in the room, which role they have, and how they came there. */
 export function ModViewBody({ host, person, roomId, read }: ModViewBodyProps) {
   const { core, avatars, readerId } = host;
-  const { moderation, account, rows, reread } = read;
+  const { moderation, account, rows } = read;
   const [showsAll, setShowsAll] = useState(false);
   const keptFocus = useFocusOnFirst();
   if (moderation === "Reading" || !moderation || rows === "Reading") return null;
@@ -41,7 +41,7 @@ export function ModViewBody({ host, person, roomId, read }: ModViewBodyProps) {
           {all.length > 0 && <ModPermissions elevated={elevated} count={all.length} onAll={() => setShowsAll(true)} />}
           {roleLineHolds(permissions) && (
             <Section title="Roles">
-              <PersonRoleLine {...{ core, roomId, person, readerId, permissions }} onLeave={stay} onChanged={reread} />
+              <PersonRoleLine {...{ core, roomId, person, readerId, permissions }} onLeave={stay} />
             </Section>
           )}
           {accountRows.length > 0 && (

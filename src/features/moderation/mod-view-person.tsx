@@ -26,19 +26,14 @@ interface ModViewPersonProps {
   readonly rights: PersonRights | undefined;
   readonly onMessage: () => void;
   readonly onClose: () => void;
-  /** Runs once the person was kicked or banned. */
-  readonly onChanged: () => void;
 }
 
 /** The card of the member with what can be done at once. */
-export function ModViewPerson({ host, person, roomId, rights, onMessage, onClose, onChanged }: ModViewPersonProps) {
+export function ModViewPerson({ host, person, roomId, rights, onMessage, onClose }: ModViewPersonProps) {
   const { core, avatars, system } = host;
   const dialogs = useDialogLayer();
   const toast = useToast();
   const face = useAvatarContent(avatars, person, AVATAR_SIZES.Preview);
-  const moderate = async (afterAsking: typeof kickAfterAsking): Promise<void> => {
-    if (await afterAsking(core, dialogs, toast, roomId, person)) onChanged();
-  };
   return (
     <section aria-label={person.displayName} className={styles.card}>
       <header className={styles.head}>
@@ -58,14 +53,14 @@ export function ModViewPerson({ host, person, roomId, rights, onMessage, onClose
           label="Kick"
           enabled={rights !== undefined && mayKick(rights)}
           hindrance={hindranceOf(rights, "canKick")}
-          onPress={() => void moderate(kickAfterAsking)}
+          onPress={() => void kickAfterAsking(core, dialogs, toast, roomId, person)}
         />
         <Cell
           icon="Gavel"
           label="Ban"
           enabled={rights !== undefined && mayBan(rights)}
           hindrance={hindranceOf(rights, "canBan")}
-          onPress={() => void moderate(banAfterAsking)}
+          onPress={() => void banAfterAsking(core, dialogs, toast, roomId, person)}
         />
         <Cell icon="IdSquare" label="Copy ID" enabled onPress={() => void copyUserId(system, toast, person.userId)} />
       </div>

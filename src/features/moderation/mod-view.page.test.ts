@@ -21,13 +21,17 @@ const view = (page: Page) => page.getByRole("complementary", { name: "Mod View" 
 const chips = (page: Page, label: string) =>
   view(page).getByRole("list", { name: label }).getByRole("listitem").allTextContents();
 
-async function openModView(page: Page, name: string): Promise<void> {
+async function chooseFor(page: Page, name: string, entry: string): Promise<void> {
   await page
     .getByRole("list", { name: /^Messages in/ })
     .getByRole("button", { name, exact: true })
     .last()
     .click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Open in Mod View" }).click();
+  await page.getByRole("menuitem", { name: entry }).click();
+}
+
+async function openModView(page: Page, name: string): Promise<void> {
+  await chooseFor(page, name, "Open in Mod View");
   await view(page).getByRole("region", { name }).waitFor();
 }
 
@@ -97,4 +101,15 @@ test("whoever stands as high as the reader can be written to, but neither kicked
   await press("Message");
   await until("The conversation could not be opened: no answer.");
   expect(await core.asked("openDirectMessage")).toEqual([jonas.userId]);
+});
+
+test("what is done about the member elsewhere shows in the view", async () => {
+  const core = livelyAccount().answers("kick", undefined);
+  const { page, button, dialog } = await open(core);
+  await openModView(page, "Léa Fontaine");
+  await expect.poll(() => button("Kick").getAttribute("aria-disabled")).toBe("false");
+  await chooseFor(page, "Léa Fontaine", "Kick Léa Fontaine");
+  core.answers("personRights", { canKick: false, canBan: true, outranks: true, moderates: true });
+  await dialog.getByRole("button", { name: "Kick" }).click();
+  await expect.poll(() => button("Kick").getAttribute("aria-disabled")).toBe("true");
 });

@@ -37,7 +37,6 @@ export function ModView({ host, person, roomId, onMessage, onClose }: ModViewPro
         rights={moderation === "Reading" ? undefined : moderation?.rights}
         onMessage={onMessage}
         onClose={onClose}
-        onChanged={read.reread}
       />
       <section aria-label={TITLE} className={styles.card}>
         <header className={styles.head}>

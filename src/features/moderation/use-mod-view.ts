@@ -1,8 +1,6 @@
 import { useState } from "react";
-import {
-  type PersonModeration,
-  usePersonModeration,
-} from "../../common/controls/person-menus/use-person-moderation.ts";
+import { type Moderation, usePersonModeration } from "../../common/controls/person-menus/use-person-moderation.ts";
+import type { ReadOf } from "../../common/controls/room-menus/room-rights.ts";
 import { useRead } from "../../common/controls/use-read.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { RoomId, UserId } from "../../shared/core-port/identifiers.ts";
@@ -15,7 +13,8 @@ const logger = new Logger("features/moderation/use-mod-view");
 type ModViewCore = Pick<Core, "personRights" | "personPermissions" | "memberAccount" | "roomPermissions">;
 
 /** What a moderator is told of a member. Answers that could not be had are empty. */
-export interface ModViewRead extends PersonModeration {
+export interface ModViewRead {
+  readonly moderation: ReadOf<Moderation>;
   readonly account: "Reading" | MemberAccount;
   readonly rows: "Reading" | readonly PermissionRow[];
   /** Reads all again; what is on show stays until the answers are there. */
@@ -42,12 +41,8 @@ async function readRows(core: ModViewCore, roomId: RoomId): Promise<readonly Per
 
 export function useModView(core: ModViewCore, roomId: RoomId, userId: UserId): ModViewRead {
   const [asks, setAsks] = useState(0);
-  const { moderation, reread } = usePersonModeration(core, roomId, userId);
+  const moderation = usePersonModeration(core, roomId, userId, asks);
   const account = useRead(core, [roomId, userId], readAccount, asks);
   const rows = useRead(core, [roomId], readRows, asks);
-  const refresh = (): void => {
-    reread();
-    setAsks((before) => before + 1);
-  };
-  return { moderation, reread, account, rows, refresh };
+  return { moderation, account, rows, refresh: () => setAsks((before) => before + 1) };
 }

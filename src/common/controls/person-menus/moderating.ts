@@ -7,6 +7,7 @@ import type { Core } from "../../core/core.ts";
 import type { ConfirmationQuestion } from "../dialogs/confirmation-dialog.tsx";
 import type { DialogLayerHandle } from "../dialogs/use-dialog-layer.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
+import { moderationWrites } from "./moderation-writes.ts";
 import { withArticle } from "./roles.ts";
 
 const logger = new Logger("common/controls/person-menus/moderating");
@@ -28,6 +29,7 @@ export async function writeAfterAsking(
   if (!(await dialogs.confirm(question))) return false;
   try {
     await write();
+    moderationWrites.set(moderationWrites.snapshot() + 1);
     return true;
   } catch (error) {
     logger.warn("a moderation action was refused", { title: question.title, error });

@@ -19,28 +19,26 @@ interface PersonRoleLineProps {
   readonly permissions: PersonPermissions;
   /** Runs before the question about another role. */
   readonly onLeave: () => void;
-  /** Runs once the person has another role. */
-  readonly onChanged: () => void;
 }
 
 /** A person's role in a room, and what changes it. A plain member whom the reader can't promote has no line. */
 export function PersonRoleLine(props: PersonRoleLineProps) {
-  const { core, roomId, person, readerId, permissions, onLeave, onChanged } = props;
+  const { core, roomId, person, readerId, permissions, onLeave } = props;
   const dialogs = useDialogLayer();
   const toast = useToast();
   const plus = useRef<HTMLButtonElement>(null);
   const [menuAt, setMenuAt] = useState<TargetBox>();
   if (!roleLineHolds(permissions)) return null;
 
-  const change = async (choice: RoleChoice): Promise<void> => {
+  const change = (choice: RoleChoice): void => {
     onLeave();
-    if (await changeRoleAfterAsking(core, dialogs, toast, { roomId, person, choice, readerId })) onChanged();
+    void changeRoleAfterAsking(core, dialogs, toast, { roomId, person, choice, readerId });
   };
   const memberChoice = memberChoiceOf(permissions);
   return (
     <div role="group" aria-label="Role" className={styles.line}>
       {permissions.role.role !== "Member" && (
-        <RoleChip label={roleName(permissions.role)} onRemove={memberChoice && (() => void change(memberChoice))} />
+        <RoleChip label={roleName(permissions.role)} onRemove={memberChoice && (() => change(memberChoice))} />
       )}
       {offersRole(permissions) && (
         <RolePlusButton
@@ -51,7 +49,7 @@ export function PersonRoleLine(props: PersonRoleLineProps) {
       )}
       {menuAt && (
         <Menu
-          entries={rolesMenuEntries(permissions, (choice) => void change(choice))}
+          entries={rolesMenuEntries(permissions, change)}
           anchor={{ kind: "UnderLeftEdge", target: menuAt }}
           label="Roles"
           width="Menu"

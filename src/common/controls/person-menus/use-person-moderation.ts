@@ -1,10 +1,11 @@
-import { useCallback, useState } from "react";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonPermissions, PersonRights } from "../../../shared/core-port/people.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
+import { useStore } from "../../core/use-store.ts";
 import type { ReadOf } from "../room-menus/room-rights.ts";
 import { useRead } from "../use-read.ts";
+import { moderationWrites } from "./moderation-writes.ts";
 
 const logger = new Logger("common/controls/person-menus/use-person-moderation");
 
@@ -35,21 +36,16 @@ async function readModeration(
   }
 }
 
-/** A person's moderation as a view follows it; `reread` asks again after a change. */
-export interface PersonModeration {
-  readonly moderation: ReadOf<Moderation>;
-  readonly reread: () => void;
-}
-
+/** A person's moderation, read again whenever the reader has moderated somebody, and for another `version`. */
 export function usePersonModeration(
   core: ModerationReader,
   roomId: RoomId | undefined,
   userId: UserId,
-): PersonModeration {
-  const [times, setTimes] = useState(0);
-  const reread = useCallback(() => setTimes((before) => before + 1), []);
-  const read = useRead(core, [roomId, userId], readModeration, times);
-  return { moderation: roomId === undefined ? undefined : read, reread };
+  version = 0,
+): ReadOf<Moderation> {
+  const writes = useStore(moderationWrites);
+  const read = useRead(core, [roomId, userId], readModeration, `${writes} ${version}`);
+  return roomId === undefined ? undefined : read;
 }
 
 export const mayKick = ({ canKick, outranks }: PersonRights): boolean => canKick && outranks;

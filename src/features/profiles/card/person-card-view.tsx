@@ -35,7 +35,7 @@ export function PersonCardView({ host, card, place, roomId, actions, onLeave }: 
   const { userId } = person;
   const presence = useStorePart(core.presence, (people) => people.get(userId));
   const own = useStore(core.ownStatus);
-  const moderating = usePersonModeration(core, roomId, userId);
+  const moderation = usePersonModeration(core, roomId, userId);
   useWatchedPresence(stores, userId);
 
   const { openModView, setStatus, editOwnProfile } = host.actions;
@@ -43,7 +43,6 @@ export function PersonCardView({ host, card, place, roomId, actions, onLeave }: 
     onLeave();
     run();
   };
-  const { moderation } = moderating;
   const opensModView = moderation !== undefined && moderation !== "Reading" && moderation.rights.moderates;
   const menu = <CardMenuButton {...{ host, person, onLeave }} stands={place === "FullProfile" ? "Actions" : "Band"} />;
   return (
@@ -78,7 +77,7 @@ export function PersonCardView({ host, card, place, roomId, actions, onLeave }: 
       ) : (
         <>
           <SharedRoomsLine core={core} userId={userId} />
-          {roomId !== undefined && <CardRoleLine {...{ host, person, roomId, moderating, onLeave }} />}
+          {roomId !== undefined && <CardRoleLine {...{ host, person, roomId, moderation, onLeave }} />}
         </>
       )}
     </ProfileCardTop>

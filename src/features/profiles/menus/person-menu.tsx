@@ -38,7 +38,7 @@ export function PersonMenu({ host, person, roomId, point, target, onClose }: Per
   const isReader = userId === readerId;
   const ignored = useStore(core.ignored);
   const inviteSpaces = useInviteSpaces(core, userId, isReader);
-  const { moderation } = usePersonModeration(core, roomId, userId);
+  const moderation = usePersonModeration(core, roomId, userId);
   const verification = usePersonVerification(core, userId, roomId);
   const actions = usePersonMenuActions(host, person, roomId, target);
   const isReading = !ignored || inviteSpaces === "Reading" || moderation === "Reading" || verification === "Reading";
