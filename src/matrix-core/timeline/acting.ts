@@ -3,6 +3,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { PollAnswerId } from "../../shared/core-port/identifiers.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
+import { WriteChain } from "../../shared/write-chain.ts";
 import { editContent } from "../composer/outgoing-content.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -20,8 +21,7 @@ import type { RoomView } from "./room-view.ts";
 export const LINK_PREVIEWS = "com.beeper.linkpreviews";
 
 /**
- * What the reader does to messages that are there. Each act is sent at once, and what the homeserver took shows before
- * the next sync brings it back.
+ * What the reader does to messages that are there. What the homeserver took shows before the next sync brings it back.
  */
 export class Acting {
   readonly #context: SessionContext;
@@ -29,6 +29,8 @@ export class Acting {
   /** Edits that the homeserver has not answered yet, by the event that they change. */
   readonly #edits = new Map<string, Content>();
   readonly #onEdit: (eventId: string) => void;
+  /** By the event that they are about: of several edits or votes the last one counts, so none may overtake another. */
+  readonly #chains = new Map<string, WriteChain>();
 
   constructor(context: SessionContext, view: RoomView, onEdit: (eventId: string) => void) {
     this.#context = context;
@@ -105,10 +107,11 @@ export class Acting {
   async vote(poll: StoredEvent, answers: readonly PollAnswerId[]): Promise<void> {
     const { event } = poll;
     const relation = { "m.relates_to": { rel_type: "m.reference", event_id: event.event_id } };
-    if (event.type === "m.poll.start") await this.#send("m.poll.response", { ...relation, "m.selections": answers });
-    else {
+    if (event.type === "m.poll.start") {
+      await this.#sendInOrder(event, "m.poll.response", { ...relation, "m.selections": answers });
+    } else {
       const type = "org.matrix.msc3381.poll.response";
-      await this.#send(type, { ...relation, [type]: { answers } });
+      await this.#sendInOrder(event, type, { ...relation, [type]: { answers } });
     }
   }
 
@@ -116,23 +119,32 @@ export class Acting {
     const { event } = poll;
     const words = `The poll "${questionOf(event.content) ?? ""}" has closed.`;
     const relation = { "m.relates_to": { rel_type: "m.reference", event_id: event.event_id } };
-    if (event.type === "m.poll.start") await this.#send("m.poll.end", { ...relation, "m.text": [{ body: words }] });
-    else {
+    if (event.type === "m.poll.start") {
+      await this.#sendInOrder(event, "m.poll.end", { ...relation, "m.text": [{ body: words }] });
+    } else {
       const type = "org.matrix.msc3381.poll.end";
-      await this.#send(type, { ...relation, [type]: {}, "org.matrix.msc1767.text": words });
+      await this.#sendInOrder(event, type, { ...relation, [type]: {}, "org.matrix.msc1767.text": words });
     }
   }
 
   async #replace(stored: StoredEvent, content: Content): Promise<void> {
     const eventId = stored.event.event_id;
-    this.#edits.set(eventId, { ...record(content["m.new_content"]), ...relationOf(stored.event) });
+    const edited = { ...record(content["m.new_content"]), ...relationOf(stored.event) };
+    this.#edits.set(eventId, edited);
     this.#onEdit(eventId);
     try {
-      await this.#send(stored.event.type, content);
+      await this.#sendInOrder(stored.event, stored.event.type, content);
     } finally {
-      this.#edits.delete(eventId);
+      // A later edit is still under way.
+      if (this.#edits.get(eventId) === edited) this.#edits.delete(eventId);
       this.#onEdit(eventId);
     }
+  }
+
+  #sendInOrder({ event_id: about }: MatrixEvent, type: string, content: Content): Promise<void> {
+    const chain = this.#chains.get(about) ?? new WriteChain();
+    this.#chains.set(about, chain);
+    return chain.run(() => this.#send(type, content));
   }
 
   async #send(type: string, content: Content): Promise<void> {

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import type { Content } from "../matrix-event.ts";
@@ -124,4 +125,22 @@ test("an answer to a poll quotes its question", async () => {
   room.take({ event: poll }, { event: answer });
   const rows = await (await room.open()).reach((all) => all.some((row) => row.reply !== undefined));
   expect(rows.at(-1)?.reply?.firstLine).toMatchObject([{ text: "Which?" }]);
+});
+
+test("a vote does not overtake the one before it on a slow way", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  room.take({ event: pollEvent("Stable", {}) });
+  const { timeline, reach } = await room.open();
+  const poll = (await reach((rows) => rows.some((row) => row.poll))).find((row) => row.poll);
+  const arrived: unknown[] = [];
+  const waits = [50, 0];
+  const send = async (_room: string, _type: string, _transaction: string, content: Content) => {
+    await sleep(waits.shift());
+    arrived.push(content["m.selections"]);
+    return { event_id: `$vote-${arrived.length}` };
+  };
+  Object.assign(room.context.homeserver, { send });
+  await Promise.all(["a", "b"].map((answer) => timeline.voteInPoll(poll?.itemId ?? "", [answer])));
+  expect(arrived).toEqual([["a"], ["b"]]);
 });
