@@ -1,4 +1,5 @@
 import {
+  cpSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -109,8 +110,11 @@ test.each<[string, () => Promise<unknown>]>([
   expect(ada.own.all("SELECT * FROM outbox")).toEqual([]);
   ada.close();
   await accounts.remove(ADA);
+  // Somebody may have made a copy of what lies there.
+  for (const name of folders()) cpSync(join(root, name), join(root, `account.1${name.length}`), { recursive: true });
   const next = await accounts.create({ ...KIM, deviceId: "TWO" }, TOKENS);
-  const message = next.own.get<{ content: Uint8Array; room_id: string }>("SELECT * FROM outbox");
+  const [message, ...more] = next.own.all<{ content: Uint8Array; room_id: string }>("SELECT * FROM outbox");
+  expect(more).toEqual([]);
   expect([`${next.vault.open("outbox", message?.content as Uint8Array)}`, message?.room_id]).toEqual([
     "my words",
     "!room:x",

@@ -28,12 +28,17 @@ export function hasWords(own: Database): boolean {
   return found !== undefined;
 }
 
-/** Brings unsent messages, drafts and the like from an earlier session's file into the one of a new session. */
+/**
+ * Brings unsent messages, drafts and the like from an earlier session's file into the one of a new session. What is there
+ * already, from a copy of the same file, comes only once.
+ */
 export async function takeWords(from: OwnFile, to: OwnFile): Promise<void> {
   const staged = await readdir(join(from.folder, STAGED)).catch(() => []);
   if (staged.length > 0) {
     await mkdir(join(to.folder, STAGED), { recursive: true });
-    for (const name of staged) await link(join(from.folder, STAGED, name), join(to.folder, STAGED, name));
+    for (const name of staged) {
+      await link(join(from.folder, STAGED, name), join(to.folder, STAGED, name)).catch(unlessThere);
+    }
     await syncFolder(join(to.folder, STAGED));
   }
   const sealedAnew = (purpose: string, content: Uint8Array): Uint8Array =>
@@ -45,7 +50,7 @@ export async function takeWords(from: OwnFile, to: OwnFile): Promise<void> {
        WHERE state != 'Sent' ORDER BY number`,
     )) {
       to.own.run(
-        `INSERT INTO outbox (content, transaction_id, room_id, thread, type, state, error, time)
+        `INSERT OR IGNORE INTO outbox (content, transaction_id, room_id, thread, type, state, error, time)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
         sealedAnew(SEALED_FOR.outbox, content),
         ...Object.values(row),
@@ -65,4 +70,8 @@ export async function takeWords(from: OwnFile, to: OwnFile): Promise<void> {
       to.own.run("INSERT OR REPLACE INTO meta (name, value) VALUES (?, ?)", ...Object.values(row));
     }
   });
+}
+
+function unlessThere(error: unknown): void {
+  if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
 }
