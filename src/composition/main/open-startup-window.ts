@@ -13,8 +13,6 @@ export const STARTUP_WINDOW = { entry: "startup", size: { width: SIZE, height: S
 
 interface OpenStartupWindow extends StartupView {
   readonly window: AppWindow;
-  /** Completes once the page is there, or the reader has closed the window. */
-  readonly settled: Promise<void>;
   /** Draws the card in the reader's look; until then it is empty. */
   draw(look: StartLook): void;
 }
@@ -35,15 +33,9 @@ export function openStartupWindow(shell: DesktopShell): OpenStartupWindow {
     window.page.tell(STARTUP_CHANNELS.look, look);
     window.page.tell(STARTUP_CHANNELS.stage, stage);
   };
-  const { promise: settled, resolve: settle } = Promise.withResolvers<void>();
-  window.page.onLoaded(() => {
-    tell();
-    settle();
-  });
-  window.onClosed(settle);
+  window.page.onLoaded(tell);
   return {
     window,
-    settled,
     draw: ({ colourTheme, theme, deviceDarkTheme, syncContrast, lookSheet, measuresSheet }) => {
       const choices = { theme, deviceDarkTheme, ...(colourTheme && { colourThemeId: colourTheme.id }) };
       look = { ...choices, syncContrast, lookSheet, measuresSheet };

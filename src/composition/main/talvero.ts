@@ -262,17 +262,14 @@ export class Talvero {
   }
 
   /**
-   * The start-up window is there with the engine, and gets the reader's look with the core. Once it is drawn, the main
-   * window's page loads behind it, and can show as soon as the look for a newer version has ended.
+   * The start-up window is there with the engine, and gets the reader's look with the core. The main window's page
+   * loads behind it, so that it can show as soon as the look for a newer version has ended.
    */
   #openStartup(services: Services, settings: StartSettingsStore): void {
     const { shell, host, icons } = services;
     const view = openStartupWindow(shell);
     icons.apply(view.window);
-    const openBehind = (): void => {
-      if (this.#window === undefined && this.#quitting === undefined) this.#openWorkspace(services, settings);
-    };
-    void view.settled.then(openBehind);
+    this.#openWorkspace(services, settings);
     const updater = this.#updater;
     const startup = new StartupWindow({
       updater: {
@@ -288,7 +285,7 @@ export class Talvero {
         },
       },
       view,
-      openMainWindow: (shown) => this.#showOnceReady(openBehind, shown),
+      openMainWindow: (shown) => this.#showOnceReady(shown),
       quit: () => this.quit(),
     });
     this.#startup = startup;
@@ -299,13 +296,12 @@ export class Talvero {
     });
   }
 
-  /** Shows the main window once its page is drawn; answers what shows it at once, opened or not. */
-  #showOnceReady(open: () => void, shown: () => void): () => void {
+  /** Shows the main window once its page is drawn; answers what shows it at once. */
+  #showOnceReady(shown: () => void): () => void {
     let isShown = false;
     const showNow = (): void => {
       if (isShown || this.#quitting !== undefined) return;
       isShown = true;
-      open();
       this.#window?.show();
       shown();
     };

@@ -72,6 +72,7 @@ export class ShellWindow implements AppWindow {
   #wantedBounds: Bounds | undefined;
   #leave: (() => void) | undefined;
   #visibleChange: Promise<void> = Promise.resolve();
+  #hasPlace: boolean;
   visible: boolean;
   destroyed = false;
   /** The engine's name of the page; none until it has opened. */
@@ -85,6 +86,7 @@ export class ShellWindow implements AppWindow {
     this.#around = around;
     this.page = new ShellPage(around.link, around.relay);
     this.visible = options.shown;
+    this.#hasPlace = options.shown;
     this.#leastSize = options.leastSize ?? { width: 0, height: 0 };
     this.#opened.promise.catch(() => undefined);
     this.page.onEvent((event) => this.#takeEvent(event));
@@ -331,7 +333,7 @@ export class ShellWindow implements AppWindow {
     this.#visibleChange = this.#do(async (opened) => {
       await before;
       if (this.visible) {
-        await opened.native.show();
+        await opened.native.show(await this.#firstPlace());
         opened.native.activate();
         return;
       }
@@ -340,6 +342,19 @@ export class ShellWindow implements AppWindow {
       await this.#minimised(opened.native);
       await opened.native.hide();
     });
+  }
+
+  /** The middle of the work area, for a window that opened hidden and shows for the first time. */
+  async #firstPlace(): Promise<Bounds | undefined> {
+    if (this.#hasPlace) return undefined;
+    this.#hasPlace = true;
+    const area = await this.readWorkArea();
+    const width = Math.min(this.options.size.width, area.width);
+    const height = Math.min(this.options.size.height, area.height);
+    const left = Math.round(area.left + (area.width - width) / 2);
+    const top = Math.round(area.top + (area.height - height) / 2);
+    const scaled = (length: number): number => Math.round(length * this.#displayScale);
+    return { left: scaled(left), top: scaled(top), width: scaled(width), height: scaled(height) };
   }
 
   /** Waits until the desktop has minimised the window, if it does that at all. */

@@ -1,4 +1,4 @@
-import type { CardShape, Picture, Size, Stop } from "../interface.ts";
+import type { Bounds, CardShape, Picture, Size, Stop } from "../interface.ts";
 
 export interface NativeState {
   readonly maximised: boolean;
@@ -10,8 +10,11 @@ export interface NativeState {
 export interface NativeWindow {
   readonly state: NativeState;
   onState(listener: (state: NativeState) => void): Stop;
-  /** Shows a window that was hidden or opened hidden, as it was: a maximised one is maximised. */
-  show(): Promise<void>;
+  /**
+   * Shows a window that was hidden or opened hidden, as it was: a maximised one is maximised. One that has never been
+   * shown has no place yet and takes the given one.
+   */
+  show(firstPlace: Bounds | undefined): Promise<void>;
   /** Takes a minimised window off the task bar. */
   hide(): Promise<void>;
   /** Brings the shown window in front of the others, with the focus. */

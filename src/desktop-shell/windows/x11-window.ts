@@ -169,7 +169,7 @@ class X11Window implements NativeWindow {
     return this.#states.add(listener);
   }
 
-  async show(): Promise<void> {
+  async show(firstPlace: Bounds | undefined): Promise<void> {
     if (!this.#hidden) return;
     this.#hidden = false;
     this.#kept.delete("WM_HINTS");
@@ -177,7 +177,8 @@ class X11Window implements NativeWindow {
     // The window manager takes the state and the place from the window as it comes back.
     const states = this.#returnsMaximised ? [...MAXIMISED_STATES] : [];
     await this.#display.setNumbers(this.#id, "_NET_WM_STATE", "ATOM", await this.#atoms(states));
-    if (this.#returnsMaximised && this.#place !== undefined) this.#display.place(this.#id, this.#place);
+    const place = this.#returnsMaximised ? this.#place : firstPlace;
+    if (place !== undefined) this.#display.place(this.#id, place);
     this.#display.map(this.#id);
   }
 
