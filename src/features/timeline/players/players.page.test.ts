@@ -139,6 +139,9 @@ test("a film fills the screen until Escape is pressed", async () => {
   await press(card, "Play");
   await card.getByRole("button", { name: "Full Screen" }).click();
   await card.locator(":fullscreen video").waitFor();
+  await page.mouse.move(300, 300);
+  const controls = card.getByRole("slider", { name: "Seek" }).locator("..");
+  await expect.poll(() => controls.evaluate((bar) => getComputedStyle(bar).opacity)).toBe("1");
   expect(await card.getByRole("button", { name: "Download" }).count()).toBe(0);
   await page.keyboard.press("Escape");
   await card.getByRole("button", { name: "Download" }).waitFor({ state: "attached" });
