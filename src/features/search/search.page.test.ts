@@ -183,6 +183,26 @@ test("the dialogue of filters keeps whom it was opened with, and has the core lo
   await core.asked("searchMessages", 3);
 });
 
+test("in a narrow window a press into the field leads back from a message to the results, where they were", async () => {
+  const core = accountThatFinds(found([rooms.seedlings, 30]));
+  const page = await openPage(core, { width: 940, height: 500 });
+  await fieldOf(page).fill("tea");
+  await page.keyboard.press("Enter");
+  await resultsOf(page).getByRole("button", { name: "Jump" }).last().focus();
+  const scrollTop = () =>
+    resultsOf(page)
+      .getByRole("listitem")
+      .last()
+      .evaluate((element) => element.closest("[data-bar]")?.scrollTop ?? 0);
+  const before = await scrollTop();
+  await page.keyboard.press("Enter");
+  await resultsOf(page).waitFor({ state: "detached" });
+  await fieldOf(page).click();
+  await titled(page, "30 Results").waitFor();
+  expect([await scrollTop(), core.sent("searchMessages").length]).toEqual([before, 1]);
+  expect(before).toBeGreaterThan(500);
+});
+
 test("in a low window the suggestions stay clear of what is typed, and scroll", async () => {
   const members = Array.from({ length: 30 }, (_, index) => member(`Neighbour ${index}`));
   const core = accountThatFinds(found()).starts("members", { isDirect: false, groups: [{ role: "Member", members }] });

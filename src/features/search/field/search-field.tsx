@@ -32,11 +32,13 @@ interface SearchFieldProps {
   readonly avatars: AvatarImages;
   readonly onSearch: (query: SearchQuery) => void;
   readonly onCloseResults: () => void;
+  /** The reader has pressed into the field. */
+  readonly onPress: () => void;
 }
 
 /** Searches the messages of the open room: words and filters, with what could come next under them. */
 export function SearchField(props: SearchFieldProps) {
-  const { core, room, drawing, search, resultsOpen, avatars, onCloseResults } = props;
+  const { core, room, drawing, search, resultsOpen, avatars, onCloseResults, onPress } = props;
   const { roomId } = room;
   const { set, empty } = search;
   const field = useStore(search);
@@ -103,6 +105,7 @@ export function SearchField(props: SearchFieldProps) {
             setIsCardShut(false);
           }}
           onBlur={() => setIsFocused(false)}
+          onClick={() => onPress()}
           onKeyDown={keyPressed}
           className={styles.input}
         />

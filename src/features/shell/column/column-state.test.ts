@@ -16,6 +16,7 @@ import {
   withModView,
   withoutPanel,
   withPanelAside,
+  withResultsBack,
   withSearch,
   withThread,
 } from "./column-state.ts";
@@ -109,6 +110,7 @@ test("a thread fills the content once split view is known to be off, and every p
 test("results that gave way to their message are still their field's, until it is emptied or the room another", () => {
   const aside = withPanelAside(searched);
   expect([columnPanelOf(general, aside, "!r", "Narrow"), heldSearch(aside)]).toEqual([undefined, searched.taken]);
+  expect([withResultsBack(aside), withResultsBack(start)]).toEqual([searched, start]);
   expect(withoutPanel(aside, "Search")).toEqual(start);
   expect([inRoom(aside, "!r", "Other"), inRoom(aside, "!s", "Other")]).toEqual([aside, start]);
   expect(withPanelAside(turnedFiles(start, "!r"))).toEqual(start);

@@ -161,6 +161,12 @@ export function withPanelAside({ toggles, taken }: ColumnState): ColumnState {
   return taken?.kind === "Search" ? { toggles, hiddenSearch: taken } : { toggles };
 }
 
+/** Brings back the results that gave way to a message to which they led. */
+export function withResultsBack(state: ColumnState): ColumnState {
+  const { toggles, taken, hiddenSearch } = state;
+  return taken || !hiddenSearch ? state : { toggles, taken: hiddenSearch };
+}
+
 /** Closes the panel if it is there. Closed under a thread, a search takes its kept results along. */
 export function withoutPanel(state: ColumnState, kind: TakenPanel["kind"]): ColumnState {
   const { toggles, taken, hiddenSearch } = state;

@@ -20,6 +20,7 @@ import {
   withModView,
   withoutPanel,
   withPanelAside,
+  withResultsBack,
   withSearch,
   withThread,
 } from "./column-state.ts";
@@ -34,6 +35,8 @@ interface ColumnOperations {
   readonly jumpFromPanel: (roomId: RoomId, eventId: EventId) => void;
   /** Lets the panel give way to the conversation under it. */
   readonly putPanelAside: () => void;
+  /** Shows the results again that a jump has put aside. */
+  readonly bringResultsBack: () => void;
   readonly openModView: (target: ModViewTarget) => void;
   readonly closePanel: (kind: TakenPanel["kind"]) => void;
 }
@@ -63,6 +66,7 @@ export function useColumnToggles(
       closePanel: (kind) => setColumn((state) => withoutPanel(state, kind)),
       jumpFromPanel: (roomId, eventId) => void following.jumpFromPanel(roomId, eventId),
       putPanelAside: () => setColumn(withPanelAside),
+      bringResultsBack: () => setColumn(withResultsBack),
     }),
     [following],
   );

@@ -27,7 +27,7 @@ export function RoomHeader({ width, ...props }: ShownRoomProps & { readonly widt
 
 function headerSlotsOf(props: ShownRoomProps): HeaderSlots {
   const { core, room, place, drawing, avatars, columns, search, clock, opener, system } = props;
-  const { openSearch, openThread, closePanel } = columns.operations;
+  const { openSearch, openThread, closePanel, bringResultsBack } = columns.operations;
   return {
     search: room && (
       <SearchField
@@ -35,6 +35,7 @@ function headerSlotsOf(props: ShownRoomProps): HeaderSlots {
         resultsOpen={holdsResults(columns.column)}
         onSearch={(query) => openSearch(searchOriginOf(place, room), query)}
         onCloseResults={() => closePanel("Search")}
+        onPress={bringResultsBack}
       />
     ),
     threads: ({ roomId }) => <ThreadsButton key={roomId} {...{ core, roomId, avatars, openThread }} />,
