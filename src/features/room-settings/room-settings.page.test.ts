@@ -152,6 +152,7 @@ test("a picture is shown before it is saved, and one beyond the homeserver's lim
   await press("Remove");
   expect(await bar(page).count()).toBe(0);
   await pick("roof.png", Buffer.from("picture"));
+  core.answers("roomSettings", { ...CHANGED, isSpace: true, avatarUrl: "mxc://talvero.test/roof" });
   await press("Save Changes");
   expect(await core.asked("updateRoomSettings")).toEqual([
     spaces.garden.spaceId,
@@ -218,6 +219,26 @@ test("a role is written and read once; what was accepted stays, whatever can't b
   await role("Admins").click();
   await until("The permission was not changed: not allowed.");
   expect(await role("Moderators").isChecked()).toBe(true);
+});
+
+test("a role that is written after its page was left shows on the page opened since", async () => {
+  const core = account();
+  const { page, press } = await open(core);
+  await openSettings(page);
+  const pins = async () => {
+    await press("Permissions");
+    await press("Advanced permissions");
+    return page.getByRole("radiogroup", { name: "Pin Messages" }).getByRole("radio", { name: "Admins" });
+  };
+  const writing = core.holds("setActionRole");
+  await (await pins()).click();
+  const { answer } = await writing;
+  await press("Overview");
+  const admins = await pins();
+  expect(await admins.isChecked()).toBe(false);
+  core.answers("roomPermissions", [{ action: "PinMessages", needed: { role: "Admin" }, choices: [] }]);
+  answer(undefined);
+  await expect.poll(() => admins.isChecked()).toBe(true);
 });
 
 test("only a channel that anyone could join then is made public after a question", async () => {

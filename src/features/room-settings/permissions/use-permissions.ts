@@ -1,7 +1,9 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { type ShowToast, useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import { ValueStore } from "../../../common/core/value-store.ts";
 import { reasonOf } from "../../../shared/core-error.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { Role, RoomAction } from "../../../shared/core-port/people.ts";
@@ -71,6 +73,9 @@ async function writeThenRead<Value>(
   }
 }
 
+/** Counts the writes that ended after their page had gone: the page opened since has read what was before. */
+const lateWrites = new ValueStore(0);
+
 export function usePermissions(core: PermissionsCore, roomId: RoomId): Permissions {
   const toast = useToast();
   const dialogs = useDialogLayer();
@@ -78,7 +83,17 @@ export function usePermissions(core: PermissionsCore, roomId: RoomId): Permissio
   const [problem, setProblem] = useState<string>();
   const [picking, setPicking] = useState(false);
   const [asked, setAsked] = useState<boolean>();
+  const late = useStore(lateWrites);
+  const isShown = useRef(true);
 
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  // A late write makes the page read again.
   useEffect(() => {
     let isCurrent = true;
     readPermissions(core, roomId).then(
@@ -93,14 +108,18 @@ export function usePermissions(core: PermissionsCore, roomId: RoomId): Permissio
     return () => {
       isCurrent = false;
     };
-  }, [core, roomId]);
+  }, [core, roomId, late]);
 
+  const run = async <Value>(write: Write<Value>): Promise<void> => {
+    await writeThenRead(toast, write);
+    if (!isShown.current) lateWrites.set(lateWrites.snapshot() + 1);
+  };
   /** Changes the part of the state that was written; another write may have changed the rest meanwhile. */
   const take = (part: Partial<ReadPermissions>): void => setRead((before) => before && { ...before, ...part });
 
   const pick = async (action: RoomAction, role: Role): Promise<void> => {
     setPicking(true);
-    await writeThenRead(toast, {
+    await run({
       write: () => core.setActionRole(roomId, action, role),
       refusedLine: "The permission was not changed",
       read: () => core.roomPermissions(roomId),
@@ -116,7 +135,7 @@ export function usePermissions(core: PermissionsCore, roomId: RoomId): Permissio
     const question = privacyQuestionOf(privacy, isPrivate);
     if (question && !(await dialogs.confirm(question))) return;
     setAsked(isPrivate);
-    await writeThenRead(toast, {
+    await run({
       write: () => core.setRoomPrivate(roomId, isPrivate),
       refusedLine: "The channel's privacy was not changed",
       read: () => core.roomPrivacy(roomId),
@@ -126,8 +145,7 @@ export function usePermissions(core: PermissionsCore, roomId: RoomId): Permissio
     setAsked(undefined);
   };
 
-  if (problem !== undefined) return { kind: "Failed", problem };
-  if (!read) return { kind: "Reading" };
+  if (!read) return problem === undefined ? { kind: "Reading" } : { kind: "Failed", problem };
   return {
     kind: "Read",
     ...read,
