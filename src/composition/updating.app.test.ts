@@ -153,6 +153,7 @@ it("installs from one file, and is in the next version with the reader's session
   const after = await pageOf("renderer");
   await after.getByRole("region", { name: "User panel" }).waitFor();
   expect(versionInForce()).toBe("versions/2.0.0");
+  await expect.poll(() => after.evaluate(() => [outerWidth, outerHeight])).toEqual([1280, 800]);
   expect((await after.evaluate(() => talvero.versionLines())).app).toBe("Talvero 2.0.0");
 
   expect(spawnSync(installer, ["--remove"], { env: environment }).status).toBe(0);
