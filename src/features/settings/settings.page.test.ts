@@ -3,7 +3,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { LEAST_SIZE } from "../../composition/main/window-zoom.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
-import { livelyAccount, people } from "../../testing/stories.ts";
+import { livelyAccount, people, rooms } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
 import { APP_SETTINGS, bySection, SECTION_SUBSECTIONS, USER_SETTINGS } from "./navigation/sections.ts";
 
@@ -149,6 +149,21 @@ it("copies the debug information from the versions, and opens a report with it",
   await toast(page, "The conversation with Talvero Feedback could not be opened: no connection.");
 });
 
+it("leaves a reader who has gone on in the settings there when the report opens late", async () => {
+  core.answers("devices", DEVICES);
+  const page = await openSettings("System");
+  const opening = core.holds("openReportConversation");
+  await button(page, "Copy debug information").click();
+  const { answer } = await opening;
+  await entry(page, "Devices").click();
+  await button(page, "Rename").first().click();
+  await page.keyboard.type("Des");
+  answer(rooms.committee.roomId);
+  await page.getByText("!new-issue").waitFor();
+  await page.keyboard.type("k");
+  expect(await page.getByRole("textbox", { name: "Device Name" }).inputValue()).toBe("Desk");
+});
+
 it("signs out and stops ignoring only after a yes", async () => {
   const { kofi, lea } = people;
   core
@@ -288,7 +303,7 @@ it("signs a device out with the password, or on the reader's account page", asyn
   await page.keyboard.press("Enter");
   await dialog.waitFor({ state: "detached" });
   expect(core.sent("signOutDevice").at(-1)).toEqual(["TABLET", " secret"]);
-  expect(await signOut("Tablet").count()).toBe(0);
+  await signOut("Tablet").waitFor({ state: "detached" });
 
   core.answers("deviceSignOutRoute", { kind: "AccountPage", url: "https://account.test/" });
   await signOut("PHONE").click();

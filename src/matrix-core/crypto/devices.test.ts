@@ -4,7 +4,7 @@ import { readDevice } from "./devices.ts";
 it("takes of a device what the homeserver tells sensibly", () => {
   const device_id = "ABCDEF";
   expect(readDevice({ device_id, display_name: null, last_seen_ts: null })).toEqual({ id: device_id });
-  expect(readDevice({ device_id, display_name: "Phone", last_seen_ts: 1e300 })).toEqual({
+  expect(readDevice({ device_id, display_name: " \u202EPhone", last_seen_ts: 1e300 })).toEqual({
     id: device_id,
     name: "Phone",
   });

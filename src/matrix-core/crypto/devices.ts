@@ -5,6 +5,7 @@ import { present } from "../../shared/core-port/present.ts";
 import { LATEST_MS, readList } from "../event-reader.ts";
 import type { CoreSession } from "../interface.ts";
 import { number, record, text } from "../matrix-event.ts";
+import { givenName } from "../people/face.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { verifiedDevices } from "./identity-facts.ts";
@@ -16,7 +17,7 @@ export function readDevice(value: unknown): Pick<OwnDevice, "id" | "name" | "las
   const id = text(device_id);
   const seen = number(last_seen_ts) ?? 0;
   const isTime = seen > 0 && seen <= LATEST_MS;
-  return id ? present({ id, name: text(display_name), lastSeenMs: isTime ? seen : undefined }) : undefined;
+  return id ? present({ id, name: givenName(display_name), lastSeenMs: isTime ? seen : undefined }) : undefined;
 }
 
 /** The reader's devices: listing, naming and signing them out. */

@@ -51,9 +51,13 @@ export class DeviceListStore implements ReadableStore<DeviceListState> {
     }
   }
 
+  /** Over once the homeserver has the name; the list shows it at once, and is read again meanwhile. */
   async rename(deviceId: DeviceId, name: string): Promise<void> {
     await this.#core.renameDevice(deviceId, name);
-    await this.read();
+    const state = this.#state;
+    if ("devices" in state && state.devices)
+      this.#set({ ...state, devices: state.devices.map((one) => (one.id === deviceId ? { ...one, name } : one)) });
+    void this.read();
   }
 
   /** How the homeserver wants the device's sign-out confirmed. */
@@ -61,9 +65,10 @@ export class DeviceListStore implements ReadableStore<DeviceListState> {
     return this.#core.deviceSignOutRoute(deviceId);
   }
 
+  /** Over once the homeserver has signed the device out. It leaves the list as soon as that is read again. */
   async signOut(deviceId: DeviceId, password: string): Promise<void> {
     await this.#core.signOutDevice(deviceId, password);
-    await this.read();
+    void this.read();
   }
 
   close(): void {

@@ -78,13 +78,14 @@ test("only the latest reading of the devices counts, and the list before stays m
 
   host.refuses("renameDevice", "Forbidden").answers("signOutDevice", undefined);
   await expect(devices.rename("B", "new")).rejects.toMatchObject({ kind: "Forbidden" });
-  const reading = host.holds("devices");
-  const signedOut = devices.signOut("B", "secret");
-  await reading;
-  expect(devices.snapshot()).toEqual({ kind: "Reading", devices: [device("B")] });
+  host.answers("renameDevice", undefined);
+  const [renamed, reading] = [host.holds("devices"), host.holds("devices")];
+  await devices.rename("B", "new");
+  expect(devices.snapshot()).toEqual({ kind: "Reading", devices: [{ ...device("B"), name: "new" }] });
+  await renamed;
+  await devices.signOut("B", "secret");
   (await reading).refuse("Network");
-  await signedOut;
-  expect(devices.snapshot()).toMatchObject({ kind: "Failed", error: { kind: "Network" } });
+  await vi.waitFor(() => expect(devices.snapshot()).toMatchObject({ kind: "Failed", error: { kind: "Network" } }));
   devices.close();
   expect(devices.snapshot()).toEqual({ kind: "Unread" });
 });

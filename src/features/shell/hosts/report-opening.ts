@@ -3,6 +3,7 @@ import type { Core } from "../../../common/core/core.ts";
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
 import type { BoxSeed } from "../../../common/core/page-stores.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
+import { stillIdle } from "../../../common/core/reader-input.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import { reasonOf } from "../../../shared/core-error.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
@@ -26,10 +27,13 @@ interface ReportHost {
   readonly closeSettings: () => void;
 }
 
-/** Opens the conversation that takes problem reports, with the debug information in its message box. Never fails. */
+/**
+ * Opens the conversation that takes problem reports, with the debug information in its message box. A reader who has
+ * gone on in the settings meanwhile finds it under them. Never fails.
+ */
 export async function openReport(host: ReportHost, toast: ShowToast): Promise<void> {
   const { diagnostics, core, seeds, opener, closeSettings } = host;
-  const open = opener.later();
+  const [open, isStillIdle] = [opener.later(), stillIdle()];
   let roomId: RoomId;
   try {
     const text = await diagnostics.debugInformation();
@@ -41,7 +45,7 @@ export async function openReport(host: ReportHost, toast: ShowToast): Promise<vo
     toast({ kind: "Failure", text });
     return;
   }
-  closeSettings();
+  if (isStillIdle()) closeSettings();
   if (await open(roomId)) return;
   logger.warn("the report conversation is in no channel list yet", { roomId });
 }
