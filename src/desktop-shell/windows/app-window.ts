@@ -15,6 +15,10 @@ const log = new Logger("desktop-shell/windows/app-window");
 /** How long a desktop may take to minimise a window that is about to be hidden. */
 const MINIMISE_MS = 500;
 
+/** How often, and how long apart, the engine is asked whether it has heard of a window's first size. */
+const BOUNDS_TRIES = 20;
+const BOUNDS_TRY_MS = 50;
+
 export interface WindowSurroundings {
   readonly link: ProtocolLink;
   readonly server: PageServer;
@@ -72,6 +76,8 @@ export class ShellWindow implements AppWindow {
   #wantedBounds: Bounds | undefined;
   #leave: (() => void) | undefined;
   #visibleChange: Promise<void> = Promise.resolve();
+  /** Where a window that opened hidden will stand once it shows for the first time. */
+  #firstBounds: Bounds | undefined;
   #hasPlace: boolean;
   visible: boolean;
   destroyed = false;
@@ -191,6 +197,10 @@ export class ShellWindow implements AppWindow {
   setBounds(bounds: Bounds): void {
     // A maximised window has no bounds of its own to set.
     if (this.maximised) return;
+    if (!this.#hasPlace) {
+      this.#firstBounds = bounds;
+      return;
+    }
     const isSetting = this.#wantedBounds !== undefined;
     this.#wantedBounds = bounds;
     if (!isSetting) void this.#do((opened) => this.#setWantedBounds(opened));
@@ -198,6 +208,11 @@ export class ShellWindow implements AppWindow {
 
   async readBounds(): Promise<Bounds> {
     await this.#opened.promise;
+    await this.#visibleChange;
+    return this.#hasPlace ? await this.#engineBounds() : await this.#plannedBounds();
+  }
+
+  async #engineBounds(): Promise<Bounds> {
     const { bounds } = await this.#around.link.browser.call("Browser.getWindowForTarget", { targetId: this.target });
     return { left: bounds.left, top: bounds.top, width: bounds.width, height: bounds.height };
   }
@@ -333,7 +348,7 @@ export class ShellWindow implements AppWindow {
     this.#visibleChange = this.#do(async (opened) => {
       await before;
       if (this.visible) {
-        await opened.native.show(await this.#firstPlace());
+        await this.#showNative(opened);
         opened.native.activate();
         return;
       }
@@ -344,17 +359,28 @@ export class ShellWindow implements AppWindow {
     });
   }
 
-  /** The middle of the work area, for a window that opened hidden and shows for the first time. */
-  async #firstPlace(): Promise<Bounds | undefined> {
-    if (this.#hasPlace) return undefined;
+  /** Shows the window; one that opened hidden has no bounds before, only the engine's idea of them. */
+  async #showNative({ native }: Opened): Promise<void> {
+    if (this.#hasPlace) return native.show(undefined);
+    const bounds = await this.#plannedBounds();
     this.#hasPlace = true;
+    const scaled = (length: number): number => Math.round(length * this.#displayScale);
+    const { left, top, width, height } = bounds;
+    await native.show({ left: scaled(left), top: scaled(top), width: scaled(width), height: scaled(height) });
+    // The engine hears of the size from the desktop; whoever reads the bounds is to find these.
+    for (let tries = 0; tries < BOUNDS_TRIES && (await this.#engineBounds()).width !== width; tries += 1)
+      await sleep(BOUNDS_TRY_MS);
+  }
+
+  /** What was asked for while the window was hidden, else the middle of the work area. */
+  async #plannedBounds(): Promise<Bounds> {
+    if (this.#firstBounds !== undefined) return this.#firstBounds;
     const area = await this.readWorkArea();
     const width = Math.min(this.options.size.width, area.width);
     const height = Math.min(this.options.size.height, area.height);
     const left = Math.round(area.left + (area.width - width) / 2);
     const top = Math.round(area.top + (area.height - height) / 2);
-    const scaled = (length: number): number => Math.round(length * this.#displayScale);
-    return { left: scaled(left), top: scaled(top), width: scaled(width), height: scaled(height) };
+    return { left, top, width, height };
   }
 
   /** Waits until the desktop has minimised the window, if it does that at all. */
