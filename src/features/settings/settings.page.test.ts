@@ -208,6 +208,15 @@ it("shows notifications on or off as the core has kept it", async () => {
   await toggle(page, name).click();
   await vi.waitFor(async () => expect(await isOn(page, name)).toBe(false));
   expect(await settings(page).getByRole("alert").count()).toBe(0);
+
+  // Pressed again before the first press has failed.
+  const failing = core.holds("setDesktopNotifications");
+  await toggle(page, name).click();
+  const first = await failing;
+  await toggle(page, name).click();
+  first.refuse("Store");
+  await vi.waitFor(async () => expect(await isOn(page, name)).toBe(true));
+  expect(await settings(page).getByRole("alert").count()).toBe(0);
 });
 
 it("keeps a new recovery key that is made while the reader has left the settings", async () => {

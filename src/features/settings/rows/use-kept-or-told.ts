@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 
 interface KeptOrTold {
   /** What stands under the setting: that the last change was not kept. */
@@ -10,13 +10,17 @@ interface KeptOrTold {
 /** Tells the reader under a setting, and whoever logs it, when a change of it could not be kept. */
 export function useKeptOrTold(log: (error: unknown) => void): KeptOrTold {
   const [problem, setProblem] = useState<string>();
+  const latest = useRef<Promise<unknown>>(undefined);
   return {
     problem,
     keep: (write) => {
       setProblem(undefined);
-      write().catch((error) => {
+      const writing = write();
+      latest.current = writing;
+      writing.catch((error) => {
         log(error);
-        setProblem("The setting could not be kept.");
+        // A later change may be kept all the same.
+        if (latest.current === writing) setProblem("The setting could not be kept.");
       });
     },
   };
