@@ -36,6 +36,7 @@ it("shows a friend the reader's new name, picture and status, and in one room th
 
   await reader.click();
   await page.getByRole("menuitem", { name: "Set Custom Status" }).click();
+  await page.getByRole("dialog").waitFor();
   await page.keyboard.type("Repotting");
   await page.keyboard.press("Enter");
   await reader.getByText("Repotting").waitFor();
@@ -45,6 +46,7 @@ it("shows a friend the reader's new name, picture and status, and in one room th
   await button("Rooms").click();
   await button("greenhouse").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Change Nickname" }).click();
+  await page.getByRole("dialog").waitFor();
   await page.keyboard.type("Head gardener");
   await page.keyboard.press("Enter");
   await page.getByRole("dialog").waitFor({ state: "detached" });
