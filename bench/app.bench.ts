@@ -67,6 +67,7 @@ async function prepare(person: TestAccount, room: string, folder: string): Promi
   const app = await core.open(data, join(data, "logs"), "Talvero");
   const session = await app.loginWithPassword(person.homeserver, person.userName, person.password);
   await session.setUpRecovery();
+  await session.recoveryKeySaved();
   await app.rememberPlace({ kind: "Rooms" });
   await app.rememberRoom({ kind: "Rooms" }, room);
   await session.close();

@@ -71,7 +71,12 @@ export async function makeLively(
     signIn(core, join(folder, "ada"), ada),
     signIn(core, join(folder, "ben"), ben),
   ]);
-  await Promise.all([her.session.setUpRecovery(), his.session.setUpRecovery()]);
+  await Promise.all(
+    [her, his].map(async ({ session }) => {
+      await session.setUpRecovery();
+      await session.recoveryKeySaved();
+    }),
+  );
   await accept(her.session, letters);
   await writeInSecret(his.session, her.session);
   await Promise.all([her.close(), his.close()]);
