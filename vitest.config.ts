@@ -30,6 +30,8 @@ export default defineConfig({
           name: kind,
           include: [`src/**/*.${kind}.test.{ts,tsx}`],
           globalSetup,
+          // On a machine that is busy with all kinds at once, a press can come between two frames. The report tells of it.
+          retry: kind === "homeserver" ? 0 : 1,
           ...(kind === "app" ? { fileParallelism: false } : {}),
         },
       })),

@@ -103,9 +103,10 @@ test("the track seeks where it is pressed, and the volume's card closes by a pre
   const button = card.getByRole("button", { name: "Volume" });
   const volume = card.getByRole("slider", { name: "Volume" });
   await button.click();
-  const { x = 0, y = 0, height = 0 } = (await volume.boundingBox()) ?? {};
-  await page.mouse.click(x + 8, y + height - 1);
-  expect(await volume.getAttribute("aria-valuenow")).toBe("0");
+  const { height = 0 } = (await volume.boundingBox()) ?? {};
+  // It waits until the card stands still.
+  await volume.click({ position: { x: 8, y: height - 1 } });
+  await expect.poll(() => volume.getAttribute("aria-valuenow")).toBe("0");
   await button.click();
   expect(await volume.count()).toBe(0);
   await button.click();
