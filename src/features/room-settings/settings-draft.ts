@@ -51,8 +51,12 @@ export function shownFieldsOf(saved: SavedSettings, { name, topic }: SettingsDra
   return { name: name ?? saved.name, topic: topic ?? saved.topic };
 }
 
-export const hasPicture = ({ avatarUrl, previewUrl }: SavedSettings): boolean =>
+const hasPicture = ({ avatarUrl, previewUrl }: SavedSettings): boolean =>
   avatarUrl !== undefined || previewUrl !== undefined;
+
+/** Whether a picture shows that could be taken away. */
+export const pictureShows = (saved: SavedSettings, picture: PictureChoice): boolean =>
+  picture.kind === "Chosen" || (picture.kind === "Kept" && hasPicture(saved));
 
 /** The picture part of a change; nothing where the picture stays. */
 function pictureOf(saved: SavedSettings, { picture }: SettingsDraft): RoomPicture | undefined {

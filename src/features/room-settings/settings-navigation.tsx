@@ -16,7 +16,7 @@ interface SettingsNavigationProps {
 export function SettingsNavigation({ subject, offersDelete, page, onChoose, onDelete }: SettingsNavigationProps) {
   return (
     <nav aria-label={subject} className={styles.navigation}>
-      <ScrollArea bar="Thin" className={styles.scroller} contentClassName={styles.entries}>
+      <ScrollArea bar="Thin" contentClassName={styles.entries}>
         <h2 className={styles.subject}>{subject}</h2>
         {SETTINGS_PAGES.map((each) => (
           <SettingsNavEntry key={each} title={each} selected={each === page} onChoose={() => onChoose(each)} />

@@ -9,7 +9,7 @@ import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { RoomSettingsChange } from "../../shared/core-port/rooms.ts";
 import { withOutcome } from "./loaded-settings.ts";
 import {
-  hasPicture,
+  pictureShows,
   type SavedSettings,
   type SettingsDraft,
   type SettingsRights,
@@ -27,10 +27,6 @@ const groupChangeOf = (
   draft: SettingsDraft,
   rights: SettingsRights,
 ): RoomSettingsChange | undefined => settingsChangeOf(saved, draft, { ...rights, canChangeTopic: false });
-
-/** Whether a picture shows that could be taken away. */
-const pictureShows = (saved: SavedSettings, picture: PictureChoice): boolean =>
-  picture.kind === "Chosen" || (picture.kind === "Kept" && hasPicture(saved));
 
 /** Taking a chosen picture away brings the saved one back. */
 const removedIconOf = (picture: PictureChoice): PictureChoice => ({

@@ -6,7 +6,7 @@ import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
 import { ChangePictureDialog } from "../../../common/controls/pictures/change-picture-dialog.tsx";
 import { type PictureChoice, previewUrlOf } from "../../../common/controls/pictures/picture-choice.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
-import { hasPicture } from "../settings-draft.ts";
+import { pictureShows } from "../settings-draft.ts";
 import type { SettingsEditor } from "../use-room-settings.ts";
 import styles from "./picture-row.module.css";
 
@@ -40,7 +40,6 @@ export function PictureRow({ editor, avatars }: PictureRowProps) {
     ...(chosenUrl !== undefined && { pictureUrl: chosenUrl }),
     previewUrl: isRemoved ? undefined : (chosenUrl ?? settings.previewUrl),
   };
-  const isRemovable = picture.kind === "Chosen" || (picture.kind === "Kept" && hasPicture(settings));
   const note = pictureNoteOf(picture);
 
   return (
@@ -59,7 +58,7 @@ export function PictureRow({ editor, avatars }: PictureRowProps) {
           <Button
             kind="Secondary"
             type="button"
-            disabled={!rights.canChangePicture || !isRemovable}
+            disabled={!rights.canChangePicture || !pictureShows(settings, picture)}
             onClick={() => removePicture()}
           >
             Remove

@@ -1,6 +1,7 @@
 import { isConversation } from "../../../common/controls/room-drawing.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
+import { DEFAULT_SEARCH_SCOPE } from "../../../common/core/settings/setting-defaults.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { CoreError } from "../../../shared/core-error.ts";
 import type { SearchScope } from "../../../shared/core-port/settings.ts";
@@ -9,7 +10,6 @@ import type { SearchOrigin } from "../search-origin.ts";
 
 const logger = new Logger("features/search/results/use-search-scope");
 
-const DEFAULT_SEARCH_SCOPE: SearchScope = "Room";
 export const SEARCH_SCOPE_NOT_SAVED = "The search setting could not be saved for the next start.";
 
 /** How far a search from there can reach: its room, or the whole place round it. */
