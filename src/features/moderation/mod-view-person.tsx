@@ -9,6 +9,7 @@ import { copyUserId } from "../../common/controls/menus/clipboard-copy.ts";
 import { Avatar } from "../../common/controls/people/avatar.tsx";
 import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
+import { PersonWords } from "../../common/controls/people/person-words.tsx";
 import { banAfterAsking, kickAfterAsking } from "../../common/controls/person-menus/moderating.ts";
 import { mayBan, mayKick } from "../../common/controls/person-menus/use-person-moderation.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
@@ -38,10 +39,7 @@ export function ModViewPerson({ host, person, roomId, rights, onMessage, onClose
     <section aria-label={person.displayName} className={styles.card}>
       <header className={styles.head}>
         <Avatar content={face} size={AVATAR_SIZES.Preview} shape="Circle" />
-        <div className={styles.words}>
-          <div className={styles.name}>{person.displayName}</div>
-          <div className={styles.id}>{person.userId}</div>
-        </div>
+        <PersonWords person={person} isTitle />
         <Tooltip text="Close" placement="Above">
           <IconButton label="Close" icon="X" onClick={() => onClose()} />
         </Tooltip>

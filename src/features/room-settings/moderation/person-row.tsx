@@ -2,6 +2,7 @@ import { Button } from "../../../common/controls/buttons/button.tsx";
 import { Avatar } from "../../../common/controls/people/avatar.tsx";
 import { useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
+import { PersonWords } from "../../../common/controls/people/person-words.tsx";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ModeratedPerson } from "../../../shared/core-port/people.ts";
 import { byLineOf, LIST_WORDS } from "./moderation-words.ts";
@@ -24,11 +25,7 @@ export function PersonRow({ entry, kind, avatars, onAct }: PersonRowProps) {
   return (
     <li aria-label={person.displayName} className={styles.row}>
       <Avatar content={face} size={AVATAR_SIZES.List} shape="Circle" />
-      <div className={styles.words}>
-        <div className={styles.name}>{person.displayName}</div>
-        <div className={styles.id}>{person.userId}</div>
-        {byLine && <div className={styles.by}>{byLine}</div>}
-      </div>
+      <PersonWords person={person}>{byLine && <div className={styles.by}>{byLine}</div>}</PersonWords>
       {onAct && (
         <Button kind="Danger" type="button" onClick={() => onAct()}>
           {LIST_WORDS[kind].action}

@@ -4,6 +4,7 @@ import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
 import { EmptyState } from "../../../common/controls/notices/empty-state.tsx";
 import { Avatar } from "../../../common/controls/people/avatar.tsx";
 import { type AvatarPictures, NO_FACE, useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
+import { PersonWords } from "../../../common/controls/people/person-words.tsx";
 import { usePersonCard } from "../../../common/controls/people/use-person-card.ts";
 import { unignoreAfterAsking } from "../../../common/controls/person-menus/ignore-actions.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
@@ -51,10 +52,7 @@ function IgnoredRow({ core, avatars, userId }: IgnoredUsersProps & { readonly us
   return (
     <li className={styles.row}>
       <Avatar content={content} size={AVATAR_SIZE} shape="Circle" />
-      <div className={styles.words}>
-        <p className={styles.name}>{displayName}</p>
-        <p className={styles.userId}>{userId}</p>
-      </div>
+      <PersonWords person={{ userId, displayName }} />
       <Button
         type="button"
         kind="Secondary"
