@@ -1,6 +1,7 @@
 import { useId, useRef, useState } from "react";
 import type { ButtonKind } from "../../common/controls/buttons/button.tsx";
 import { FieldDialog } from "../../common/controls/dialogs/field-dialog.tsx";
+import { useAttempt } from "../../common/controls/dialogs/use-attempt.ts";
 import { TextField } from "../../common/controls/fields/text-field.tsx";
 
 interface SecretDialogProps {
@@ -36,23 +37,10 @@ export function SecretDialog({
   onCancel,
 }: SecretDialogProps) {
   const [typed, setTyped] = useState("");
-  const [checking, setChecking] = useState(false);
-  const [problem, setProblem] = useState<string>();
+  const { busy: checking, problem, attempt } = useAttempt();
   const input = useRef<HTMLInputElement>(null);
   const fieldId = useId();
   const secret = field.trimmed ? typed.trim() : typed;
-
-  const run = async (): Promise<void> => {
-    setChecking(true);
-    setProblem(undefined);
-    try {
-      await check(secret);
-    } catch (error) {
-      setProblem(failed(error));
-      // Together with the problem, which the field can only then be focused for.
-      setChecking(false);
-    }
-  };
 
   return (
     <FieldDialog
@@ -65,7 +53,11 @@ export function SecretDialog({
       status={checking ? checkingLine : undefined}
       problem={problem}
       secondary={{ label: "Cancel", kind: "Secondary", onClick: onCancel }}
-      primary={{ ...confirm, disabled: checking || secret === "", onClick: () => void run() }}
+      primary={{
+        ...confirm,
+        disabled: checking || secret === "",
+        onClick: () => void attempt(() => check(secret), failed),
+      }}
       onClose={onCancel}
       onBackdrop={onCancel}
     >

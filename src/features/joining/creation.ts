@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useAttempt } from "../../common/controls/dialogs/use-attempt.ts";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
 import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../common/controls/problem-lines.ts";
 
@@ -23,23 +23,15 @@ export function useCreation(): {
   /** Gives what was made, or calls `failed` and gives nothing. */
   readonly create: <Made>(make: () => Promise<Made>, failed: (error: unknown) => void) => Promise<Made | undefined>;
 } {
-  const [busy, setBusy] = useState(false);
-  const [problem, setProblem] = useState<string>();
+  const { busy, problem, attempt } = useAttempt();
   useFocusBack(busy);
   return {
     busy,
     problem,
-    create: async (make, failed) => {
-      setBusy(true);
-      setProblem(undefined);
-      try {
-        return await make();
-      } catch (error) {
+    create: (make, failed) =>
+      attempt(make, (error) => {
         failed(error);
-        setProblem(createProblemOf(error));
-        setBusy(false);
-        return undefined;
-      }
-    },
+        return createProblemOf(error);
+      }),
   };
 }

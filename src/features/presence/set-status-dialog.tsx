@@ -24,7 +24,7 @@ export function SetStatusDialog({ host, onClose }: SetStatusDialogProps) {
   const { limits, saving, problem } = draft;
   const submit = (event: FormEvent): void => {
     event.preventDefault();
-    void draft.save();
+    draft.save();
   };
   return (
     <DialogOverlay label="Set your status" initialFocus={field} onClose={onClose} onBackdrop={onClose}>

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useAttempt } from "../../common/controls/dialogs/use-attempt.ts";
 import { useOwnClose } from "../../common/controls/dialogs/use-own-close.ts";
 import type { PresenceHost } from "../../common/controls/people/profile-host.ts";
 import { useRead } from "../../common/controls/use-read.ts";
@@ -27,26 +28,20 @@ export function useStatusDraft({ core, clock }: Pick<PresenceHost, "core" | "clo
   const [opened] = useState(core.ownStatus.snapshot);
   const [typed, setTyped] = useState(opened?.customStatus ?? NOTHING);
   const [clearAfter, chooseClearAfter] = useState<ClearAfter>(() => startingClearAfter(opened));
-  const [saving, setSaving] = useState(false);
-  const [problem, setProblem] = useState<string>();
+  const { busy: saving, problem, attempt } = useAttempt();
   const ownClose = useOwnClose(onClose);
   const read = useRead(core, [], readLimits);
   const limits = read === "Reading" || !read ? NO_LIMITS : statusLimitsOf(typed, read);
   const canSave = !saving && !limits.overLimits;
 
-  const save = async (): Promise<void> => {
-    if (!canSave) return;
+  const write = async (): Promise<void> => {
     const saved = savedStatusOf(typed);
-    setSaving(true);
-    setProblem(undefined);
-    try {
-      await core.setCustomStatus(saved, saved && clearAtOf(clearAfter, clock()));
-      ownClose();
-    } catch (error) {
-      logger.warn("the custom status could not be set", { error });
-      setProblem(`Your status could not be set: ${reasonOf(error)}`);
-    }
-    setSaving(false);
+    await core.setCustomStatus(saved, saved && clearAtOf(clearAfter, clock()));
+    ownClose();
+  };
+  const failed = (error: unknown): string => {
+    logger.warn("the custom status could not be set", { error });
+    return `Your status could not be set: ${reasonOf(error)}`;
   };
 
   return {
@@ -60,7 +55,9 @@ export function useStatusDraft({ core, clock }: Pick<PresenceHost, "core" | "clo
     saving,
     problem,
     canSave,
-    save,
+    save: () => {
+      if (canSave) void attempt(write, failed);
+    },
   };
 }
 

@@ -1,15 +1,9 @@
-import { useEffect, useRef } from "react";
+import { useIsShown } from "../use-is-shown.ts";
 
 /** Closes the dialogue that asks for it, and no other that was opened since: after it has gone this does nothing. */
 export function useOwnClose(onClose: () => void): () => void {
-  const isOpen = useRef(true);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
   return () => {
-    if (isOpen.current) onClose();
+    if (isShown()) onClose();
   };
 }

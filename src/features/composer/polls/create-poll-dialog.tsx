@@ -38,7 +38,7 @@ function PollForm({ core, timelineKey, onClose, limits }: CreatePollDialogProps 
     event.preventDefault();
     // React hands it on to a form from which the dialogue was opened.
     event.stopPropagation();
-    void drafting.post();
+    drafting.post();
   };
   return (
     <DialogOverlay label={TITLE} initialFocus={question} onClose={onClose} onBackdrop={onClose}>

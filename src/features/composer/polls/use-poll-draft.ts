@@ -1,5 +1,7 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
+import { useAttempt } from "../../../common/controls/dialogs/use-attempt.ts";
 import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
+import { useRead } from "../../../common/controls/use-read.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { PollDuration, PollLimits } from "../../../shared/core-port/composing.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -22,22 +24,19 @@ const POST_PROBLEM = "The poll could not be posted.";
 
 type PollCore = Pick<Core, "pollLimits" | "pollQuestionLength" | "pollIsComplete" | "startPoll">;
 
+async function readLimits(core: Pick<Core, "pollLimits">): Promise<PollLimits | undefined> {
+  try {
+    return await core.pollLimits();
+  } catch (error) {
+    logger.warn("a poll's limits could not be read", { error });
+    return undefined;
+  }
+}
+
 /** What polls may be like; nothing until the core has said so. */
 export function usePollLimits(core: Pick<Core, "pollLimits">): PollLimits | undefined {
-  const [limits, setLimits] = useState<PollLimits>();
-  useEffect(() => {
-    let isOpen = true;
-    core.pollLimits().then(
-      (read) => {
-        if (isOpen) setLimits(read);
-      },
-      (error: unknown) => logger.warn("a poll's limits could not be read", { error }),
-    );
-    return () => {
-      isOpen = false;
-    };
-  }, [core]);
-  return limits;
+  const limits = useRead(core, [], readLimits);
+  return limits === "Reading" ? undefined : limits;
 }
 
 /** What the core says of the draft: the answer to the newest `ask`, and the one before until that is there. */
@@ -61,10 +60,7 @@ function useCheck<Value>(what: string, ask: () => Promise<Value>): Value | undef
 /** A poll that the reader writes, and its posting into a timeline. */
 export function usePollDraft(core: PollCore, key: TimelineKey, limits: PollLimits, onClose: () => void) {
   const [draft, setDraft] = useState(() => startingDraft(limits));
-  const [posting, setPosting] = useState(false);
-  const [problem, setProblem] = useState<string>();
-  /** Also between two presses that come before the next drawing. */
-  const isPosting = useRef(false);
+  const { busy, problem, attempt } = useAttempt();
   const ownClose = useOwnClose(onClose);
 
   const { question, answers } = draft;
@@ -76,22 +72,15 @@ export function usePollDraft(core: PollCore, key: TimelineKey, limits: PollLimit
     "complete",
     useCallback(() => core.pollIsComplete(question, answerTexts(answers)), [core, question, answers]),
   );
-  const canPost = isComplete === true && !posting;
+  const canPost = isComplete === true && !busy;
 
   const post = async (): Promise<void> => {
-    if (!canPost || isPosting.current) return;
-    isPosting.current = true;
-    setPosting(true);
-    setProblem(undefined);
-    try {
-      await core.startPoll(key, postedPoll(draft));
-      ownClose();
-    } catch (error) {
-      logger.warn("a poll could not be posted", { ...key, error });
-      setProblem(POST_PROBLEM);
-    }
-    isPosting.current = false;
-    setPosting(false);
+    await core.startPoll(key, postedPoll(draft));
+    ownClose();
+  };
+  const failed = (error: unknown): string => {
+    logger.warn("a poll could not be posted", { ...key, error });
+    return POST_PROBLEM;
   };
 
   const change = (next: (before: PollDraft) => PollDraft): void => setDraft(next);
@@ -108,7 +97,9 @@ export function usePollDraft(core: PollCore, key: TimelineKey, limits: PollLimit
     removeAnswer: (answer: number) => change((before) => withAnswerRemoved(before, limits, answer)),
     changeAllowsMultiple: () => change((before) => ({ ...before, allowsMultiple: !before.allowsMultiple })),
     chooseDuration: (duration: PollDuration) => change((before) => ({ ...before, duration })),
-    post,
+    post: () => {
+      if (canPost) void attempt(post, failed);
+    },
   };
 }
 

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { FieldDialog } from "../../../common/controls/dialogs/field-dialog.tsx";
+import { useAttempt } from "../../../common/controls/dialogs/use-attempt.ts";
 import { TextField } from "../../../common/controls/fields/text-field.tsx";
 import { useCallingOff } from "../../../common/controls/menus/use-calling-off.ts";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
@@ -58,24 +59,20 @@ function NicknameForm({ host, roomId, read, onClose }: NicknameDialogProps & { r
   const nickname = read.differsFromGlobal ? read.name : "";
   const globalName = read.differsFromGlobal ? (profile?.displayName ?? "") : read.name;
   const [typed, setTyped] = useState(nickname);
-  const [isSaving, setSaving] = useState(false);
-  const [problem, setProblem] = useState<string>();
+  const { busy: isSaving, problem, attempt } = useAttempt();
   const field = useRef<HTMLInputElement>(null);
   const fieldId = useId();
   const wanted = typed.trim();
 
   const write = async (name: string | undefined): Promise<void> => {
-    setSaving(true);
-    setProblem(undefined);
-    try {
-      await core.setRoomNickname(roomId, name);
-      onClose();
-    } catch (error) {
-      logger.warn("the reader's name in a room could not be changed", { roomId, error });
-      setProblem(`Your nickname could not be changed: ${reasonOf(error)}`);
-      setSaving(false);
-    }
+    await core.setRoomNickname(roomId, name);
+    onClose();
   };
+  const failed = (error: unknown): string => {
+    logger.warn("the reader's name in a room could not be changed", { roomId, error });
+    return `Your nickname could not be changed: ${reasonOf(error)}`;
+  };
+  const save = (name: string | undefined): void => void attempt(() => write(name), failed);
   const close = (): void => {
     if (!isSaving) onClose();
   };
@@ -93,7 +90,7 @@ function NicknameForm({ host, roomId, read, onClose }: NicknameDialogProps & { r
         label: "Save",
         kind: "Primary",
         disabled: isSaving || wanted === nickname,
-        onClick: () => void write(wanted || undefined),
+        onClick: () => save(wanted || undefined),
       }}
       onClose={close}
       onBackdrop={close}
@@ -113,7 +110,7 @@ function NicknameForm({ host, roomId, read, onClose }: NicknameDialogProps & { r
           kind="Secondary"
           type="button"
           disabled={isSaving}
-          onClick={() => void write(undefined)}
+          onClick={() => save(undefined)}
           className={styles.reset}
         >
           Reset Nickname

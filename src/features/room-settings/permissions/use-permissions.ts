@@ -1,6 +1,7 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { type ShowToast, useToast } from "../../../common/controls/toasts/use-toast.ts";
+import { useIsShown } from "../../../common/controls/use-is-shown.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
@@ -84,14 +85,7 @@ export function usePermissions(core: PermissionsCore, roomId: RoomId): Permissio
   const [picking, setPicking] = useState(false);
   const [asked, setAsked] = useState<boolean>();
   const late = useStore(lateWrites);
-  const isShown = useRef(true);
-
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
 
   // A late write makes the page read again.
   useEffect(() => {
@@ -112,7 +106,7 @@ export function usePermissions(core: PermissionsCore, roomId: RoomId): Permissio
 
   const run = async <Value>(write: Write<Value>): Promise<void> => {
     await writeThenRead(toast, write);
-    if (!isShown.current) lateWrites.set(lateWrites.snapshot() + 1);
+    if (!isShown()) lateWrites.set(lateWrites.snapshot() + 1);
   };
   /** Changes the part of the state that was written; another write may have changed the rest meanwhile. */
   const take = (part: Partial<ReadPermissions>): void => setRead((before) => before && { ...before, ...part });

@@ -4,6 +4,7 @@ import { DialogHead } from "../../../common/controls/dialogs/dialog-head.tsx";
 import { DialogOverlay } from "../../../common/controls/dialogs/dialog-overlay.tsx";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import { useFocusBack } from "../../../common/controls/focus/use-focus-back.ts";
+import { useIsShown } from "../../../common/controls/use-is-shown.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
@@ -40,24 +41,18 @@ export function FiltersDialog({ core, roomId, search, onSearch, onClose }: Filte
   const [isChecking, setIsChecking] = useState(false);
   const members = useRoomMembers(core, roomId, true);
   const problem = useRef<HTMLParagraphElement>(null);
-  const isOpen = useRef(true);
+  const isShown = useIsShown();
   useFocusBack(isChecking);
   // It stands under the last section, and the reader may be at the first.
   useEffect(() => {
     if (hasProblem && !isChecking) problem.current?.scrollIntoView({ block: "nearest" });
   }, [hasProblem, isChecking]);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
 
   const apply = async (): Promise<void> => {
     setIsChecking(true);
     try {
       const areDays = await takesEveryDay(core, roomId, sections);
-      if (!isOpen.current) return;
+      if (!isShown()) return;
       setHasProblem(!areDays);
       if (!areDays) return;
       onClose();

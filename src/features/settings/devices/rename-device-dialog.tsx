@@ -1,5 +1,6 @@
 import { useId, useRef, useState } from "react";
 import { FieldDialog } from "../../../common/controls/dialogs/field-dialog.tsx";
+import { useAttempt } from "../../../common/controls/dialogs/use-attempt.ts";
 import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
 import { TextField } from "../../../common/controls/fields/text-field.tsx";
 import type { DeviceListStore } from "../../../common/core/encryption/device-list-store.ts";
@@ -19,24 +20,19 @@ interface RenameDeviceDialogProps {
 /** Gives a device another name. */
 export function RenameDeviceDialog({ device, devices, onClose }: RenameDeviceDialogProps) {
   const [typed, setTyped] = useState(device.name ?? "");
-  const [saving, setSaving] = useState(false);
-  const [problem, setProblem] = useState<string>();
+  const { busy: saving, problem, attempt } = useAttempt();
   const input = useRef<HTMLInputElement>(null);
   const fieldId = useId();
   const close = useOwnClose(onClose);
   const name = typed.trim();
 
   const save = async (): Promise<void> => {
-    setSaving(true);
-    setProblem(undefined);
-    try {
-      await devices.rename(device.id, name);
-      close();
-    } catch (error) {
-      logger.warn("the device's name could not be saved", { error });
-      setProblem(PROBLEM);
-      setSaving(false);
-    }
+    await devices.rename(device.id, name);
+    close();
+  };
+  const failed = (error: unknown): string => {
+    logger.warn("the device's name could not be saved", { error });
+    return PROBLEM;
   };
 
   return (
@@ -50,7 +46,12 @@ export function RenameDeviceDialog({ device, devices, onClose }: RenameDeviceDia
       status={saving ? "Saving the name..." : undefined}
       problem={problem}
       secondary={{ label: "Cancel", kind: "Secondary", onClick: close }}
-      primary={{ label: "Save", kind: "Primary", disabled: saving || name === "", onClick: () => void save() }}
+      primary={{
+        label: "Save",
+        kind: "Primary",
+        disabled: saving || name === "",
+        onClick: () => void attempt(save, failed),
+      }}
       onClose={close}
       onBackdrop={close}
     >

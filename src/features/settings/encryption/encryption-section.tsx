@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { useFocusBack } from "../../../common/controls/focus/use-focus-back.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import { useIsShown } from "../../../common/controls/use-is-shown.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { VerificationStore } from "../../../common/core/encryption/verification-store.ts";
 import { useStore } from "../../../common/core/use-store.ts";
@@ -73,18 +74,12 @@ export function EncryptionSection({ core, verification, onClose }: EncryptionSec
 function useProblem() {
   const toast = useToast();
   const [problem, setProblem] = useState<string>();
-  const isShown = useRef(true);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
   const clearProblem = (): void => setProblem(undefined);
   const run = async (action: () => Promise<string | undefined>): Promise<void> => {
     clearProblem();
     const failure = await action();
-    if (isShown.current) setProblem(failure);
+    if (isShown()) setProblem(failure);
     else if (failure) toast({ kind: "Failure", text: failure });
   };
   return { problem, clearProblem, run };
