@@ -44,7 +44,10 @@ export interface SessionContext {
   readonly network: Network;
   readonly encryption: Encryption;
   readonly changes: ChangeFeed;
-  /** What is read, changed and written back as a whole waits for its turn here; `sync/own-step.ts` sees to it. */
+  /**
+   * What must not overtake another waits for its turn here: whatever is read, changed and written back as a whole, which
+   * `sync/own-step.ts` sees to, and several edits of or votes about one message.
+   */
   readonly turns: Turns;
   /** Loads a room's whole member list into the store, once; later calls answer at once. */
   readonly loadMembers: (roomId: string) => Promise<void>;

@@ -3,7 +3,6 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { PollAnswerId } from "../../shared/core-port/identifiers.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
-import { WriteChain } from "../../shared/write-chain.ts";
 import { editContent } from "../composer/outgoing-content.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -29,8 +28,6 @@ export class Acting {
   /** Edits that the homeserver has not answered yet, by the event that they change. */
   readonly #edits = new Map<string, Content>();
   readonly #onEdit: (eventId: string) => void;
-  /** By the event that they are about: of several edits or votes the last one counts, so none may overtake another. */
-  readonly #chains = new Map<string, WriteChain>();
 
   constructor(context: SessionContext, view: RoomView, onEdit: (eventId: string) => void) {
     this.#context = context;
@@ -141,10 +138,9 @@ export class Acting {
     }
   }
 
+  /** Of several edits or votes about one event the last one counts, so none may overtake another. */
   #sendInOrder({ event_id: about }: MatrixEvent, type: string, content: Content): Promise<void> {
-    const chain = this.#chains.get(about) ?? new WriteChain();
-    this.#chains.set(about, chain);
-    return chain.run(() => this.#send(type, content));
+    return this.#context.turns.run(about, () => this.#send(type, content));
   }
 
   async #send(type: string, content: Content): Promise<void> {
