@@ -1,10 +1,10 @@
 import type { OwnProfile, PersonCard, PersonFace, ProfileRights, ReaderName } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import type { Follower } from "../interface.ts";
 import { type Content, text } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
-import { pause } from "../pause.ts";
 import { linkTo } from "../rooms/links.ts";
 import { personOf } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -23,7 +23,7 @@ const FRESH_MS = 60 * 60_000;
 const PATIENCE_MS = 1000;
 
 /** People's public profiles, kept as last heard. */
-export function openProfiles({ database, homeserver, rooms, closing }: SessionContext) {
+export function openProfiles({ database, homeserver, rooms }: SessionContext) {
   const keep = (userId: string, content: Content): void => {
     database.run(
       "INSERT OR REPLACE INTO profile (user_id, content, time) VALUES (?, ?, ?)",
@@ -65,13 +65,15 @@ export function openProfiles({ database, homeserver, rooms, closing }: SessionCo
       if (room !== undefined && isNamed) return personOf(room, userId, rooms);
       const kept = known(userId);
       if (kept && Date.now() - kept.time < FRESH_MS) return faceOf(userId, kept.content);
-      const older = kept?.content ?? memberContent(userId);
-      const newer = this.read(userId).catch((error: unknown) => {
-        log.debug("a profile could not be read", { userId, error });
-        return older;
-      });
-      const enough = older && pause(PATIENCE_MS, closing).then(() => older);
-      return faceOf(userId, await (enough ? Promise.race([newer, enough]) : newer));
+      let content = kept?.content ?? memberContent(userId);
+      const reading = this.read(userId).then(
+        (newer) => {
+          content = newer;
+        },
+        (error: unknown) => log.debug("a profile could not be read", { userId, error }),
+      );
+      await (content ? within(PATIENCE_MS, reading) : reading);
+      return faceOf(userId, content);
     },
   };
 }
