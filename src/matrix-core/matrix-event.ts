@@ -64,8 +64,12 @@ export function typeOf({ type, content }: Pick<MatrixEvent, "type" | "content">)
   return type === "m.room.message" && content.msgtype === VERIFICATION_REQUEST ? VERIFICATION_REQUEST : type;
 }
 
-/** The clear content of an encrypted event, with the relation that stands outside of what was encrypted. */
-export function withRelation(clear: Content, wire: Content): Content {
+/** What an event says: once it is open its clear content, with the relation that stands outside of what was encrypted. */
+export function contentOf(
+  { content: wire }: Pick<MatrixEvent, "content">,
+  open: Pick<MatrixEvent, "content"> | undefined,
+): Content {
+  const clear = open?.content ?? wire;
   const relation = wire["m.relates_to"];
   return relation === undefined || clear["m.relates_to"] !== undefined ? clear : { ...clear, "m.relates_to": relation };
 }

@@ -1,13 +1,11 @@
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
-import { type BareEvent, record, text } from "../matrix-event.ts";
+import { type BareEvent, record, text, VERIFICATION_REQUEST } from "../matrix-event.ts";
 import type { SyncAnswer } from "../session/answers.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
 import { isUserId } from "./user-ids.ts";
 
 const log = new Logger("matrix-core/crypto/device-messages");
-
-export const VERIFICATION_REQUEST = "m.key.verification.request";
 
 /** How long the devices of those who ask for a verification may take to be known. */
 const LEARNING_MS = 3000;

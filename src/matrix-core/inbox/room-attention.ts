@@ -1,4 +1,4 @@
-import { type Content, number, relationOf, text, typeOf, VERIFICATION_REQUEST, withRelation } from "../matrix-event.ts";
+import { type Content, contentOf, number, relationOf, text, typeOf, VERIFICATION_REQUEST } from "../matrix-event.ts";
 import { localPartOf } from "../people/face.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
 import { levelOf, powersIn } from "../rooms/power-levels.ts";
@@ -103,8 +103,7 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
     }
     for (const change of step.rooms.values()) {
       for (const { event, clear, live } of change.events) {
-        const content = clear ? withRelation(clear.content, event.content) : event.content;
-        take(change, event, clear?.type ?? event.type, content, live);
+        take(change, event, clear?.type ?? event.type, contentOf(event, clear), live);
       }
       for (const eventId of change.changedEvents) {
         const stored = events.byId(eventId);

@@ -1,12 +1,12 @@
 import {
   type Content,
+  contentOf,
   type MatrixEvent,
   type Relation,
   record,
   relationOf,
   text,
   typeOf,
-  withRelation,
 } from "../matrix-event.ts";
 import type { Vault } from "../secrets/vault.ts";
 import type { Database, Value } from "./database.ts";
@@ -504,13 +504,12 @@ export class EventStore {
 
   #stored(row: EventRow): StoredEvent {
     const event = JSON.parse(row.event) as MatrixEvent;
-    const clear = row.clear && this.#vault.openJson<{ type: string; content: Content }>(PURPOSE, row.clear);
-    const content = clear ? withRelation(clear.content, event.content) : event.content;
+    const clear = row.clear ? this.#vault.openJson<{ type: string; content: Content }>(PURPOSE, row.clear) : undefined;
     return {
       room: row.room,
       segment: row.segment,
       position: row.position,
-      event: { ...event, type: typeOf(clear ?? event), content },
+      event: { ...event, type: typeOf(clear ?? event), content: contentOf(event, clear) },
       encrypted: event.type === "m.room.encrypted",
       locked: row.undecrypted ?? undefined,
       transactionId: row.transaction_id ?? undefined,

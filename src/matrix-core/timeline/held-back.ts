@@ -28,8 +28,8 @@ interface HeldBack {
 }
 
 /**
- * Brings back what people wrote while the reader ignored them, and their invitations. The homeserver kept it out of the sync and out of every
- * page, so it is missing between the messages that this device has.
+ * Brings back what people wrote while the reader ignored them, and their invitations. The homeserver kept it out of the
+ * sync and out of every page, so it is missing between the messages that this device has.
  */
 export function bringBackUnignored(context: SessionContext, source: EventSource): () => void {
   const { rooms, events, database, changes, synced, closing } = context;

@@ -1,7 +1,7 @@
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PinnedList } from "../../shared/core-port/reading.ts";
 import { atOnce } from "../at-once.ts";
-import { relationOf, withRelation } from "../matrix-event.ts";
+import { contentOf, relationOf } from "../matrix-event.ts";
 import type { RoomChange } from "../sync/changes.ts";
 
 /** Messages that come one after another are told together. */
@@ -71,10 +71,7 @@ export function openPinnedList({ pinned, load, itemOf, onPinned }: PinnedListOpt
     },
     /** Something happened in the room. Only what is about a pinned message is looked at. */
     take({ events, changedEvents }: RoomChange): void {
-      const related = events.flatMap(({ event, clear }) => {
-        const content = clear ? withRelation(clear.content, event.content) : event.content;
-        return relationOf(content)?.target ?? [];
-      });
+      const related = events.flatMap(({ event, clear }) => relationOf(contentOf(event, clear))?.target ?? []);
       for (const id of new Set([...changedEvents, ...related])) {
         if (!items.has(id)) continue;
         items.set(id, itemOf(id));
