@@ -1,10 +1,7 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { drawnSince, notesDrawings, subjectsOf } from "../src/testing/drawings.ts";
-import { serveBuiltGallery } from "../src/testing/gallery/server.ts";
 import { atMost, type Figure, median } from "./figure.ts";
+import { inGallery } from "./gallery.ts";
 import { type TraceEvent, traced } from "./trace.ts";
 
 const MEMBERS = 5000;
@@ -33,13 +30,12 @@ async function longestTask(browser: Browser, work: () => Promise<unknown>): Prom
 }
 
 /** What a room's member list asks for and draws, however many members there are. */
-export async function run(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), "talvero-bench-"));
-  const gallery = await serveBuiltGallery(folder);
-  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium" });
+export const run = (): Promise<Figure[]> => inGallery(measure);
+
+async function measure(browser: Browser, address: string): Promise<Figure[]> {
   const page = await browser.newPage({ viewport: { width: 1000, height: 700 } });
   await notesDrawings(page);
-  await page.goto(`${gallery.address}?page=member-list&members=${MEMBERS}`);
+  await page.goto(`${address}?page=member-list&members=${MEMBERS}`);
   const row = page.getByRole("listitem").first();
   await row.waitFor();
   await page.waitForTimeout(1000);
@@ -54,9 +50,6 @@ export async function run(): Promise<Figure[]> {
 
   const longest: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) longest.push(await longestTask(browser, () => scrollThrough(page)));
-  await browser.close();
-  await gallery.close();
-  rmSync(folder, { recursive: true, force: true });
   return [
     atMost(`avatars asked for as a list of ${MEMBERS} opens, in heights of the view`, asked / rowsInView, 3),
     atMost("rows drawn as one member comes online", drawn.length, 2, "rows"),

@@ -1,12 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type Browser, chromium } from "playwright-core";
+import type { Browser } from "playwright-core";
 import { PORTION } from "../src/matrix-core/text/drawable.ts";
 import { messageText } from "../src/matrix-core/text/message-text.ts";
-import { serveBuiltGallery } from "../src/testing/gallery/server.ts";
 import { messageItem } from "../src/testing/messages.ts";
 import { atMost, type Figure } from "./figure.ts";
+import { inGallery } from "./gallery.ts";
 import { traced } from "./trace.ts";
 
 const ROUNDS = 5;
@@ -73,11 +70,10 @@ async function longestWork(browser: Browser, address: string, content: Readonly<
 }
 
 /** No message holds the page up: every click and key waits for as long as one is drawn. */
-export async function run(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), "talvero-bench-"));
-  const gallery = await serveBuiltGallery(folder);
-  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium" });
-  const address = `${gallery.address}?page=message-list&rows=30`;
+export const run = (): Promise<Figure[]> => inGallery(measure);
+
+async function measure(browser: Browser, gallery: string): Promise<Figure[]> {
+  const address = `${gallery}?page=message-list&rows=30`;
   const figures: Figure[] = [];
   for (const [name, content] of Object.entries(WORST))
     figures.push(
@@ -88,8 +84,5 @@ export async function run(): Promise<Figure[]> {
         "ms",
       ),
     );
-  await browser.close();
-  await gallery.close();
-  rmSync(folder, { recursive: true, force: true });
   return figures;
 }

@@ -1,9 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type Browser, chromium } from "playwright-core";
-import { serveBuiltGallery } from "../src/testing/gallery/server.ts";
+import type { Browser } from "playwright-core";
 import { atMost, type Figure, median, plain } from "./figure.ts";
+import { inGallery } from "./gallery.ts";
 import { traced } from "./trace.ts";
 
 const ROWS = 5000;
@@ -55,14 +52,10 @@ async function openList(browser: Browser, address: string, rows: number): Promis
  * The frames that are dropped as 5,000 mixed messages scroll, beside those of a plain list of the same text; and what
  * pictures in all messages of a room add to it.
  */
-export async function run(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), "talvero-bench-"));
-  const gallery = await serveBuiltGallery(folder);
-  const browser = await chromium.launch({
-    executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
-    ignoreDefaultArgs: ["--hide-scrollbars"],
-  });
-  const address = `${gallery.address}?page=message-list`;
+export const run = (): Promise<Figure[]> => inGallery(measure);
+
+async function measure(browser: Browser, gallery: string): Promise<Figure[]> {
+  const address = `${gallery}?page=message-list`;
   const lists = [
     await openList(browser, `${address}&plain`, ROWS),
     await openList(browser, address, ROWS),
@@ -76,9 +69,6 @@ export async function run(): Promise<Figure[]> {
     for (const [index, scroll] of lists.entries()) scrolls[index]?.push(await scroll());
   }
   const [ofPlain = [], ofMessages = [], ofTexts = [], ofPictures = []] = scrolls;
-  await browser.close();
-  await gallery.close();
-  rmSync(folder, { recursive: true, force: true });
   const medianOf = (scrolls: readonly Scrolled[], of: keyof Scrolled): number =>
     median(scrolls.map((scroll) => scroll[of]));
   const ofPlainDropped = medianOf(ofPlain, "dropped");
