@@ -2,6 +2,7 @@ import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
 import { build, type InlineConfig, type Plugin } from "vite";
+import { PLAYER_ORIGINS } from "../src/shared/bridge/player-origins.ts";
 
 const root = resolve(fileURLToPath(import.meta.url), "../..");
 
@@ -27,6 +28,32 @@ export async function buildAsShipped(config: InlineConfig): Promise<void> {
     else process.env.NODE_ENV = environment;
   }
 }
+
+/** What the pages may load, and nothing else. */
+const CONTENT_POLICY = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self'",
+  "font-src 'self'",
+  "img-src 'self' data: blob:",
+  "media-src blob:",
+  `frame-src ${PLAYER_ORIGINS.join(" ")}`,
+  "connect-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
+].join("; ");
+
+/** Puts the policy before everything that it is to hold. */
+const holdPolicy: Plugin = {
+  name: "hold-policy",
+  transformIndexHtml: () => [
+    {
+      tag: "meta",
+      attrs: { "http-equiv": "Content-Security-Policy", content: CONTENT_POLICY },
+      injectTo: "head-prepend",
+    },
+  ],
+};
 
 const TEXT_FONTS = /nunito-latin-\d+-normal-[^/]*\.woff2$/;
 
@@ -62,7 +89,7 @@ export async function buildPages(outDir: string): Promise<void> {
     ...SHARED,
     root: composition,
     base: "./",
-    plugins: [react(), fetchAhead],
+    plugins: [react(), holdPolicy, fetchAhead],
     build: {
       target: "chrome130",
       outDir,

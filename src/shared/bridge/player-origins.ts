@@ -1,4 +1,4 @@
-/** The only pages that the window may frame: the video players of link cards. The page's content policy repeats them. */
+/** The only pages that the window may frame: the video players of link cards. */
 export const PLAYER_ORIGINS = ["https://www.youtube-nocookie.com"] as const;
 
 /** Every address of a player's page begins with its origin and this. */
