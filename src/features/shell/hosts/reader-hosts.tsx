@@ -1,6 +1,7 @@
 import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
+import { idleModule } from "../../../common/core/late-module.ts";
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
 import type { BoxSeed, PageStores } from "../../../common/core/page-stores.ts";
@@ -12,10 +13,12 @@ import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
 import type { SwitchEntry } from "../../../shared/core-port/rooms.ts";
 import { KeyboardCombosDialog } from "../../quick-switcher/keyboard-combos-dialog.tsx";
 import { QuickSwitcherDialog } from "../../quick-switcher/quick-switcher-dialog.tsx";
-import { SettingsDialog, type SettingsDialogProps } from "../../settings/settings-dialog.tsx";
+import type { SettingsDialogProps } from "../../settings/settings-dialog.tsx";
 import { AccessibilityPreview } from "../../timeline/accessibility-preview.tsx";
 import { chooseSpace } from "../workspace/choose-space.ts";
 import { openReport } from "./report-opening.ts";
+
+const settingsDialog = idleModule(() => import("../../settings/settings-dialog.tsx"));
 
 interface OpenDialog {
   readonly open: boolean;
@@ -76,12 +79,13 @@ interface SettingsHostProps {
 
 export function SettingsHost({ shown, seeds, opener, open, setOpen, editOwnProfile }: SettingsHostProps) {
   const toast = useToast();
-  if (!open) return null;
+  const dialog = useStore(settingsDialog);
+  if (!open || !dialog) return null;
   const { settings, ...surroundings } = shown;
   const { core, avatars, clock, diagnostics } = surroundings;
   const close = (): void => setOpen(false);
   return (
-    <SettingsDialog
+    <dialog.SettingsDialog
       {...surroundings}
       stores={settings}
       preview={<AccessibilityPreview core={core} avatars={avatars} clock={clock} />}

@@ -1,15 +1,18 @@
 import { useMemo, useState } from "react";
 import type { RoomToInviteTo } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
+import { idleModule } from "../../../common/core/late-module.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { followedListsOf, placementListsOf } from "../../../common/core/places/places.ts";
 import { roomInTree } from "../../../common/core/places/room-in-tree.ts";
+import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
-import { RoomSettingsDialog } from "../../room-settings/room-settings-dialog.tsx";
 import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
 import type { InviteRequest } from "./invite-host.tsx";
+
+const roomSettingsDialog = idleModule(() => import("../../room-settings/room-settings-dialog.tsx"));
 
 interface AskedSettings {
   readonly roomId: RoomId;
@@ -66,9 +69,10 @@ export function RoomSettingsHost({
   inviting,
   chosenPlace,
 }: RoomSettingsHostProps) {
-  if (!asked) return null;
+  const dialog = useStore(roomSettingsDialog);
+  if (!asked || !dialog) return null;
   return (
-    <RoomSettingsDialog
+    <dialog.RoomSettingsDialog
       key={asked.roomId}
       core={core}
       roomId={asked.roomId}
