@@ -2,7 +2,7 @@ import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { System } from "../../core/system.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
-import type { MenuItem } from "./menu-entries.ts";
+import { type MenuItem, menuItem } from "./menu-entries.ts";
 
 const logger = new Logger("common/controls/menus/clipboard-copy");
 
@@ -27,10 +27,5 @@ export function copyUserId(system: Pick<System, "copyText">, toast: ShowToast, u
   return copyOrSay(system, toast, userId, "The user ID could not be copied.");
 }
 
-export const copyUserIdEntry = (copy: () => void): MenuItem => ({
-  kind: "Item",
-  key: "CopyUserId",
-  label: "Copy User ID",
-  icon: "IdSquare",
-  action: { kind: "Run", run: copy },
-});
+export const copyUserIdEntry = (copy: () => void): MenuItem =>
+  menuItem("CopyUserId", "Copy User ID", copy, { icon: "IdSquare" });

@@ -3,7 +3,7 @@ import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
 import type { ConfirmationQuestion } from "../dialogs/confirmation-dialog.tsx";
 import type { DialogLayerHandle } from "../dialogs/use-dialog-layer.ts";
-import type { MenuItem } from "../menus/menu-entries.ts";
+import { type MenuItem, menuItem } from "../menus/menu-entries.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
 
 const logger = new Logger("common/controls/person-menus/ignore-actions");
@@ -71,5 +71,5 @@ export function ignoreEntries(
 ): readonly MenuItem[] {
   if (isReader) return [];
   const [word, run] = ignored ? (["Unignore", actions.unignore] as const) : (["Ignore", actions.ignore] as const);
-  return [{ kind: "Item", key: word, label: word, action: { kind: "Run", run } }];
+  return [menuItem(word, word, run)];
 }

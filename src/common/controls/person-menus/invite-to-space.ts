@@ -2,7 +2,7 @@ import type { PersonFace } from "../../../shared/core-port/people.ts";
 import type { SpaceSummary } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
-import type { MenuItem } from "../menus/menu-entries.ts";
+import { type MenuItem, menuItem, submenuItem } from "../menus/menu-entries.ts";
 import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../problem-lines.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
 
@@ -47,13 +47,6 @@ export function inviteEntries<Space extends OfferedSpace>(
   invite: (space: Space) => void,
 ): readonly MenuItem[] {
   if (spaces.length === 0) return [];
-  const entries = spaces.map(
-    (space): MenuItem => ({
-      kind: "Item",
-      key: space.spaceId,
-      label: space.displayName,
-      action: { kind: "Run", run: () => invite(space) },
-    }),
-  );
-  return [{ kind: "Item", key: "Invite", label, action: { kind: "Submenu", entries } }];
+  const entries = spaces.map((space) => menuItem(space.spaceId, space.displayName, () => invite(space)));
+  return [submenuItem("Invite", label, entries)];
 }

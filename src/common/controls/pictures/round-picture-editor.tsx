@@ -6,7 +6,7 @@ import { classNames } from "../class-names.ts";
 import ring from "../focus/focus-ring.module.css";
 import { Glyph } from "../glyphs/glyph.tsx";
 import { Menu } from "../menus/menu.tsx";
-import type { MenuEntry } from "../menus/menu-entries.ts";
+import { menuItem } from "../menus/menu-entries.ts";
 import { AVATAR_SIZES } from "../people/face-geometry.ts";
 import { ChangePictureDialog } from "./change-picture-dialog.tsx";
 import { type PictureChoice, usePicturePicking } from "./picture-choice.ts";
@@ -86,22 +86,8 @@ function CompactEditor({ core, title, picture, savedUrl, urls, disabled, onChang
   const picking = useEditorPicking(core, urls, picture);
   const url = shownUrlOf(picture, savedUrl);
 
-  const entries: MenuEntry[] = [
-    {
-      kind: "Item",
-      key: "upload",
-      label: "Upload Image",
-      action: { kind: "Run", run: () => field.current?.click() },
-    },
-  ];
-  if (url) {
-    entries.push({
-      kind: "Item",
-      key: "remove",
-      label: "Remove Image",
-      action: { kind: "Run", run: () => onChange({ kind: "Removed" }) },
-    });
-  }
+  const entries = [menuItem("upload", "Upload Image", () => field.current?.click())];
+  if (url) entries.push(menuItem("remove", "Remove Image", () => onChange({ kind: "Removed" })));
 
   return (
     <div
