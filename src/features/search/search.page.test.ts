@@ -5,6 +5,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import { drawnSince, notesDrawings } from "../../testing/drawings.ts";
 import { member, messageLine } from "../../testing/records.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
+import { focusedName } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 
@@ -201,6 +202,19 @@ test("in a narrow window a press into the field leads back from a message to the
   await titled(page, "30 Results").waitFor();
   expect([await scrollTop(), core.sent("searchMessages").length]).toEqual([before, 1]);
   expect(before).toBeGreaterThan(500);
+});
+
+test("Tab leads from the field to what it has found, and only then to the messages", async () => {
+  const page = await openPage(accountThatFinds(found([rooms.seedlings, 1])));
+  await fieldOf(page).fill("tea");
+  await page.keyboard.press("Enter");
+  await titled(page, "1 Result").waitFor();
+  const stops: unknown[] = [];
+  for (let stop = 0; stop < 6; stop += 1) {
+    await page.keyboard.press("Tab");
+    stops.push(await focusedName(page));
+  }
+  expect(stops).toEqual(["Clear", "Filters", "Sort", "Search options", "Jump", expect.stringMatching(/^Kofi Mensah/)]);
 });
 
 test("in a low window the suggestions stay clear of what is typed, and scroll", async () => {

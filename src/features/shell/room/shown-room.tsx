@@ -3,7 +3,7 @@ import { classNames } from "../../../common/controls/class-names.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { timelineKeyOf } from "../../../shared/timeline-key.ts";
-import { fillsContent, takenIn } from "../column/column-state.ts";
+import { fillsContent, type TakenPanel, takenIn } from "../column/column-state.ts";
 import { CaughtFocus, OTHER_OR_POINTED } from "./caught-focus.tsx";
 import { SteadyComposer, SteadyTimeline, useFocusHandOver } from "./conversation.ts";
 import { FileDrop } from "./file-drop.tsx";
@@ -19,6 +19,9 @@ import { isInThread, useTypingAnywhere } from "./use-typing-anywhere.ts";
  * conversation's place, and the room's standing panel lies over it.
  */
 const WIDTH_FOR_BOTH = 700;
+
+/** Whether the panel is a list that was brought up from the header. */
+const isHeaderList = (panel: TakenPanel | undefined): boolean => panel?.kind === "Search" || panel?.kind === "Files";
 
 /** The open room: its header, messages and message box, and the column beside them. */
 export function ShownRoom(props: ShownRoomProps) {
@@ -47,7 +50,11 @@ export function ShownRoom(props: ShownRoomProps) {
   const isOurs = (element: Element): boolean => !panelFills && !isInThread(element);
   useTypingAnywhere(isOurs, toComposer);
   return (
-    <div ref={measured} className={styles.room} data-panel={panelFills ? "FillsContent" : undefined}>
+    <div
+      ref={measured}
+      className={classNames(styles.room, isHeaderList(taken) && styles.listsFirst)}
+      data-panel={panelFills ? "FillsContent" : undefined}
+    >
       <div className={styles.header}>
         <RoomHeader {...props} width={width} />
       </div>
