@@ -28,6 +28,10 @@ it("shows a tooltip after a rest of 400 ms, and at once to the keyboard", async 
   expect(await tooltips(page), "focused by the pointer").toEqual([]);
   await page.keyboard.press("Tab");
   expect(await tooltips(page)).toEqual(["Direct Messages"]);
+  await page.mouse.move(0, 0);
+  await reply.hover();
+  await page.clock.runFor(400);
+  expect(await tooltips(page), "the newest alone").toEqual(["Reply"]);
 });
 
 it("wraps a long tooltip, and ends it at the window's edge", async () => {

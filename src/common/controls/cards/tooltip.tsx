@@ -4,6 +4,7 @@ import {
   type PointerEvent,
   type ReactElement,
   type ReactNode,
+  useCallback,
   useEffect,
   useId,
   useLayoutEffect,
@@ -45,24 +46,27 @@ interface TooltipProps extends TooltipWords {
   readonly atOnce?: boolean | undefined;
 }
 
-/** Words beside a control, shown while the pointer rests on it and at once when the keyboard reaches it. */
+/** Hides the tooltip that shows: the pointer may rest on one control while the keyboard is on another. */
+let hideShown: (() => void) | undefined;
+
+/** Words beside a control, shown while the pointer rests on it and at once when the keyboard reaches it. The newest shows alone. */
 export function Tooltip({ text, lead, placement, children, shut = false, atOnce = false }: TooltipProps) {
   const id = useId();
   const [resting, setResting] = useState<HTMLElement>();
   const [target, setTarget] = useState<HTMLElement>();
   const own = children.props as DescribedControlProps;
 
-  const hide = (): void => {
+  const hide = useCallback(() => {
     setResting(undefined);
     setTarget(undefined);
-  };
+  }, []);
 
   useLayoutEffect(() => {
     if (!resting) return;
     return followPointer(resting, (isOver) => {
       if (!isOver) hide();
     });
-  }, [resting]);
+  }, [resting, hide]);
 
   useEffect(() => {
     if (!resting) return;
@@ -73,15 +77,22 @@ export function Tooltip({ text, lead, placement, children, shut = false, atOnce 
   useEffect(() => {
     if (!target) return;
     const pressed = (event: KeyboardEvent): void => {
-      if (event.key !== "Escape" || event.isComposing) return;
-      setResting(undefined);
-      setTarget(undefined);
+      if (event.key === "Escape" && !event.isComposing) hide();
     };
     document.addEventListener("keydown", pressed, true);
     return () => document.removeEventListener("keydown", pressed, true);
-  }, [target]);
+  }, [target, hide]);
 
   const shown = target && !shut;
+  useLayoutEffect(() => {
+    if (!shown) return;
+    hideShown?.();
+    hideShown = hide;
+    return () => {
+      if (hideShown === hide) hideShown = undefined;
+    };
+  }, [shown, hide]);
+
   return (
     <>
       {cloneElement(children, {
