@@ -4,15 +4,20 @@ const DIALOG = "[role=dialog]";
 
 let acts = 0;
 let writings = 0;
+let wasKey = false;
 
 /** For the window's every key and press of the pointer, before anybody acts on it. */
-export function noteInput({ target }: Event): void {
+export function noteInput({ target, type }: Event): void {
   acts += 1;
+  wasKey = type === "keydown";
   if (target instanceof Element && target.closest(TEXT_BOX) && !target.closest(DIALOG)) writings += 1;
 }
 
 /** Whether the reader has pressed anything in this window. The engine's own mark of it is set at every load. */
 export const hasHadInput = (): boolean => acts > 0;
+
+/** Whether the reader does it by keyboard, and so goes on from wherever the focus is put. */
+export const isByKeyboard = (): boolean => wasKey;
 
 /**
  * The one rule for whatever moves the focus after a wait: it does so only if the reader has pressed nothing since they

@@ -4,6 +4,7 @@ import { CardHead } from "../../common/controls/cards/card-head.tsx";
 import { FloatingCard } from "../../common/controls/cards/floating-card.tsx";
 import type { CardAnchor } from "../../common/controls/cards/placing.ts";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
+import { useTileFocus } from "../../common/controls/cards/use-tile-focus.ts";
 import { keepTabInside } from "../../common/controls/dialogs/tab-stops.ts";
 import { TabList } from "../../common/controls/tabs/tab-list.tsx";
 import type { Core } from "../../common/core/core.ts";
@@ -13,7 +14,6 @@ import styles from "./inbox-card.module.css";
 import { INBOX, type InboxTab, TABS } from "./inbox-words.ts";
 import { MentionsTab } from "./mentions-tab.tsx";
 import { UnreadTab } from "./unread-tab.tsx";
-import { useTileFocus } from "./use-tile-focus.ts";
 import { useUnreadMarking } from "./use-unread-marking.ts";
 
 const WIDTH = 480;

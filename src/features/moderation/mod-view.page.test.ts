@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { PersonPermissions } from "../../shared/core-port/people.ts";
 import { auditedPages } from "../../testing/audited-page.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
+import { focusedName } from "../../testing/test-browser.ts";
 
 const open = auditedPages();
 const { roomId } = rooms.seedlings;
@@ -57,6 +58,10 @@ test("a moderator sees what a member may do beyond the others, and how they came
 
   await openModView(page, "Jonas Weber");
   await page.getByRole("button", { name: "All (3)" }).waitFor();
+  await press("Kofi Mensah");
+  await page.getByRole("dialog").getByRole("button", { name: "Mod View" }).press("Enter");
+  await view(page).getByRole("region", { name: "Kofi Mensah" }).waitFor();
+  expect(await focusedName(page), "the keyboard goes on in the view").toBe("Close");
 });
 
 test("a kick is asked for, and Escape closes first the question, then the view", async () => {

@@ -1,15 +1,17 @@
+import { useLayoutEffect, useRef } from "react";
 import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
 import { KeyCapRow } from "../../common/controls/shortcuts/key-cap-row.tsx";
+import { useEscapeCloses } from "../../common/controls/use-escape-closes.ts";
+import { isByKeyboard } from "../../common/core/reader-input.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import styles from "./mod-view.module.css";
 import { ModViewBody } from "./mod-view-body.tsx";
 import type { ModViewHost } from "./mod-view-host.ts";
 import { ModViewPerson } from "./mod-view-person.tsx";
-import { useEscapeCloses } from "./use-escape-closes.ts";
 import { useModView } from "./use-mod-view.ts";
 
 interface ModViewProps {
@@ -28,8 +30,12 @@ export function ModView({ host, person, roomId, onMessage, onClose }: ModViewPro
   const read = useModView(host.core, roomId, person.userId);
   const { moderation } = read;
   useEscapeCloses(onClose);
+  const view = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    if (isByKeyboard()) view.current?.querySelector("button")?.focus();
+  }, []);
   return (
-    <aside aria-label={TITLE} className={styles.view}>
+    <aside ref={view} aria-label={TITLE} className={styles.view}>
       <ModViewPerson
         host={host}
         person={person}

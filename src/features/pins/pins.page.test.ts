@@ -66,8 +66,13 @@ test("unpinning asks once the card has closed, and with Shift goes through witho
   const { page, press, dialog } = await open(core);
   const unpin = page.getByRole("dialog", { name: "Pinned Messages" }).getByRole("button", { name: "Unpin" }).first();
   await press("Pinned Messages");
-  await unpin.click({ modifiers: ["Shift"] });
+  await unpin.press("Shift+Enter");
   expect(await core.asked("unpinMessage")).toEqual([rooms.seedlings.roomId, rota.eventId]);
+  core.feeds("pinned", { messages: [rules], loading: 0, failed: 0 });
+  await dialog.getByText("The watering rota").waitFor({ state: "detached" });
+  expect(await unpin.evaluate((one) => one === document.activeElement), "the keyboard goes on in the card").toBe(true);
+  core.feeds("pinned", { messages: [rota, rules], loading: 0, failed: 0 });
+  await dialog.getByText("The watering rota").waitFor();
   await unpin.click();
   const question = page.getByRole("dialog", { name: "Unpin Message" });
   await question.getByText("The watering rota").waitFor();

@@ -5,6 +5,7 @@ import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import { GrowingRows } from "../../common/controls/growing-rows.tsx";
 import { StateLine } from "../../common/controls/notices/state-line.tsx";
 import { ELLIPSIS } from "../../common/controls/progress-lines.ts";
+import { useEscapeCloses } from "../../common/controls/use-escape-closes.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
@@ -41,6 +42,7 @@ interface ThreadListCardProps {
 export function ThreadListCard({ core, roomId, avatars, opening, openThread }: ThreadListCardProps) {
   const { loadMore, ...list } = useThreadList(core, roomId);
   const { status, problem } = threadListLinesOf(list);
+  useEscapeCloses(opening.close);
   return (
     <HeaderCard glyph="Spool" title={THREADS} width={WIDTH} opening={opening}>
       {status && <StateLine kind="Status" text={status} />}

@@ -61,9 +61,11 @@ test("pages are asked for one at a time, and one that failed can be asked for ag
 
 test("threads that are there stay where the list could not be loaded", async () => {
   const core = livelyAccount().starts("threadList", [untitled]).refuses("loadMoreThreads", "Network");
-  const { press, dialog, until } = await open(core);
+  const { press, dialog, until, key } = await open(core);
   await press("Threads");
   await until("The threads could not be loaded.");
   expect(await dialog.getByRole("listitem").count()).toBe(1);
   expect(await dialog.getByRole("button", { name: "Load more" }).count()).toBe(0);
+  await key("Escape");
+  expect([await dialog.count(), core.sent("markRead")]).toEqual([0, []]);
 });

@@ -5,6 +5,7 @@ import type { CardOpening } from "./card-toggle.tsx";
 import { FloatingCard } from "./floating-card.tsx";
 import styles from "./header-card.module.css";
 import { clientSize, heightOnLine } from "./placing.ts";
+import { useTileFocus } from "./use-tile-focus.ts";
 
 interface HeaderCardProps {
   readonly glyph: GlyphName;
@@ -15,9 +16,10 @@ interface HeaderCardProps {
   readonly children?: ReactNode;
 }
 
-/** A card that hangs from a header button and reaches down to the window's edge at most. Escape leaves it open. */
+/** A card that hangs from a header button and reaches down to the window's edge at most. */
 export function HeaderCard({ glyph, title, width, opening, children }: HeaderCardProps) {
   const { under, opener, close } = opening;
+  const tileFocus = useTileFocus();
   const [maxHeight] = useState(() => heightOnLine(under, clientSize().height));
   return (
     <FloatingCard
@@ -29,7 +31,7 @@ export function HeaderCard({ glyph, title, width, opening, children }: HeaderCar
       onClose={close}
       className={styles.card}
     >
-      <div className={styles.column} style={{ maxHeight }}>
+      <div ref={tileFocus} className={styles.column} style={{ maxHeight }}>
         <CardHead glyph={glyph} title={title} />
         {children}
       </div>

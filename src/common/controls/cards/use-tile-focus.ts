@@ -1,6 +1,6 @@
 import { type RefCallback, useCallback } from "react";
-import { CARD_ATTRIBUTE } from "../../common/controls/cards/floating-card.tsx";
-import { watchFocus } from "../../common/controls/focus/watch-focus.ts";
+import { watchFocus } from "../focus/watch-focus.ts";
+import { CARD_ATTRIBUTE } from "./floating-card.tsx";
 
 /**
  * Lets the keyboard go on where a tile went away under it: to the same button of the tile that has come into its place,

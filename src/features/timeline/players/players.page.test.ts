@@ -89,7 +89,7 @@ test("a film that can't be played says so and is fetched anew; a sound only says
   expect(core.sent("timelineMedia")).toHaveLength(3);
 });
 
-test("the track seeks where it is pressed, and the volume's card closes by a press elsewhere or on its button", async () => {
+test("the track seeks where it is pressed, and the volume's card closes by a press elsewhere, on its button or on Escape", async () => {
   const core = roomOf(sound).answers("timelineMedia", silence(100));
   const page = await open(core);
   const card = player(page, sound);
@@ -111,6 +111,9 @@ test("the track seeks where it is pressed, and the volume's card closes by a pre
   expect(await volume.count()).toBe(0);
   await button.click();
   await track.click();
+  expect(await volume.count()).toBe(0);
+  await button.click();
+  await page.keyboard.press("Escape");
   expect(await volume.count()).toBe(0);
 });
 

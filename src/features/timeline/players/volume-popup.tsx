@@ -1,4 +1,5 @@
 import { type PointerEvent, type RefObject, useEffect, useEffectEvent, useRef } from "react";
+import { useEscapeCloses } from "../../../common/controls/use-escape-closes.ts";
 import { trackShare } from "./playback-times.ts";
 import { isDrag } from "./seek-track.tsx";
 import styles from "./volume-popup.module.css";
@@ -12,11 +13,12 @@ interface VolumePopupProps {
   readonly opener: RefObject<Element | null>;
 }
 
-/** Stands above the button that opened it, until the pointer is pressed elsewhere. */
+/** Stands above the button that opened it, until the pointer is pressed elsewhere, or Escape. */
 export function VolumePopup({ volume, onVolume, onClose, opener }: VolumePopupProps) {
   const popup = useRef<HTMLDivElement>(null);
   const track = useRef<HTMLDivElement>(null);
   const close = useEffectEvent(onClose);
+  useEscapeCloses(onClose);
 
   useEffect(() => {
     const pressed = ({ target }: Event): void => {
