@@ -1,6 +1,7 @@
 import "../../common/look/base-look.ts";
 import { createRoot } from "react-dom/client";
 import { dropRing } from "../../common/controls/focus/drop-ring.ts";
+import { keepFocusAtScrollBar } from "../../common/controls/focus/scroll-bar-press.ts";
 import { PageStores } from "../../common/core/page-stores.ts";
 import { noteInput } from "../../common/core/reader-input.ts";
 import { COLOUR_SCHEME_QUERY, followSystemTheme } from "../../common/look/root-theme.ts";
@@ -37,6 +38,7 @@ window.addEventListener("error", ({ error }) => error && logger.error("a failure
 window.addEventListener("unhandledrejection", ({ reason }) => {
   logger.error("a failure reached nobody", { error: reason });
 });
+window.addEventListener("mousedown", keepFocusAtScrollBar);
 window.addEventListener("mousedown", dropRing);
 for (const press of ["keydown", "pointerdown"]) window.addEventListener(press, noteInput, { capture: true });
 const portArrival = corePortArrival(window);

@@ -56,6 +56,7 @@ test("one person opens their conversation; more make a group, with a name and fr
   await dialog(page).getByLabel("Group Name (optional)").fill("Hike");
   await dialog(page).getByRole("button", { name: "Create Group Message" }).click();
   await page.getByText("The group could not be created.").waitFor();
+  await dialog(page).getByRole("button", { name: "Create Group Message" }).and(page.locator(":focus")).waitFor();
   expect(core.sent("createGroup")).toEqual([[[people.lea.userId, people.priya.userId], "Hike", undefined]]);
 
   await dialog(page).getByRole("button", { name: "Remove Priya Nair" }).click();
@@ -81,6 +82,25 @@ test("the keys alone lead from a name to its conversation", async () => {
   await box.waitFor();
   await page.keyboard.type("Hello!");
   await expect.poll(() => box.innerText()).toBe("Hello!");
+});
+
+test("however many are picked, the list stays in view, and its scroll bar leaves the keys to the words", async () => {
+  const many = Array.from({ length: 60 }, (_, index) => ({ kind: "Person" as const, ...person(`Person ${index}`) }));
+  const core = account().answers("peopleToAdd", many).answers("searchPeople", []);
+  const page = await openPage(core, { width: 940, height: 500 });
+  await page.getByRole("button", { name: "Create Message" }).click();
+  await vi.waitFor(async () => expect(await listed(page)).toHaveLength(60));
+  for (let picked = 0; picked < 30; picked += 1) {
+    await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Enter");
+  }
+  const last = dialog(page).getByRole("checkbox", { name: "Person 29" });
+  await last.scrollIntoViewIfNeeded();
+  const { x = 0, y = 0, width = 0, height = 0 } = (await last.boundingBox()) ?? {};
+  expect(y + height).toBeLessThan(500);
+  await page.mouse.click(x + width + 8, y + height / 2);
+  await page.keyboard.type("59");
+  await vi.waitFor(async () => expect(await listed(page)).toEqual(["Person 59"]));
 });
 
 test("adding to a group, wherever it is listed, keeps picked only whom the server refused", async () => {

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
+import { useFocusBack } from "../../../common/controls/focus/use-focus-back.ts";
 import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
@@ -22,6 +23,7 @@ export function useGroupInviteDialog(
   const picker = usePeoplePicker(core, toast, roomId);
   const [busy, setBusy] = useState(false);
   const close = useOwnClose(onClose);
+  useFocusBack(busy);
   const { picked } = picker;
 
   /** Gives whether everybody was added. Whoever was is picked no longer, so that a second try is for the others. */

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
+import { useFocusBack } from "../../../common/controls/focus/use-focus-back.ts";
 import {
   type PictureChoice,
   previewUrlOf,
@@ -62,6 +63,7 @@ export function useMessageDialog(core: Core, host: MessageDialogHost, subject: M
   const [picture, setPicture] = useState<PictureChoice>({ kind: "Kept" });
   const [busy, setBusy] = useState(false);
   const close = useOwnClose(host.onClose);
+  useFocusBack(busy);
   usePreviewRevoked(previewUrlOf(picture), host.objectUrls);
 
   const { picked } = picker;

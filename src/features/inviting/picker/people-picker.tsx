@@ -27,6 +27,7 @@ export interface PeoplePickerProps {
 /** Searches people and picks them. The focus stays in the words; the arrow keys and Enter pick from there. */
 export function PeoplePicker({ picker, avatars, listHeight, searchRef, besideSearch, onDone }: PeoplePickerProps) {
   const id = useId();
+  const frame = useRef<HTMLLabelElement>(null);
   const list = useRef<HTMLDivElement>(null);
   const [litPerson, setLitPerson] = useState<UserId>();
   const { term, rows, chips } = picker;
@@ -34,6 +35,12 @@ export function PeoplePicker({ picker, avatars, listHeight, searchRef, besideSea
   const litIndex = litIndexOf(rows, litPerson, term);
   const lit = rows[litIndex];
   const rowId = (userId: UserId): string => `${id}${userId}`;
+  const lastPicked = chips.at(-1)?.person.userId;
+
+  // The words stand behind the last chip.
+  useEffect(() => {
+    if (frame.current) frame.current.scrollTop = frame.current.scrollHeight;
+  }, [lastPicked]);
 
   useEffect(() => {
     if (litPerson !== undefined) document.getElementById(`${id}${litPerson}`)?.scrollIntoView({ block: "nearest" });
@@ -56,7 +63,7 @@ export function PeoplePicker({ picker, avatars, listHeight, searchRef, besideSea
   return (
     <>
       <div className={styles.searchRow}>
-        <label htmlFor={`${id}words`} className={styles.frame}>
+        <label ref={frame} htmlFor={`${id}words`} className={styles.frame}>
           {/* Always there: what comes together with its region may not be read out. */}
           <ul aria-label="Ticked" aria-live="polite" className={styles.chips}>
             {chips.map((chip) => (
