@@ -23,13 +23,14 @@ export function spaceProfileOperations(
 ) {
   const { rooms, userId, homeserver } = context;
   const spaceOf = (spaceId: string) => {
-    const mapped = book.spaces.spaces.find((space) => space.entry.summary.roomId === spaceId);
+    const mapped = book.spaces.spaces.find((space) => space.spaceId === spaceId);
     if (!mapped) throw unknownHere("space");
     return mapped;
   };
   return {
     async spaceProfile(spaceId: string): Promise<SpaceProfile> {
-      const content = rooms.member(spaceOf(spaceId).entry.number, userId)?.event.content;
+      const space = rooms.numberOf(spaceOf(spaceId).spaceId);
+      const content = space === undefined ? undefined : rooms.member(space, userId)?.event.content;
       const { displayName: name, avatarUrl } = personFace(
         userId,
         text(content?.displayname),

@@ -1,6 +1,7 @@
 import { expect, inject, test } from "vitest";
 import type { SpaceTree } from "../../shared/core-port/rooms.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { colourPicture } from "../../testing/pictures.ts";
 import { latest, syncedReader } from "../../testing/plain-reader.ts";
 import { uniqueName, until } from "../../testing/plain-session.ts";
 
@@ -23,10 +24,16 @@ test("a space grows channels and categories, which its members join and a modera
   expect(shape(tree())).toEqual([["general", "staff"], [["Games", ["chess"]]]]);
   expect(tree()?.editable).toHaveLength(3);
   expect(tree()?.rooms.map((room) => room.isPrivate)).toEqual([false, true]);
+  const bytes = await colourPicture(64, 64, "#287");
+  await owner.updateRoomSettings(space, { picture: { kind: "Set", bytes, mimeType: "image/png" } });
+  expect(tree()?.space.avatarUrl).toMatch(/^mxc:/);
 
   // Whoever is invited where people land comes to the space, and to the channels that are open to its members.
   const landing = await owner.landingChannel(space);
   expect(landing).toBe(general);
+  const link = await owner.inviteLink(general);
+  expect(link).toBe(await owner.roomLink(space));
+  await expect(guest.previewRoom(link)).rejects.toMatchObject({ kind: "Forbidden" });
   await owner.invite(general, ada.userId);
   const invitations = guest.list("Invitations");
   await until(invitations.names, (names) => names.includes("Club"));

@@ -62,7 +62,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
   ): Promise<string> => {
     const space = book.entries.get(spaceId);
     if (space?.membership !== "join") throw unknownHere("space");
-    const mapped = book.spaces.spaces.find((space) => space.entry.summary.roomId === spaceId);
+    const mapped = book.spaces.spaces.find((space) => space.spaceId === spaceId);
     if (listId !== spaceId && !mapped?.categories.some((category) => category.spaceId === listId)) {
       throw failed("InvalidSetting", "the category is not in the space");
     }
@@ -97,7 +97,14 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
   const about = async ({ target, via: servers }: RoomAddress): Promise<RoomDescription> => {
     const isOfServer = target.startsWith("!") && target.includes(":");
     const through = servers.length === 0 && isOfServer ? [serverOf(target)] : servers;
-    return homeserver.roomSummary(target, through).catch(whereNotOffered(() => aboutOnOlderServer(target)));
+    const described = homeserver.roomSummary(target, through).catch(whereNotOffered(() => aboutOnOlderServer(target)));
+    if (!target.startsWith("!")) return described;
+    // Nobody makes up an id. It came with a link, to a room that hides from whoever isn't invited.
+    return described.catch(
+      whereRefused(["NotFound"], () => {
+        throw failed("Forbidden", "the room shows itself only to the people invited to it");
+      }),
+    );
   };
   /** Without summaries a room is described as a space's are, or by its address alone: joining it works all the same. */
   const aboutOnOlderServer = async (target: string): Promise<RoomDescription> => {

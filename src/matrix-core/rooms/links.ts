@@ -1,5 +1,5 @@
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
-import { text } from "../matrix-event.ts";
+import { record, text } from "../matrix-event.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import { levelOf, powersIn } from "./power-levels.ts";
 
@@ -17,6 +17,19 @@ export function roomLink(rooms: RoomStore, roomId: string, ownServer: string, ev
   const alias = room === undefined ? undefined : text(rooms.stateContent(room, "m.room.canonical_alias").alias);
   if (eventId !== undefined) return linkTo(`${roomId}/${eventId}`, serversOf(rooms, roomId, ownServer));
   return alias === undefined ? linkTo(roomId, serversOf(rooms, roomId, ownServer)) : linkTo(alias);
+}
+
+/**
+ * The link for somebody from outside. A channel that is open to the members of a space shows itself to nobody else: the way
+ * to it leads through the space.
+ */
+export function inviteLink(rooms: RoomStore, roomId: string, ownServer: string): string {
+  const room = rooms.numberOf(roomId);
+  const { allow } = room === undefined ? {} : rooms.stateContent(room, "m.room.join_rules");
+  const space = (Array.isArray(allow) ? allow : [])
+    .map((way) => text(record(way)?.room_id) ?? "")
+    .find((id) => rooms.room(id)?.membership === "join");
+  return roomLink(rooms, space ?? roomId, ownServer);
 }
 
 /** Servers that will still know the room: that of its mightiest member, then those with the most members. */

@@ -87,7 +87,7 @@ export function membershipOperations(
 
     /** Leaves every channel of the space, but those that another space of the reader's lists too, then the space. */
     async leaveSpace(spaceId: string): Promise<void> {
-      const mapped = book.spaces.spaces.find((space) => space.entry.summary.roomId === spaceId);
+      const mapped = book.spaces.spaces.find((space) => space.spaceId === spaceId);
       const others = book.spaces.spaces.filter((space) => space !== mapped);
       const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)).map((room) => room.summary.roomId));
       const channels = mapped ? roomsOfSpace(book, mapped).map((room) => room.summary.roomId) : [];

@@ -3,6 +3,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { Rail, SpaceSummary, UnreadRoom } from "../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
 import type { Follower } from "../interface.ts";
+import { faceOf } from "../people/face.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry, SpaceChild } from "./room-entry.ts";
 import { byActivity, isOnItsOwn } from "./room-lists.ts";
@@ -42,8 +43,8 @@ export const isListed = (entry: RoomEntry): boolean =>
   entry.membership === "join" && !entry.summary.isSpace && !entry.summary.isDm && !entry.isReplaced;
 
 export function spaceSummaryOf(book: RoomBook, mapped: MappedSpace): SpaceSummary {
-  const { roomId, displayName, avatarIndex, initials, avatarUrl } = mapped.entry.summary;
-  const spaceId: string = roomId;
+  const { spaceId, displayName } = mapped;
+  const { avatarIndex, initials, avatarUrl } = book.entries.get(spaceId)?.summary ?? faceOf(spaceId, displayName);
   return present({
     spaceId,
     displayName,

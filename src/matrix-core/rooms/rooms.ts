@@ -12,7 +12,7 @@ import { directMessageOperations } from "./direct-messages.ts";
 import { openDirectRooms } from "./direct-rooms.ts";
 import { invitingOperations } from "./inviting.ts";
 import { latestLines } from "./latest-line.ts";
-import { roomLink } from "./links.ts";
+import { inviteLink, roomLink } from "./links.ts";
 import { failed, membershipOperations, watchArrivals } from "./membership.ts";
 import { moderationOperations } from "./moderation.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
@@ -73,10 +73,9 @@ export function startRooms(
       await arrivals.settled(spaceId);
       if (book.entries.get(spaceId)?.membership !== "join") return undefined;
       const shown = book.spaces.spaces.find(
-        ({ entry, categories }) =>
-          entry.summary.roomId === spaceId || categories.some((category) => category.spaceId === spaceId),
+        (space) => space.spaceId === spaceId || space.categories.some((category) => category.spaceId === spaceId),
       );
-      return shown?.entry.summary.roomId;
+      return shown?.spaceId;
     },
 
     async roomCapabilities(roomId: string): Promise<RoomRights> {
@@ -94,6 +93,7 @@ export function startRooms(
     },
 
     roomLink: async (roomId: string): Promise<string> => roomLink(rooms, roomId, serverName),
+    inviteLink: async (roomId: string): Promise<string> => inviteLink(rooms, roomId, serverName),
 
     async sharedRooms(person: string): Promise<readonly SharedRoom[]> {
       const shared = await sharedRoomIds(context, person);

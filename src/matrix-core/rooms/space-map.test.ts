@@ -12,7 +12,7 @@ const space = (id: string, children: readonly string[], more: Partial<RoomEntry>
 
 const shape = (joined: readonly RoomEntry[], others: Parameters<typeof mapSpaces>[1] = []) =>
   mapSpaces(joined, others).spaces.map((mapped) => [
-    mapped.entry.summary.roomId,
+    mapped.spaceId,
     ...mapped.categories.map((category) => category.spaceId),
   ]);
 

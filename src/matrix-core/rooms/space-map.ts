@@ -9,9 +9,7 @@ export interface SpaceNode {
 }
 
 /** A space on the rail with the spaces inside it, which are its categories. */
-export interface MappedSpace {
-  readonly entry: RoomEntry;
-  readonly children: readonly SpaceChild[];
+export interface MappedSpace extends SpaceNode {
   /** In the order of the space; the spaces within a category follow it. */
   readonly categories: readonly SpaceNode[];
 }
@@ -40,7 +38,7 @@ export function mapSpaces(joined: readonly RoomEntry[], others: readonly SpaceNo
   for (const node of [...others, ...ordered.map(nodeOf)]) nodes.set(node.spaceId, node);
   const inner = new Set(ordered.flatMap((entry) => entry.children ?? []).map((child) => child.roomId));
   const seen = new Set<string>();
-  const spaces: MappedSpace[] = [];
+  const mapped = new Map<RoomEntry, MappedSpace>();
 
   const add = (entry: RoomEntry): void => {
     const categories: SpaceNode[] = [];
@@ -56,15 +54,15 @@ export function mapSpaces(joined: readonly RoomEntry[], others: readonly SpaceNo
     const node = nodeOf(entry);
     seen.add(node.spaceId);
     open(node);
-    spaces.push({ entry, children: node.children, categories });
+    mapped.set(entry, { ...node, categories });
   };
   for (const entry of ordered) if (!inner.has(entry.summary.roomId)) add(entry);
   for (const entry of ordered) if (!seen.has(entry.summary.roomId)) add(entry);
-  spaces.sort((a, b) => inRailOrder(a.entry, b.entry));
+  const spaces = ordered.flatMap((entry) => mapped.get(entry) ?? []);
 
   const places = new Map<string, RoomPlace>();
-  for (const { entry, children, categories } of spaces) {
-    const place = { spaceId: entry.summary.roomId as string, spaceName: entry.summary.displayName };
+  for (const { spaceId, displayName: spaceName, children, categories } of spaces) {
+    const place = { spaceId, spaceName };
     const list = (listed: readonly SpaceChild[], where: RoomPlace): void => {
       for (const { roomId } of listed) if (!nodes.has(roomId) && !places.has(roomId)) places.set(roomId, where);
     };

@@ -29,7 +29,7 @@ export function startSearch(
   const roomsOf = (place: Place): readonly RoomSummary[] => {
     const entries = [...book.entries.values()];
     if (place.kind === "Space") {
-      const space = book.spaces.spaces.find(({ entry }) => entry.summary.roomId === place.spaceId);
+      const space = book.spaces.spaces.find(({ spaceId }) => spaceId === place.spaceId);
       return space ? roomsOfSpace(book, space).map((room) => room.summary) : [];
     }
     const isDirect = (entry: RoomEntry): boolean => entry.membership === "join" && entry.summary.isDm;

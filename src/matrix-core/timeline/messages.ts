@@ -17,7 +17,7 @@ import { UploadLimit } from "../composer/upload-limit.ts";
 import type { GifService } from "../gifs/gif-service.ts";
 import type { CoreRoomFiles, CoreThreadList, CoreTimeline, Follower } from "../interface.ts";
 import { MediaLibrary } from "../media/media-library.ts";
-import { roomLink } from "../rooms/links.ts";
+import { inviteLink, roomLink } from "../rooms/links.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { unknownHere } from "../unknown-here.ts";
@@ -152,7 +152,7 @@ export function startMessages(options: MessagesOptions) {
       },
       sendToPerson,
       sendRoomLink: (groupId: string, roomId: string): Promise<void> =>
-        sendToRoom(groupId, roomLink(rooms, roomId, serverName)),
+        sendToRoom(groupId, inviteLink(rooms, roomId, serverName)),
 
       async replyToAlert(roomId: string, eventId: string, markdown: string): Promise<void> {
         const stored = events.byId(eventId);

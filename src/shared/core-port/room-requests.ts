@@ -133,7 +133,9 @@ export interface InvitingRequests {
   inviteCandidates(roomId: RoomId): readonly InviteCandidate[];
   searchPeople(term: string): readonly PersonFace[];
   invite(roomId: RoomId, userId: UserId): void;
-  /** Sends the room's link into a group conversation. */
+  /** The link by which somebody from outside comes to the room. */
+  inviteLink(roomId: RoomId): string;
+  /** Sends that link into a group conversation. */
   sendRoomLink(groupId: RoomId, roomId: RoomId): void;
   /** The channel where people arrive in a space, if it has one. */
   landingChannel(spaceId: SpaceId): RoomId | undefined;
@@ -143,6 +145,7 @@ export const INVITING = {
   inviteCandidates: "core host, in session",
   searchPeople: "session",
   invite: "session, nothing",
+  inviteLink: "session",
   sendRoomLink: "session, nothing",
   landingChannel: "session",
 } as const satisfies Routes<InvitingRequests>;

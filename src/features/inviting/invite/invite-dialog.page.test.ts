@@ -13,7 +13,7 @@ const link = "https://matrix.to/#/%23garden%3Atalvero.test";
 const account = () =>
   livelyAccount()
     .answers("inviteCandidates", candidates)
-    .answers("roomLink", link)
+    .answers("inviteLink", link)
     .answers("searchPeople", [people.lea, person("Leander Holm")])
     .answers("invite", undefined)
     .answers("sendRoomLink", undefined);
@@ -54,7 +54,7 @@ test("people are invited and groups get the link, each row on its own, and what 
 
 test("the link is copied once it is read, and the reader is told when it can't be", async () => {
   const core = account();
-  const reading = core.holds("roomLink");
+  const reading = core.holds("inviteLink");
   const page = await openPage(core);
   await inviteToSpace(page);
   const { answer } = await reading;

@@ -48,7 +48,7 @@ export function useInviteDialog(
     "candidates",
   );
   const link = useOpeningRead(
-    useCallback(() => core.roomLink(roomId), [core, roomId]),
+    useCallback(() => core.inviteLink(roomId), [core, roomId]),
     "link",
   );
   const directory = useDirectory(core, toast);
