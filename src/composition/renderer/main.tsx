@@ -86,6 +86,7 @@ async function start(): Promise<void> {
         diagnostics={talvero}
         updates={talvero}
         startSettings={talvero}
+        notifications={talvero}
         changelog={bundledChangelog}
         clock={Date.now}
       />,

@@ -406,3 +406,16 @@ it("writes quick presses of a switch one after another, and an early failure und
   expect(core.sent("setSettingFlag").map(([, on]) => on)).toEqual([true, false, true]);
   expect(await isOn(page, name), "it holds for this run").toBe(true);
 });
+
+it("gives way to the room of a clicked notification, but not while it asks something", async () => {
+  const page = await openSettings("System");
+  const { roomId } = rooms.harvest;
+  await toggle(page, ACCELERATION).click();
+  await page.getByRole("dialog", { name: "Change Hardware Acceleration" }).waitFor();
+  await bridge.tells("onOpenRoom", { roomId });
+  await core.followed("timeline", { roomId });
+  expect(await settings(page).count()).toBe(1);
+  await page.keyboard.press("Escape");
+  await bridge.tells("onOpenRoom", { roomId });
+  await settings(page).waitFor({ state: "detached" });
+});

@@ -17,6 +17,7 @@ export interface Surroundings
   readonly diagnostics: PageBridge;
   readonly updates: PageBridge;
   readonly startSettings: PageBridge;
+  readonly notifications: PageBridge;
   readonly changelog: string;
   /** The time now, in milliseconds since the epoch. */
   readonly clock: () => number;

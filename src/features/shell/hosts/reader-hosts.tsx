@@ -1,5 +1,8 @@
+import { useEffect } from "react";
+import { useDialogSlots } from "../../../common/controls/dialogs/dialog-slots.ts";
 import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { idleModule } from "../../../common/core/late-module.ts";
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
@@ -9,6 +12,7 @@ import type { AvatarImages } from "../../../common/core/pictures/avatar-images.t
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { useStore } from "../../../common/core/use-store.ts";
+import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
 import type { SwitchEntry } from "../../../shared/core-port/rooms.ts";
 import { KeyboardCombosDialog } from "../../quick-switcher/keyboard-combos-dialog.tsx";
@@ -72,14 +76,22 @@ interface SettingsHostProps {
   };
   readonly seeds: OpeningRequests<BoxSeed>;
   readonly opener: RoomOpener;
+  readonly notifications: Pick<PageBridge, "onOpenRoom">;
   readonly open: boolean;
   readonly setOpen: (open: boolean) => void;
   readonly editOwnProfile: () => void;
 }
 
-export function SettingsHost({ shown, seeds, opener, open, setOpen, editOwnProfile }: SettingsHostProps) {
+export function SettingsHost(props: SettingsHostProps) {
+  const { shown, seeds, opener, notifications, open, setOpen, editOwnProfile } = props;
   const toast = useToast();
   const dialog = useStore(settingsDialog);
+  // The room of a clicked notification would open beneath them. What the settings ask comes first.
+  const isAsking = useDialogSlots().stack.length > 1;
+  const giveWay = useLatest(() => {
+    if (!isAsking) setOpen(false);
+  });
+  useEffect(() => (open ? notifications.onOpenRoom(giveWay) : undefined), [open, notifications, giveWay]);
   if (!open || !dialog) return null;
   const { settings, ...surroundings } = shown;
   const { core, avatars, clock, diagnostics } = surroundings;

@@ -114,6 +114,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
         }}
         seeds={composing.seeds}
         opener={opener}
+        notifications={props.notifications}
         open={readerDialogs.settingsOpen}
         setOpen={readerDialogs.setSettingsOpen}
         editOwnProfile={people.actions.editOwnProfile}
