@@ -1,7 +1,9 @@
-import type { CSSProperties } from "react";
+import { type CSSProperties, useRef } from "react";
+import { SecondaryIconButton } from "../../../common/controls/buttons/icon-button.tsx";
 import { contextMenuOf } from "../../../common/controls/menus/context-menu.ts";
 import { uploadShare } from "../../../common/controls/messages/message-item.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { besideAnchor } from "../acting/click-anchor.ts";
 import { ReactionChips } from "../row/reaction-chips.tsx";
 import type { RowHost } from "../row/row-host.ts";
 import { UploadBar } from "../row/row-lines.tsx";
@@ -29,7 +31,9 @@ export function Mosaic({ rows, host }: MosaicProps) {
     >
       {shape.cells.map((cell, index) => {
         const item = rows[index];
-        return item && <Tile key={item.itemId} item={item} cell={cell} place={placeIn(shape, cell)} host={host} />;
+        return (
+          item && <Tile key={item.itemId} {...{ item, cell, host }} place={placeIn(shape, cell)} isJoined={index > 0} />
+        );
       })}
     </div>
   );
@@ -50,9 +54,11 @@ interface TileProps {
   readonly cell: MosaicCell;
   readonly place: CSSProperties;
   readonly host: MosaicHost;
+  /** The picture's message has no row of its own. */
+  readonly isJoined: boolean;
 }
 
-function Tile({ item, cell, place, host: { acting, parts, pictures } }: TileProps) {
+function Tile({ item, cell, place, host: { acting, parts, pictures }, isJoined }: TileProps) {
   const { itemId, media, reactions } = item;
   const uploaded = uploadShare(item);
   return (
@@ -71,6 +77,7 @@ function Tile({ item, cell, place, host: { acting, parts, pictures } }: TileProp
         gifPlay={media && isGif(media) ? parts.gifPlay : undefined}
         className={styles.picture}
       />
+      {isJoined && <MenuButton item={item} acting={acting} />}
       <div className={styles.foot}>
         {uploaded !== undefined && <UploadBar percent={uploaded} />}
         {parts.reactionChips && reactions.length > 0 && (
@@ -78,5 +85,20 @@ function Tile({ item, cell, place, host: { acting, parts, pictures } }: TileProp
         )}
       </div>
     </div>
+  );
+}
+
+/** The keyboard's way to a message that another one's row draws, and with it that one's toolbar. */
+function MenuButton({ item, acting }: { readonly item: MessageItem } & Pick<RowHost, "acting">) {
+  const button = useRef<HTMLButtonElement>(null);
+  return (
+    <SecondaryIconButton
+      ref={button}
+      label={`More: ${item.media?.filename ?? ""}`}
+      icon="DotsThree"
+      aria-haspopup="menu"
+      onClick={({ currentTarget }) => acting.openCard("Menu", item, besideAnchor(currentTarget), button)}
+      className={styles.menu}
+    />
   );
 }

@@ -77,6 +77,17 @@ test("pictures sent one after another are one mosaic, in which each keeps its re
   await mosaic.getByRole("button", { name: /^👍 1/ }).click();
   expect((await core.asked("react"))[1]).toBe(pictures[1]?.itemId);
 
+  await page.getByRole("textbox", { name: /^Message/ }).press("Shift+Tab");
+  const menuButton = mosaic.getByRole("button", { name: "More: c.png" });
+  await expect
+    .poll(async () => {
+      await page.keyboard.press("Tab");
+      return menuButton.evaluate((one) => one === document.activeElement);
+    })
+    .toBe(true);
+  await page.keyboard.press("Enter");
+  await page.getByRole("menu", { name: "Message" }).press("Escape");
+
   // Its edit box stands with the picture, which leaves the others for it.
   await mosaic.getByRole("img", { name: "b.png" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Edit Message" }).click();
