@@ -3,20 +3,19 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { watchAttention } from "../src/matrix-core/inbox/room-attention.ts";
-import type { MatrixEvent } from "../src/matrix-core/matrix-event.ts";
 import { openRoomBook, type RoomBook } from "../src/matrix-core/rooms/room-book.ts";
 import type { RoomEntry } from "../src/matrix-core/rooms/room-entry.ts";
 import { byActivity } from "../src/matrix-core/rooms/room-lists.ts";
 import { SortedList } from "../src/matrix-core/rooms/sorted-list.ts";
 import { openSecretStore } from "../src/matrix-core/secrets/secret-store.ts";
 import { AccountStore } from "../src/matrix-core/session/account-files.ts";
-import type { JoinedRoomSync } from "../src/matrix-core/session/answers.ts";
 import type { SessionContext } from "../src/matrix-core/session/session-context.ts";
 import { EventStore } from "../src/matrix-core/storage/event-store.ts";
 import { RoomStore } from "../src/matrix-core/storage/room-store.ts";
 import { ChangeFeed } from "../src/matrix-core/sync/changes.ts";
 import { applySync } from "../src/matrix-core/sync/sync-apply.ts";
 import { atMost, type Figure, inTime, plain } from "./figure.ts";
+import { manyRooms } from "./many-rooms.ts";
 
 const READER = "@reader:talvero.test";
 const SERVICE = "Talvero bench";
@@ -76,10 +75,7 @@ async function withAccount<Result>(count: number, use: (folder: string, book: Ro
     closing: new AbortController().signal,
   } as Partial<SessionContext> as SessionContext;
   const book = openRoomBook(context, watchAttention(context));
-  const join_ = Object.fromEntries(
-    Array.from({ length: count }, (_, index) => [`!${index}:talvero.test`, roomOf(index)]),
-  );
-  await applySync({ next_batch: "one", rooms: { join: join_ } }, undefined, stores, {
+  await applySync({ next_batch: "one", rooms: { join: manyRooms(count, READER) } }, undefined, stores, {
     takeKeys: async () => undefined,
     decrypt: async () => ({ locked: "broken" }),
     afterSync: () => undefined,
@@ -113,44 +109,4 @@ function changeShare(book: RoomBook): number {
     list.change([{ before, after }]);
   });
   return changing / sorting;
-}
-
-function roomOf(index: number): JoinedRoomSync {
-  const time = 1_700_000_000_000 + ((index * 7919) % 100_003) * 1000;
-  const sender = `@person${index % 50}:talvero.test`;
-  let number = 0;
-  const event = (type: string, content: object, key?: string, by = sender): MatrixEvent => {
-    number += 1;
-    const id = `$${index}-${number}`;
-    return {
-      event_id: id,
-      type,
-      sender: by,
-      origin_server_ts: time,
-      content,
-      ...(key === undefined ? {} : { state_key: key }),
-    } as MatrixEvent;
-  };
-  return {
-    summary: { "m.heroes": [sender], "m.joined_member_count": 2 + (index % 90) },
-    state: {
-      events: [
-        event("m.room.create", { room_version: "11" }, ""),
-        event("m.room.name", { name: `Room of ${index % 50} and ${index}` }, ""),
-        event("m.room.topic", { topic: "What the room is for, in a few words" }, ""),
-        event("m.room.join_rules", { join_rule: index % 3 === 0 ? "public" : "invite" }, ""),
-        event("m.room.power_levels", { users: { [sender]: 100 } }, ""),
-        event("m.room.member", { membership: "join", displayname: `Person ${index % 50}` }, sender),
-        event("m.room.member", { membership: "join", displayname: "Reader" }, READER, READER),
-      ],
-    },
-    timeline: {
-      limited: true,
-      prev_batch: "before",
-      events: Array.from({ length: 3 }, (_, at) =>
-        event("m.room.message", { msgtype: "m.text", body: `Message ${at}` }),
-      ),
-    },
-    unread_notifications: { notification_count: index % 5, highlight_count: 0 },
-  };
 }

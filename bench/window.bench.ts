@@ -3,25 +3,11 @@ import type { ShellPage } from "../src/desktop-shell/pages/app-page.ts";
 import { pageFilesIn } from "../src/desktop-shell/pages/page-files.ts";
 import { startChildProgram } from "../src/desktop-shell/processes/child-program.ts";
 import { pageBridgeOn } from "../src/shared/bridge/page-bridge.ts";
-import { openLoaded, type ShellRun, startShellRun, until } from "../src/testing/shell-run.ts";
-import { emptyWindow, FIRST_PAINT } from "./empty-window.ts";
+import { openLoaded, startShellRun } from "../src/testing/shell-run.ts";
 import { atMost, type Figure, median } from "./figure.ts";
 
 const MESSAGES = 400;
 const LARGE = 10_000_000;
-
-/** The product's own page in the shell's window, with a child that echoes at the other end of its port. */
-async function ownWindow(): Promise<{ readonly paint: number; readonly run: ShellRun; readonly page: ShellPage }> {
-  const run = await startShellRun(pageFilesIn(resolve(import.meta.dirname, "../dist/renderer")));
-  const options = { bridge: pageBridgeOn("Linux"), caughtKeys: [], portMessage: "bench:port" };
-  const page = (await openLoaded(run.shell, { page: options })).page as ShellPage;
-  let painted = 0;
-  await until("its first paint", async () => {
-    painted = await page.call(FIRST_PAINT);
-    return painted > 0;
-  });
-  return { paint: painted - run.startedAt, run, page };
-}
 
 /** Posts on the port that the page is given and waits for the echo, from within the page. */
 const LISTEN = `() => new Promise((done) => addEventListener("message", ({ data, ports }) => {
@@ -48,9 +34,11 @@ async function copiesHeld(page: ShellPage): Promise<number> {
   return (most - before) / LARGE;
 }
 
+/** The product's own page in the shell's window, with a child that echoes at the other end of its port. */
 export async function run(): Promise<Figure[]> {
-  const empty = (await emptyWindow()).paint;
-  const { paint, run, page } = await ownWindow();
+  const run = await startShellRun(pageFilesIn(resolve(import.meta.dirname, "../dist/renderer")));
+  const options = { bridge: pageBridgeOn("Linux"), caughtKeys: [], portMessage: "bench:port" };
+  const page = (await openLoaded(run.shell, { page: options })).page as ShellPage;
   const child = startChildProgram(resolve(import.meta.dirname, "../src/testing/echo-child.ts"), run.relay);
   const ports = run.relay.newPorts();
   child.post("port", [ports.child]);
@@ -70,7 +58,6 @@ export async function run(): Promise<Figure[]> {
   child.kill();
   await run.close();
   return [
-    atMost("first paint, in first paints of an empty window", paint / empty, 1.5),
     atMost("small message to the core host and back, in protocol calls", median(trips) / median(calls), 3),
     atMost("10 MB to the page, in copies that the main process holds", copies, 2),
   ];

@@ -19,11 +19,21 @@ const firstLine = async (output: Readable | null | undefined, what: string): Pro
   throw new Error(`${what} ended at its start`);
 };
 
-/** Opens the desktop; the window manager is started by its command. */
-export async function openTestDesktop(windowManager = "openbox", size = "1600x1000"): Promise<TestDesktop> {
-  const display = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp", "-noreset"], {
-    stdio: ["ignore", "ignore", "ignore", "pipe"],
-  });
+/**
+ * Opens the desktop; the window manager is started by its command. What the display shows stands in a file of the folder
+ * for its pixels, where one is named.
+ */
+export async function openTestDesktop(
+  windowManager = "openbox",
+  size = "1600x1000",
+  pixelFolder?: string,
+): Promise<TestDesktop> {
+  const pixels = pixelFolder === undefined ? [] : ["-fbdir", pixelFolder];
+  const display = spawn(
+    "Xvfb",
+    ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp", "-noreset", ...pixels],
+    { stdio: ["ignore", "ignore", "ignore", "pipe"] },
+  );
   const bus = spawn("dbus-daemon", ["--session", "--nofork", "--print-address=1"], {
     stdio: ["ignore", "pipe", "ignore"],
   });

@@ -14,8 +14,6 @@ export interface ShellRun {
   readonly shell: DesktopShell;
   readonly desktop: TestDesktop;
   readonly relay: PortRelay;
-  /** When the shell began to start, the desktop being there. */
-  readonly startedAt: number;
   close(): Promise<void>;
 }
 
@@ -48,7 +46,6 @@ export async function startShellRun(files: PageFiles, windowManager?: string): P
   const desktop = await openTestDesktop(windowManager);
   Object.assign(process.env, desktop.environment);
   const relay = new PortRelay();
-  const startedAt = Date.now();
   const shell = await startDesktopShell({
     program: findEngine(process.env),
     relay,
@@ -67,7 +64,6 @@ export async function startShellRun(files: PageFiles, windowManager?: string): P
     shell,
     desktop,
     relay,
-    startedAt,
     close: async () => {
       await shell.close();
       desktop.close();
