@@ -43,9 +43,9 @@ export async function run(): Promise<Figure[]> {
     const times: number[] = [];
     for (let round = 0; round < SEARCHES; round += 1) {
       const started = performance.now();
-      const found = await searchMessages(context, source, index, search, new AbortController().signal);
+      const { results } = await searchMessages(context, source, index, search, new AbortController().signal);
       times.push(performance.now() - started);
-      const count = found.rooms.reduce((sum, room) => sum + room.hits.length, 0);
+      const count = results.rooms.reduce((sum, room) => sum + room.hits.length, 0);
       if (count !== hits) throw new Error(`${JSON.stringify(search.words)} has ${count} hits`);
     }
     return median(times);

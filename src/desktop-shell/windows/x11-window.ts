@@ -1,8 +1,8 @@
 import type { Bounds, CardShape, Picture, Size, Stop } from "../interface.ts";
 import type { X11Display } from "../linux/x11-display.ts";
 import { Listeners } from "../listeners.ts";
-import { roundedRows } from "./rounded-rows.ts";
 import type { NativeState, NativeWindow, NativeWindows } from "./native-window.ts";
+import { roundedRows } from "./rounded-rows.ts";
 
 /** "I say which decorations", and then: none. */
 const NO_FRAME = Buffer.from(new Uint32Array([2, 0, 0, 0, 0]).buffer);

@@ -121,6 +121,29 @@ test("results follow a jump into another room as they are, and are searched for 
   expect(await fieldOf(page, "harvest-party").inputValue()).toBe("");
 });
 
+test("what this device has seen shows at once, and stays where it is while the homeserver adds to it", async () => {
+  const core = accountThatFinds({ ...found([rooms.seedlings, 30]), mayGrow: true });
+  const more = core.holds("moreSearchResults");
+  const page = await openPage(core);
+  await fieldOf(page).fill("tea");
+  await page.keyboard.press("Enter");
+  await titled(page, "30 Results").waitFor();
+  const tile = resultsOf(page).getByRole("listitem").nth(20);
+  await tile.getByRole("button", { name: "Jump" }).focus();
+  const tileTop = async () => (await tile.boundingBox())?.y;
+  const [before, { answer }] = [await tileTop(), await more];
+  const [shown] = found([rooms.seedlings, 30]).rooms;
+  const [older] = found([rooms.harvest, 5]).rooms;
+  if (!shown || !older) throw new Error("nothing was found");
+  answer({
+    rooms: [older, { ...shown, hits: [...shown.hits, ...older.hits.map((hit) => ({ ...hit, eventId: "$" }))] }],
+  });
+  await titled(page, "40 Results").waitFor();
+  const moved = resultsOf(page).getByRole("region", { name: "seedlings" }).getByRole("listitem").nth(20);
+  expect((await moved.boundingBox())?.y).toBeCloseTo(before ?? 0);
+  expect(await focusedName(page)).toBe("Jump");
+});
+
 test("another scope searches again once it is kept, and stands for this run where the disk refuses it", async () => {
   const core = accountThatFinds(found()).answers("setSearchScope", undefined);
   const page = await openPage(core);

@@ -15,20 +15,20 @@ export interface MessageSearch {
   readonly sort: SearchSort;
 }
 
-/**
- * Brings in what the homeserver finds in those plain rooms whose history is not all here; gives whether that was
- * anything. No answer is none.
- */
-export async function searchOnHomeserver(
-  { homeserver, rooms, events }: SessionContext,
-  source: EventSource,
-  { rooms: searched, words, filters, sort }: MessageSearch,
-): Promise<boolean> {
-  const asked = searched.flatMap(({ roomId }) => {
+/** The plain rooms whose history is not all here: the homeserver may find more in them. */
+export const roomsToAsk = ({ rooms, events }: SessionContext, searched: MessageSearch["rooms"]): readonly string[] =>
+  searched.flatMap(({ roomId }) => {
     const room = rooms.room(roomId);
     return room && !room.encryption && events.live(room.number)?.before !== undefined ? [roomId] : [];
   });
-  if (asked.length === 0) return false;
+
+/** Brings in what the homeserver finds in these rooms; gives whether that was anything. No answer is none. */
+export async function searchOnHomeserver(
+  { homeserver }: SessionContext,
+  source: EventSource,
+  asked: readonly string[],
+  { words, filters, sort }: MessageSearch,
+): Promise<boolean> {
   const filter = { rooms: asked, limit: MOST_HITS, ...(filters.from.length > 0 ? { senders: filters.from } : {}) };
   const order = sort === "MostRelevant" ? "rank" : "recent";
   try {

@@ -40,7 +40,7 @@ interface Asked extends Partial<SearchFilters> {
 
 /** The texts of what is found. */
 async function search(words: string, { sort = "Newest", end, ...filters }: Asked = {}): Promise<readonly string[]> {
-  const { rooms } = await searchMessages(
+  const { results } = await searchMessages(
     room.context,
     new EventSource(room.context),
     index,
@@ -52,7 +52,7 @@ async function search(words: string, { sort = "Newest", end, ...filters }: Asked
     },
     end ?? new AbortController().signal,
   );
-  return rooms.flatMap(({ hits }) => hits.map(({ runs }) => runs.map(({ text }) => text).join("")));
+  return results.rooms.flatMap(({ hits }) => hits.map(({ runs }) => runs.map(({ text }) => text).join("")));
 }
 
 const editOf = ({ event_id }: MatrixEvent, body: string, more: Partial<MatrixEvent> = {}): MatrixEvent =>

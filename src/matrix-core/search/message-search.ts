@@ -8,12 +8,18 @@ import { isRedacted } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { type RoomView, viewRoom } from "../timeline/room-view.ts";
 import { findMessages, type MessageQuery, MOST_HITS } from "./find-messages.ts";
-import { type MessageSearch, searchOnHomeserver } from "./homeserver-search.ts";
+import { type MessageSearch, roomsToAsk, searchOnHomeserver } from "./homeserver-search.ts";
 import { hitOf } from "./search-hit.ts";
 import type { SearchIndex } from "./search-index.ts";
 
-/** How long the results wait for the homeserver. What it brings later is there for the next search. */
+/** How long results wait for the homeserver that would mislead without it. */
 const SERVER_WAIT_MS = 2000;
+
+export interface FoundMessages {
+  readonly results: SearchResults;
+  /** All results, once the homeserver has answered too; nothing if that brought nothing. */
+  readonly more?: Promise<SearchResults | undefined>;
+}
 
 /**
  * Searches the messages that this device has seen, encrypted ones too. Where that is not enough to fill the results, the
@@ -25,7 +31,7 @@ export async function searchMessages(
   index: SearchIndex,
   search: MessageSearch,
   end: AbortSignal,
-): Promise<SearchResults> {
+): Promise<FoundMessages> {
   const { rooms, events } = context;
   const words = search.words.toLowerCase().match(/\S+/g) ?? [];
   const places = new Map<number, { readonly summary: RoomSummary; readonly view: RoomView }>();
@@ -42,27 +48,40 @@ export async function searchMessages(
     sort: search.sort,
   };
 
-  let found = await findMessages(index, query, end);
-  if (words.length > 0 && found.length < MOST_HITS) {
-    const limit = new AbortController();
-    const more = searchOnHomeserver(context, source, search);
-    const cameInTime = await Promise.race([more, pause(SERVER_WAIT_MS, AbortSignal.any([end, limit.signal]))]);
-    limit.abort();
-    if (cameInTime) found = await findMessages(index, query, end);
-  }
+  const resultsOf = (found: readonly number[]): SearchResults => {
+    const grouped = new Map<RoomSummary, SearchHit[]>();
+    for (const number of found) {
+      const stored = events.byId(index.eventId(number) ?? "");
+      const place = stored && places.get(stored.room);
+      // A message can be deleted while the search goes on.
+      if (!place || isRedacted(stored)) continue;
+      const hit = hitOf(stored, words, place.view, events);
+      const hits = grouped.get(place.summary);
+      if (hits) hits.push(hit);
+      else grouped.set(place.summary, [hit]);
+    }
+    return { rooms: [...grouped].map(([room, hits]) => ({ room, hits })) };
+  };
 
-  const grouped = new Map<RoomSummary, SearchHit[]>();
-  for (const number of found) {
-    const stored = events.byId(index.eventId(number) ?? "");
-    const place = stored && places.get(stored.room);
-    // A message can be deleted while the search goes on.
-    if (!place || isRedacted(stored)) continue;
-    const hit = hitOf(stored, words, place.view, events);
-    const hits = grouped.get(place.summary);
-    if (hits) hits.push(hit);
-    else grouped.set(place.summary, [hit]);
+  const found = await findMessages(index, query, end);
+  const results = resultsOf(found);
+  const asked = words.length > 0 && found.length < MOST_HITS ? roomsToAsk(context, search.rooms) : [];
+  if (asked.length === 0) return { results };
+
+  const more = searchOnHomeserver(context, source, asked, search).then(async (broughtAny) =>
+    broughtAny ? resultsOf(await findMessages(index, query, end)) : undefined,
+  );
+  // Its failure reaches whoever waits for it, if anybody does.
+  more.catch(() => {});
+  // "Nothing" would be wrong, and so would the oldest of what is here.
+  if (found.length === 0 || search.sort === "Oldest") {
+    const limit = new AbortController();
+    const inTime = more.then((all) => all ?? results);
+    const all = await Promise.race([inTime, pause(SERVER_WAIT_MS, AbortSignal.any([end, limit.signal]))]);
+    limit.abort();
+    if (all) return { results: all };
   }
-  return { rooms: [...grouped].map(([room, hits]) => ({ room, hits })) };
+  return { results: { ...results, mayGrow: true }, more };
 }
 
 /** The numbers of the messages that are pinned in these rooms. */

@@ -1,4 +1,5 @@
 import { afterEach, expect, inject, test } from "vitest";
+import type { SearchResults } from "../../shared/core-port/reading.ts";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount } from "../../testing/homeserver.ts";
 import { followRoom } from "../../testing/open-messages.ts";
@@ -16,7 +17,9 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
   ];
   // More than the first sync brings: only the homeserver can find the oldest.
   await kim.say(plain, "an old rose");
+  await kim.say(plain, "an old tulip");
   await kim.chatter(plain, 30);
+  await kim.say(plain, "a new tulip");
 
   const folder = coreFolder();
   folders.push(folder);
@@ -30,16 +33,21 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
   await box.sendFiles([{ bytes, name: "rose.txt", mimeType: "text/plain" }], "");
   await room.reach((rows) => rows.some((row) => row.media) && rows.every((row) => !row.isLocalEcho));
 
-  const search = async (roomId: string, text: string, place: "Home" | "Rooms" = "Rooms") => {
-    const { words, filters } = await session.parseSearchWords(roomId, text);
-    const { rooms } = await session.searchMessages({ kind: place }, roomId, words, filters, "Newest");
-    return rooms.flatMap(({ room, hits }) =>
+  const textsOf = ({ rooms }: SearchResults): readonly string[] =>
+    rooms.flatMap(({ room, hits }) =>
       hits.map(({ runs }) => `${room.displayName}: ${runs.map((run) => run.text).join("")}`),
     );
+  const search = async (roomId: string, text: string, place: "Home" | "Rooms" = "Rooms") => {
+    const { words, filters } = await session.parseSearchWords(roomId, text);
+    return textsOf(await session.searchMessages({ kind: place }, roomId, words, filters, "Newest"));
   };
   expect(await search(sealed, "ROSE")).toEqual(["sealed: rose.txt", "sealed: a (spoiler) rose for you"]);
   expect(await search(sealed, "rose has:file")).toEqual(["sealed: rose.txt"]);
   expect(await search(plain, "rose")).toEqual(["plain: an old rose"]);
+  expect(await session.moreSearchResults()).toBeUndefined();
+  expect(await search(plain, "tulip"), "waits for nobody").toEqual(["plain: a new tulip"]);
+  const more = await session.moreSearchResults();
+  expect(more && textsOf(more)).toEqual(["plain: a new tulip", "plain: an old tulip"]);
   await app.setSearchScope("Place");
   expect(await search(plain, "rose")).toHaveLength(3);
   await app.setRoomsPlacement("HomeSection");

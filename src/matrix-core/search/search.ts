@@ -10,7 +10,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { keepIndexed } from "./index-upkeep.ts";
 import { memberNamed } from "./member-named.ts";
-import { searchMessages } from "./message-search.ts";
+import { type FoundMessages, searchMessages } from "./message-search.ts";
 import { SearchIndex } from "./search-index.ts";
 import { searchQueryOf } from "./search-words.ts";
 
@@ -25,6 +25,7 @@ export function startSearch(
   const index = new SearchIndex(context);
   const endUpkeep = keepIndexed(context, index);
   let running = new AbortController();
+  let last: FoundMessages | undefined;
 
   const roomsOf = (place: Place): readonly RoomSummary[] => {
     const entries = [...book.entries.values()];
@@ -50,14 +51,19 @@ export function startSearch(
       // Nobody waits any more for what was searched before.
       running.abort();
       running = new AbortController();
+      last = undefined;
       const open = book.entries.get(roomId)?.summary;
       const around = settings.read("searchScope") === "Place" ? roomsOf(place) : [];
       const searched = around.length > 0 ? around : open ? [open] : [];
       const ids = searched.map((room) => room.roomId as string);
       const found = withEarlierRooms(book.entries, ids).map((room) => room.summary);
       const end = AbortSignal.any([running.signal, closing]);
-      return searchMessages(context, source, index, { rooms: found, words, filters, sort }, end);
+      const answer = await searchMessages(context, source, index, { rooms: found, words, filters, sort }, end);
+      if (!end.aborted) last = answer;
+      return answer.results;
     },
+
+    moreSearchResults: async (): Promise<SearchResults | undefined> => last?.more,
 
     async parseSearchWords(roomId: string, text: string): Promise<SearchQuery> {
       const room = rooms.numberOf(roomId);

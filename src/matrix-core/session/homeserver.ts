@@ -1,8 +1,8 @@
 import type { Content } from "../matrix-event.ts";
 import {
   readContent,
-  readEntered,
   readContext,
+  readEntered,
   readHierarchy,
   readHistory,
   readMembers,

@@ -77,6 +77,8 @@ export interface SearchHit {
 }
 
 export interface SearchResults {
+  /** The homeserver is still looking along: `moreSearchResults` waits for it. */
+  readonly mayGrow?: boolean;
   readonly rooms: readonly { readonly room: RoomSummary; readonly hits: readonly SearchHit[] }[];
 }
 

@@ -137,6 +137,8 @@ export interface ReadingToolsRequests {
   /** Answers whether the last page is loaded. The room's thread list must be followed. */
   loadMoreThreads(roomId: RoomId): boolean;
   searchMessages(place: Place, roomId: RoomId, words: string, filters: SearchFilters, sort: SearchSort): SearchResults;
+  /** All results of the last search, once the homeserver has answered too; nothing if that brought nothing. */
+  moreSearchResults(): SearchResults | undefined;
   parseSearchWords(roomId: RoomId, text: string): SearchQuery;
   /** Opens the room's file listing in place of the one open before. */
   openRoomFiles(roomId: RoomId): void;
@@ -153,6 +155,7 @@ export const READING_TOOLS = {
   threadRoot: "session",
   loadMoreThreads: "core host",
   searchMessages: "core host, in session",
+  moreSearchResults: "session",
   parseSearchWords: "session",
   openRoomFiles: "core host, in session",
   loadMoreRoomFiles: "core host",

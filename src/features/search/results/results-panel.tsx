@@ -1,4 +1,4 @@
-import { useDeferredValue, useLayoutEffect, useRef, useState } from "react";
+import { useDeferredValue, useRef, useState } from "react";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
@@ -11,6 +11,7 @@ import { NoResultsPicture } from "./no-results-picture.tsx";
 import { ResultGroup } from "./result-group.tsx";
 import { ResultsHeader } from "./results-header.tsx";
 import styles from "./results-panel.module.css";
+import { useListPlace } from "./use-list-place.ts";
 import type { SearchRun, SearchRunState, SearchSorting } from "./use-search-run.ts";
 import { scopeChoicesOf, useSearchScope } from "./use-search-scope.ts";
 
@@ -66,15 +67,10 @@ export function ResultsPanel(props: ResultsPanelProps) {
   const { scope, choose } = useSearchScope(core, run.searchAgain);
   const rooms = state.kind === "Found" ? state.results.rooms : [];
   const drawnBefore = useDeferredValue<SearchRunState | undefined>(state, undefined);
-  const drawsAll = drawnBefore === state || run.scrollTop() > 0;
+  const hasGrown = state.kind === "Found" && state.hasGrown;
+  const drawsAll = drawnBefore === state || hasGrown || run.scrollTop() > 0;
 
-  // Once for each answer, and again when the panel comes back from behind a thread.
-  const shown = useRef<SearchRunState>(undefined);
-  useLayoutEffect(() => {
-    if (!list.current || shown.current === state) return;
-    shown.current = state;
-    list.current.scrollTop = run.scrollTop();
-  });
+  useListPlace(list, run);
 
   return (
     <section aria-label="Search results" className={styles.panel}>

@@ -14,9 +14,15 @@ interface AskedSearch {
   readonly sort: SearchSort;
 }
 
-/** How the search stands. Every run ends in a record of its own. */
+/** How the search stands. Every answer is a record of its own. */
 export type SearchRunState =
-  { readonly kind: "Searching" | "Failed" } | { readonly kind: "Found"; readonly results: OnPage<SearchResults> };
+  | { readonly kind: "Searching" | "Failed" }
+  | {
+      readonly kind: "Found";
+      readonly results: OnPage<SearchResults>;
+      /** More has come to what was shown before. */
+      readonly hasGrown: boolean;
+    };
 
 export interface SearchRun {
   readonly state: SearchRunState;
@@ -33,9 +39,13 @@ export interface SearchSorting {
 }
 
 const SEARCHING: SearchRunState = { kind: "Searching" };
+const FAILED: SearchRunState = { kind: "Failed" };
 
 /** Runs what the right column asks for, once for each change of it. Only the newest run's answer counts. */
-export function useSearchRun(core: Pick<Core, "searchMessages">, asked: AskedSearch | undefined): SearchRun {
+export function useSearchRun(
+  core: Pick<Core, "searchMessages" | "moreSearchResults">,
+  asked: AskedSearch | undefined,
+): SearchRun {
   const { origin, query, sort } = asked ?? {};
   const [scopesKept, setScopesKept] = useState(0);
   const search = useMemo(
@@ -50,18 +60,24 @@ export function useSearchRun(core: Pick<Core, "searchMessages">, asked: AskedSea
     let isCurrent = true;
     const { place, room } = search.origin;
     const { words, filters } = search.query;
-    const ended = (state: SearchRunState): void => {
-      if (isCurrent) setAnswer({ search, state });
+    const found = (results: OnPage<SearchResults>, hasGrown: boolean): void => {
+      if (isCurrent) setAnswer({ search, state: { kind: "Found", results, hasGrown } });
     };
-    top.current = 0;
-    core.searchMessages(place, room.roomId, words, filters, search.sort).then(
-      (results) => ended({ kind: "Found", results }),
-      (error) => {
+    const run = async (): Promise<void> => {
+      try {
+        const results = await core.searchMessages(place, room.roomId, words, filters, search.sort);
+        found(results, false);
+        const more = isCurrent && results.mayGrow ? await core.moreSearchResults() : undefined;
+        if (more) found(more, true);
+      } catch (error) {
         const { sort, scopesKept } = search;
         logger.warn("the search could not be run", { roomId: room.roomId, sort, scopesKept, error });
-        ended({ kind: "Failed" });
-      },
-    );
+        // What was found stays.
+        if (isCurrent) setAnswer((last) => (last?.search === search ? last : { search, state: FAILED }));
+      }
+    };
+    top.current = 0;
+    void run();
     return () => {
       isCurrent = false;
     };
