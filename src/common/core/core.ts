@@ -19,7 +19,7 @@ import type {
   PersonPresence,
   TypingPerson,
 } from "../../shared/core-port/people.ts";
-import type { PinnedList, RoomFilePage, RoomPins, ThreadEntry } from "../../shared/core-port/reading.ts";
+import type { PinnedList, RoomFile, RoomFilePage, RoomPins, ThreadEntry } from "../../shared/core-port/reading.ts";
 import type {
   DirectMessagesRequests,
   DirectoryRequests,
@@ -127,6 +127,8 @@ interface ReadingToolsCore extends Calls<Omit<ReadingToolsRequests, ListingReque
   readonly followPinned: (roomId: RoomId, follower: PinnedFollower) => Cancel;
   /** Opens the room's thread list in place of the one open before. */
   readonly openThreadList: (roomId: RoomId, follower: ThreadsFollower) => ThreadListing;
+  /** The files that have come into the room since it is read, the newest first: the same store at every ask. */
+  readonly newFiles: (roomId: RoomId) => SessionReading<readonly RoomFile[]>;
   /** Opens the room's file list in place of the one open before. */
   readonly openRoomFiles: (roomId: RoomId) => RoomFilesListing;
 }

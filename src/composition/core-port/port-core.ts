@@ -139,6 +139,7 @@ export function openPortCore(port: MessagePort): Core {
         (error) => follower.ended(error),
       ),
     openThreadList: oneAtATime((roomId, follower) => openThreadListing(client, calls, roomId, follower)),
+    newFiles: kept((roomId) => sessionStore(client, "newFiles", roomId)),
     openRoomFiles: oneAtATime((roomId) => openFilesListing(calls, roomId)),
 
     deleteChannel: async (roomId) => {

@@ -89,6 +89,19 @@ test("each page adds its own files, whatever came before, and one is asked for a
   expect([await list(page, "Files").count(), await button("Load more").count()]).toEqual([41, 0]);
 });
 
+test("a file that is shared meanwhile comes first, once, and goes if it is deleted", async () => {
+  const [plans, beans] = [file("plans.pdf"), file("beans.pdf")];
+  const core = (await sharing()).answers("loadMoreRoomFiles", { files: [beans, plans], hasMore: false });
+  const { page, press } = await open(core);
+  await press("Files");
+  const names = () => list(page, "Files").evaluateAll((all) => all.map((one) => one.getAttribute("aria-label")));
+  await expect.poll(names).toEqual(["beans.pdf", "plans.pdf"]);
+  core.feeds("newFiles", [file("peas.pdf"), beans]);
+  await expect.poll(names).toEqual(["peas.pdf", "beans.pdf", "plans.pdf"]);
+  core.feeds("newFiles", [beans]);
+  await expect.poll(names).toEqual(["beans.pdf", "plans.pdf"]);
+});
+
 test("pages without files are passed over until one has some or nothing is left", async () => {
   const core = await sharing();
   const pages = [core.holds("loadMoreRoomFiles"), core.holds("loadMoreRoomFiles")];

@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { Core, RoomFilesListing } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
+import { useStore } from "../../common/core/use-store.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { RoomFile } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
@@ -29,9 +30,15 @@ interface OpenListing {
   paging: boolean;
 }
 
-/** Holds the room's file listing open while the panel that asks stands. */
+/** A file that came while the first page was read may be in both. */
+function withNews(listed: readonly RoomFile[], news: readonly RoomFile[] = []): readonly RoomFile[] {
+  const ids = new Set(news.map(({ eventId }) => eventId));
+  return news.length === 0 ? listed : [...news, ...listed.filter(({ eventId }) => !ids.has(eventId))];
+}
+
+/** Holds the room's file listing open while the panel that asks stands. What is shared meanwhile comes first. */
 export function useRoomFiles(
-  core: Pick<Core, "openRoomFiles">,
+  core: Pick<Core, "openRoomFiles" | "newFiles">,
   roomId: RoomId,
   urls: ObjectUrls,
 ): RoomFilesStatus & { readonly loadMore: () => void } {
@@ -86,5 +93,7 @@ export function useRoomFiles(
     void readPage(opened);
   }, [readPage]);
 
-  return { ...status, loadMore };
+  const news = useStore(core.newFiles(roomId));
+  const files = useMemo(() => withNews(status.files, news), [status.files, news]);
+  return { ...status, files, loadMore };
 }

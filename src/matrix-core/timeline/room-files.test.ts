@@ -1,5 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { RoomFile } from "../../shared/core-port/reading.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
+import type { MatrixEvent } from "../matrix-event.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
 
 test("an encrypted room's files are found newest first, and a later page looks through no message again", async () => {
   const room = offlineRoom();
@@ -28,4 +31,34 @@ test("an encrypted room's files are found newest first, and a later page looks t
   expect(names).toEqual(Array.from({ length: 50 }, (_, index) => `${4900 - index * 100}.png`));
   const looked = listed.mock.results.reduce((sum, { value }) => sum + value.length, 0);
   expect(looked).toBeLessThan(2 * messages.length);
+});
+
+test("files that come into the room are told, also once their keys have come, and no longer when they are deleted", () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  let told: readonly RoomFile[] | undefined;
+  const names = () => told?.map(({ media }) => media.filename);
+  const picture = (name: string) => said(name, { content: { msgtype: "m.image", url: "mxc://a/b" } });
+  room.take({ event: picture("before.png") });
+  const follower = room.followNewFiles(room.roomId, (files) => {
+    told = files;
+  });
+  room.take({ event: said("words") });
+  expect(told).toBeUndefined();
+  const sealed: MatrixEvent = { ...said(""), type: "m.room.encrypted", content: { session_id: "s" } };
+  const shed = picture("shed.png");
+  room.take({ event: sealed, clear: { locked: "keys" } }, { event: shed });
+  expect(names()).toEqual(["shed.png"]);
+
+  const changed = (...changedEvents: readonly string[]) =>
+    room.context.changes.publish(changesOf(roomChange({ room: room.room, roomId: room.roomId, changedEvents })));
+  room.context.events.setClear(sealed.event_id, picture("roof.png"));
+  changed(sealed.event_id);
+  expect(names()).toEqual(["shed.png", "roof.png"]);
+  room.context.events.redact(room.room, said("", { type: "m.room.redaction", redacts: shed.event_id, content: {} }));
+  changed(shed.event_id);
+  expect(names()).toEqual(["roof.png"]);
+  follower.close();
+  room.take({ event: picture("late.png") });
+  expect(names()).toEqual(["roof.png"]);
 });

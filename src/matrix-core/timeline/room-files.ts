@@ -5,11 +5,10 @@ import { fileOf, type MediaLibrary } from "../media/media-library.ts";
 import { writeWhole } from "../media/whole-file.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { unknownHere } from "../unknown-here.ts";
-import { isRedacted } from "./event-kinds.ts";
 import type { EventSource } from "./event-source.ts";
 import { type History, roomHistory } from "./history.ts";
-import { mediaOf } from "./media-info.ts";
-import { currentContent, messageLineOf } from "./message-content.ts";
+import { currentContent } from "./message-content.ts";
+import { fileIn } from "./room-file.ts";
 import type { RoomView } from "./room-view.ts";
 
 const FILES_A_PAGE = 24;
@@ -33,14 +32,6 @@ export function openRoomFiles(
   const given = new Set<string>();
   let from: string | undefined;
   let history: History | undefined;
-
-  const fileIn = (eventId: string): readonly RoomFile[] => {
-    const stored = events.byId(eventId);
-    if (stored?.room !== room || isRedacted(stored) || stored.locked || stored.relation?.type === "m.replace")
-      return [];
-    const media = mediaOf(stored.event.type, stored.event.content);
-    return media ? [{ eventId, message: messageLineOf(stored, view, events), media }] : [];
-  };
 
   /** The ids of more events, the newest first, and whether any are left. */
   const next = async (): Promise<{ readonly ids: readonly string[]; readonly hasMore: boolean }> => {
@@ -74,7 +65,8 @@ export function openRoomFiles(
         for (const id of found.ids) {
           if (given.has(id)) continue;
           given.add(id);
-          files.push(...fileIn(id));
+          const file = fileIn(id, view, events);
+          if (file) files.push(file);
         }
       }
       return { files, hasMore };

@@ -12,7 +12,7 @@ import type {
 import type { EventId, RoomId, SpaceId, UserId } from "./identifiers.ts";
 import type { MessageItem } from "./messages.ts";
 import type { Friend, MemberGroups, OwnProfile, OwnStatus, PersonPresence, TypingPerson } from "./people.ts";
-import type { PinnedList, RoomPins, ThreadEntry } from "./reading.ts";
+import type { PinnedList, RoomFile, RoomPins, ThreadEntry } from "./reading.ts";
 import type { Rail, RoomSummary, SpaceTree, UnreadRoom } from "./rooms.ts";
 
 type Batch<Row> = readonly ListDiff<Row>[];
@@ -48,6 +48,8 @@ interface Streams {
   friends(): readonly Friend[];
   roomPins(roomId: RoomId): RoomPins;
   pinned(roomId: RoomId): PinnedList;
+  /** The files that have come into the room since it is followed, the newest first. */
+  newFiles(roomId: RoomId): readonly RoomFile[];
   threadList(roomId: RoomId): readonly ThreadEntry[];
   encryptionNotice(): EncryptionNotice;
   recoveryStatus(): RecoveryStatus;
@@ -84,6 +86,7 @@ export const STREAMS = {
   friends: "session",
   roomPins: "session",
   pinned: "session",
+  newFiles: "session",
   threadList: "session",
   encryptionNotice: "session",
   recoveryStatus: "session",

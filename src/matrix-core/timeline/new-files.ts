@@ -1,0 +1,30 @@
+import type { RoomFile } from "../../shared/core-port/reading.ts";
+import type { Follower } from "../interface.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { fileIn } from "./room-file.ts";
+import type { RoomView } from "./room-view.ts";
+
+/** Tells the files that have come into the room since, the newest first, whenever that changes. */
+export function followNewFiles(
+  { changes, events }: SessionContext,
+  view: RoomView,
+  onFiles: (files: readonly RoomFile[]) => void,
+): Follower {
+  /** By their events; none while a message can't be read. */
+  const files = new Map<string, RoomFile | undefined>();
+  const close = changes.follow((step) => {
+    const change = step.rooms.get(view.roomId);
+    if (!change) return;
+    view.take(change);
+    let hasChanged = false;
+    const known = change.changedEvents.filter((eventId) => files.has(eventId));
+    for (const eventId of [...change.events.map(({ event }) => event.event_id), ...known]) {
+      const file = fileIn(eventId, view, events);
+      hasChanged ||= file !== undefined || files.get(eventId) !== undefined;
+      if (file || events.byId(eventId)?.locked) files.set(eventId, file);
+      else files.delete(eventId);
+    }
+    if (hasChanged) onFiles([...files.values()].flatMap((file) => file ?? []).toReversed());
+  });
+  return { close };
+}
