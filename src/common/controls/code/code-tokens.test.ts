@@ -1,13 +1,17 @@
 import { describe, expect, test } from "vitest";
 import { codeColourOf } from "./code-colours.ts";
 import { codeLanguageOf, codeTokensOf } from "./code-languages.ts";
-import { type CodeToken, CodeTokenTree, DEEPEST_SCOPE, keyColonsApart } from "./code-tokens.ts";
+import { type CodeToken, CodeTokenTree, DEEPEST_SCOPE, keyColonsApart, MOST_SCOPES } from "./code-tokens.ts";
 
 const textOf = (tokens: readonly CodeToken[]): string =>
   tokens.map((token) => (typeof token === "string" ? token : textOf(token.tokens))).join("");
 
 const depthOf = (tokens: readonly CodeToken[]): number =>
   Math.max(0, ...tokens.map((token) => (typeof token === "string" ? 0 : 1 + depthOf(token.tokens))));
+
+/** How many pieces the page draws. */
+const piecesOf = (tokens: readonly CodeToken[]): number =>
+  tokens.reduce((sum, token) => sum + (typeof token === "string" ? 1 : 1 + piecesOf(token.tokens)), 0);
 
 /** The texts that a token list draws in colour, each with its innermost colour. */
 function coloured(tokens: readonly CodeToken[], colour = "plain"): string[] {
@@ -84,4 +88,14 @@ test("scopes nested without end are kept to a depth that can be drawn, with all 
 
   const hostile = "{".repeat(4000);
   expect(textOf(codeTokensOf(`a${hostile}`, "scss"))).toBe(`a${hostile}`);
+});
+
+test.each([
+  ["json", `[${"1,".repeat(25_000)}1]`],
+  ["html", "<script>var a = 1;</script>".repeat(2500)],
+])("a block of tens of thousands of %s tokens is coloured as far as it can be drawn at once", (language, text) => {
+  const tokens = codeTokensOf(text, language);
+  expect(textOf(tokens)).toBe(text);
+  expect(piecesOf(tokens)).toBeGreaterThan(MOST_SCOPES);
+  expect(piecesOf(tokens)).toBeLessThanOrEqual(3 * MOST_SCOPES + 1);
 });

@@ -13,15 +13,19 @@ interface OpenScope extends CodeScope {
 /** How deep scopes may nest: a stranger's message must not nest them until drawing runs out of stack. */
 export const DEEPEST_SCOPE = 100;
 
+/** How many scopes of one block are told apart. Tens of thousands would freeze the page while it draws them. */
+export const MOST_SCOPES = 5000;
+
 /**
  * The tree that the highlighter writes a reading into; its method names are the highlighter's. Scopes below the deepest
- * level are not kept: their text joins the innermost one that is.
+ * level, or beyond the greatest number, are not kept: their text joins the innermost one that is.
  */
 export class CodeTokenTree {
   readonly #root: OpenScope = { scope: "", tokens: [] };
-  /** The open scopes, the root first. A scope that was too deep to keep stands here as the one that took its place. */
+  /** The open scopes, the root first. A scope that was not kept stands here as the one that took its place. */
   readonly #open: OpenScope[] = [this.#root];
   #depth = 0;
+  #count = 0;
 
   get tokens(): readonly CodeToken[] {
     return this.#root.tokens;
@@ -29,10 +33,11 @@ export class CodeTokenTree {
 
   openNode(scope: string): void {
     const innermost = this.#innermost;
-    if (this.#open.length > DEEPEST_SCOPE) {
+    if (this.#open.length > DEEPEST_SCOPE || this.#count >= MOST_SCOPES) {
       this.#open.push(innermost);
       return;
     }
+    this.#count += 1;
     const opened: OpenScope = { scope, tokens: [] };
     innermost.tokens.push(opened);
     this.#open.push(opened);
@@ -63,9 +68,12 @@ export class CodeTokenTree {
   __addSublanguage(other: unknown): void {
     if (!(other instanceof CodeTokenTree)) return;
     const level = Math.min(this.#open.length - 1, DEEPEST_SCOPE);
-    const room = DEEPEST_SCOPE - level;
+    const isWhole = this.#count + other.#count <= MOST_SCOPES;
+    const room = isWhole ? DEEPEST_SCOPE - level : 0;
+    if (isWhole) this.#count += other.#count;
     for (const token of other.#depth > room ? flattenedBelow(other.tokens, room) : other.tokens) {
-      this.#innermost.tokens.push(token);
+      if (typeof token === "string") this.addText(token);
+      else this.#innermost.tokens.push(token);
     }
     this.#depth = Math.max(this.#depth, level + Math.min(other.#depth, room));
   }
