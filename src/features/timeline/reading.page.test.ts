@@ -226,12 +226,17 @@ test("a room that was left in its middle opens there again, once", async () => {
   expect(await topOf(page, "Message 50 of 80")).toBe(before);
 });
 
-test("a room that was left further back than it opens shows that place, and nothing else", async () => {
-  const all = messages(150);
-  const around = all[60] as MessageItem;
+test.each([
+  { at: "a message", back: -100, elsewhere: messages(3) },
+  { at: "a day's line", back: 5, elsewhere: messages(3) },
+  { at: "a message for a room that has not opened yet", back: -100, elsewhere: undefined },
+])("a room that was left further back than it opens, at $at, shows that place and nothing else", async (left) => {
+  const said = messages(150);
+  const all = [...said.slice(0, 60), row("DateDivider", { timestampMs: Date.UTC(2026, 0, 5) }), ...said.slice(60)];
+  const around = said[60] as MessageItem;
   let first = true;
   const core = livelyAccount().starts("timeline", ({ roomId }, eventId) => {
-    if (roomId !== rooms.seedlings.roomId) return reset(messages(3));
+    if (roomId !== rooms.seedlings.roomId) return left.elsewhere && reset(left.elsewhere);
     if (eventId !== undefined) return reset(all.slice(20, 110));
     const rows = first ? all : all.slice(-50);
     first = false;
@@ -240,11 +245,13 @@ test("a room that was left further back than it opens shows that place, and noth
   const page = await open(core);
   await page.getByText("Message 150 of 150").waitFor();
   await page.getByText(around.body, { exact: true }).scrollIntoViewIfNeeded();
-  await scrollBy(page, -100);
+  const line = page.getByRole("separator").first();
+  await scrollBy(page, (await topOf(page, line)) + left.back);
   const before = await topOf(page, around.body);
   const room = (name: string) => page.getByRole("button", { name }).first();
   await room("welcome").click();
-  await page.getByRole("list", { name: "Messages in welcome" }).waitFor();
+  await core.followed("timeline", { roomId: rooms.welcome.roomId });
+  if (left.elsewhere) await page.getByRole("list", { name: "Messages in welcome" }).waitFor();
   await room("seedlings").click();
   await page.getByRole("region", { name: "Older messages" }).waitFor();
   await page.getByText("Message 150 of 150").waitFor({ state: "detached" });

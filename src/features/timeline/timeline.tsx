@@ -23,7 +23,7 @@ import {
   timelineKindOf,
 } from "../../shared/timeline-key.ts";
 import type { PositionKeeper } from "./list/list-scrolling.ts";
-import { MessageList } from "./list/message-list.tsx";
+import { MessageList, type MessageListHandle } from "./list/message-list.tsx";
 import { OpeningFailed } from "./opening-failed.tsx";
 import type { PlaybackStore } from "./players/playback-store.ts";
 import { PlaceholderRows } from "./row/placeholder-rows.tsx";
@@ -70,7 +70,7 @@ export function Timeline(props: TimelineProps) {
   const store = kind === "Thread" ? reading.threadTimeline : reading.timeline;
   const state = shownState(useStore(store), timelineKey);
   const active = useWindowActive() && !props.covered;
-  const list = useRef<TimelineHandle>(null);
+  const list = useRef<MessageListHandle>(null);
   const [pollClock] = useState(() => new PollClock(clock));
 
   const actions = useRowActions(core, timelineKey, system);
@@ -86,7 +86,11 @@ export function Timeline(props: TimelineProps) {
   useLayoutEffect(() => {
     const place = kind === "Room" ? reading.roomPositions.positionOf(timelineKey.roomId) : undefined;
     store.open(timelineKey, place?.kind === "AtRow" ? place.eventId : undefined);
-    return () => store.close();
+    return () => {
+      // The list itself stays until the next room's rows come; its reader may be back before that.
+      list.current?.keepPlace();
+      store.close();
+    };
   }, [store, timelineKey, kind, reading]);
   useImperativeHandle(
     props.ref,

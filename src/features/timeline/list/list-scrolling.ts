@@ -145,10 +145,14 @@ export class ListScrolling {
     this.#readsOn = true;
   };
 
-  /** Keeps the room's place. The list's elements must still stand in the page. */
+  /** Keeps where the reader is, for when the room is opened again. The list's elements must still stand in the page. */
+  readonly keepPlace = (): void => {
+    if (this.#drawn && this.#settled) this.#drawn.places.keep(this.#drawn.roomId, this.#leftPosition(this.#drawn));
+  };
+
   close(): void {
     this.#resizes?.disconnect();
-    if (this.#drawn && this.#settled) this.#drawn.places.keep(this.#drawn.roomId, this.#leftPosition(this.#drawn));
+    this.keepPlace();
     this.#drawn = undefined;
   }
 
@@ -248,8 +252,8 @@ export class ListScrolling {
   #leftPosition({ scroller, list, rows }: DrawnList): KeptRoomPosition {
     if (seesNewest(metricsOf(scroller))) return { kind: "AtEnd" };
     const first = firstRowInView(scroller, list, this.#anchor?.index ?? 0) ?? rows.length;
-    // The read marker will have gone at the next opening.
-    const index = rows[first]?.kind === "ReadMarker" ? first + 1 : first;
+    // Only by an event does the room open there again: the lines between them come and go, and none can be asked for.
+    const index = steadyRowFrom(list, rows, first) ?? first;
     const row = rows[index];
     const item = list.children[index];
     if (!row || !item) return { kind: "AtEnd" };

@@ -57,6 +57,8 @@ export interface MessageListHandle {
   readonly focusNewest: () => void;
   /** Scrolls by a page: up, or down. */
   readonly turnPage: (by: -1 | 1) => void;
+  /** Keeps where the reader is, for when the room is opened again. */
+  readonly keepPlace: () => void;
 }
 
 /** What of a page stays in view when it is turned. */
@@ -202,8 +204,9 @@ export function MessageList(props: MessageListProps) {
         const height = scroller.current?.clientHeight ?? 0;
         scroller.current?.scrollBy({ top: by * (1 - PAGE_OVERLAP) * height });
       },
+      keepPlace: scrolling.keepPlace,
     }),
-    [focus],
+    [focus, scrolling],
   );
 
   const colouring = nameColouringIn(room);
