@@ -76,7 +76,8 @@ function dialogues({ title, text }: FailureWords): readonly (readonly [string, .
   return [
     ["zenity", "--error", "--no-markup", `--title=${title}`, `--text=${text}`],
     ["kdialog", "--title", title, "--error", text],
-    ["xmessage", "-center", `${title}\n\n${text}`],
+    // It breaks no lines itself, and cuts them off.
+    ["xmessage", "-center", `${title}\n\n${text}`.replaceAll(/(?=.{71})(.{1,70}) /g, "$1\n")],
   ];
 }
 

@@ -10,6 +10,8 @@ const log = new Logger("installation/feed-manager");
 const FEED_WITHIN_MS = 30_000;
 /** A download that brings nothing for this long has failed. */
 const SILENCE_MS = 60_000;
+/** So has one that brings only crumbs: the next look for updates has come by then. */
+const DOWNLOAD_WITHIN_MS = 2 * 60 * 60 * 1000;
 /** No feed comes near it. */
 const LONGEST_FEED = 1_000_000;
 /** The part of an update's way that the download is; the rest is unpacking it. */
@@ -54,7 +56,9 @@ export class FeedManager implements UpdateManager {
     await rm(downloadFile, { force: true });
     const feed = openFeed(await this.#readFeed(), this.#key);
     const isOurs = feed.channel === settings.channel && feed.platform === platform;
-    if (!isOurs || !isNewer(feed.version, version) || feed.version === copies.refused()) return undefined;
+    const waiting = copies.waiting();
+    const isOld = !isNewer(feed.version, version) || (waiting !== undefined && isNewer(waiting, feed.version));
+    if (!isOurs || isOld || feed.version === copies.refused()) return undefined;
     this.#feed = feed;
     return {
       TargetFullRelease: { Version: feed.version },
@@ -82,11 +86,9 @@ export class FeedManager implements UpdateManager {
   }
 
   async #readFeed(): Promise<string> {
-    const signal = AbortSignal.timeout(FEED_WITHIN_MS);
-    const response = await fetch(this.#address, { redirect: "error", cache: "no-store", signal });
     let text = "";
     const decoder = new TextDecoder();
-    for await (const piece of bodyOf(response)) {
+    for await (const piece of await ask(this.#address, AbortSignal.timeout(FEED_WITHIN_MS))) {
       text += decoder.decode(piece, { stream: true });
       if (text.length > LONGEST_FEED) throw new Error("the feed is too long");
     }
@@ -121,8 +123,8 @@ export class FeedManager implements UpdateManager {
     const target = await open(downloadFile, "w", 0o600);
     try {
       const address = trusted(new URL(file, this.#address));
-      const response = await fetch(address, { redirect: "error", signal: silence.signal });
-      for await (const piece of bodyOf(response)) {
+      const signal = AbortSignal.any([silence.signal, AbortSignal.timeout(DOWNLOAD_WITHIN_MS)]);
+      for await (const piece of await ask(address, signal)) {
         timer.refresh();
         length += piece.length;
         if (length > size) break;
@@ -138,7 +140,13 @@ export class FeedManager implements UpdateManager {
   }
 }
 
-function bodyOf({ ok, status, body }: Response): AsyncIterable<Uint8Array> {
+/** Gives the answer's bytes as they come. */
+async function ask(address: URL, signal: AbortSignal): Promise<AsyncIterable<Uint8Array>> {
+  const answer = fetch(address, { redirect: "error", cache: "no-store", signal });
+  // What went wrong stands in the cause; the error itself only says that something did.
+  const { ok, status, body } = await answer.catch((error: Error) => {
+    throw error.cause ?? error;
+  });
   if (!ok || body === null) throw new Error(`the update server answers with ${status}`);
   return body;
 }

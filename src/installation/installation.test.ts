@@ -6,6 +6,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { canCutPower, openPower } from "../testing/power-cut.ts";
 import type { Feed, FeedPackage } from "./feed.ts";
 import { FeedManager } from "./feed-manager.ts";
 import { ICON_SIZES } from "./linux/desktop-places.ts";
@@ -169,3 +170,53 @@ it("leaves what is in force alone when a package is damaged or cut off", async (
   await copies.cameUp();
   expect([start(), versions()]).toEqual(["1.0.0", ["1.0.0"]]);
 });
+
+it.runIf(canCutPower)("starts after a power cut that follows on its installation", () => {
+  const place = unpacked(filesOf("1.0.0"));
+  const power = openPower(folder);
+  const program = `
+    import { LinuxCopies } from ${JSON.stringify(import.meta.resolve("./linux/linux-copies.ts"))};
+    const copies = new LinuxCopies(${JSON.stringify(home)}, { data: ${JSON.stringify(folder)} });
+    await copies.add(${JSON.stringify(place)});
+    await copies.putInForce("1.0.0");
+    await copies.cameUp();`;
+  const env = { ...process.env, ...power.environment };
+  expect(spawnSync(process.execPath, ["--input-type=module", "--eval", program], { env }).status).toBe(0);
+  power.cut(folder);
+  expect(start()).toBe("1.0.0");
+  expect(readFileSync(join(folder, "applications/Talvero.desktop"), "utf8")).toContain("Exec=");
+});
+
+it("keeps the newer version that waits when the feed goes back to an older one", async () => {
+  await installFirst();
+  offer({ version: "3.0.0", full: serve("full", unpacked(filesOf("3.0.0"))) });
+  const manager = managerOf("1.0.0");
+  await manager.downloadUpdate((await manager.checkForUpdates()) ?? expect.fail(), () => undefined);
+  offer({ version: "2.0.0" });
+  expect([await manager.checkForUpdates(), manager.waiting]).toEqual([undefined, { Version: "3.0.0" }]);
+});
+
+it("neither offers nor starts a waiting version that has gone from the disk", async () => {
+  await installFirst();
+  const full = serve("full", unpacked(filesOf("2.0.0")));
+  offer({ full });
+  const manager = managerOf("1.0.0");
+  await manager.downloadUpdate((await manager.checkForUpdates()) ?? expect.fail(), () => undefined);
+  rmSync(join(home, "versions/2.0.0"), { recursive: true });
+  expect(manager.waiting).toBeUndefined();
+  await expect(manager.installAfterExit({ Version: "2.0.0" }, true)).rejects.toThrow("any more");
+  expect(start()).toBe("1.0.0");
+});
+
+it.each(["current", "current/main"])(
+  "takes away an installation that has lost %s and so can't do it itself",
+  async (lost) => {
+    await installFirst();
+    rmSync(join(home, lost), { recursive: true });
+    const head = join(import.meta.dirname, "linux/installer-head.sh");
+    const env = { ...process.env, XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder, XDG_CACHE_HOME: folder };
+    const removal = spawnSync("sh", [head, "--remove"], { env });
+    const left = readdirSync(folder, { recursive: true, encoding: "utf8" });
+    expect([removal.status, left.filter((path) => /talvero(\.png|\.desktop)?$/i.test(path))]).toEqual([0, []]);
+  },
+);

@@ -2,7 +2,7 @@
  * Comes with every Linux package and runs on the package's own Node. With a folder it installs the version that was
  * unpacked there; with `--remove` it takes the installed Talvero away.
  */
-import { readdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
+import { readdirSync, readFileSync, readlinkSync, realpathSync, rmSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -16,12 +16,14 @@ const ENDS_WITHIN_MS = 15_000;
 
 /** The running Talvero of an installation: its main processes. */
 function runningIn(home: string): readonly number[] {
+  // The system names a running program by its real path.
+  const versions = join(realpathSync(home), "versions/");
   return readdirSync("/proc")
     .map(Number)
     .filter((id) => {
       try {
         const [, script = ""] = readFileSync(`/proc/${id}/cmdline`, "utf8").split("\0");
-        return readlinkSync(`/proc/${id}/exe`).startsWith(join(home, "versions/")) && script.endsWith("main/main.js");
+        return readlinkSync(`/proc/${id}/exe`).startsWith(versions) && script.endsWith("main/main.js");
       } catch {
         return false;
       }
@@ -38,8 +40,9 @@ async function install(folder: string): Promise<void> {
   const home = dirname(folder);
   const desktop = { data: dirname(home) };
   const copies = new LinuxCopies(home, desktop);
-  const version = await copies.add(folder);
+  // A running Talvero would clear away a version that it doesn't know.
   await endRunning(home);
+  const version = await copies.add(folder);
   await showOnDesktop(join(home, "versions", version), join(home, LAUNCHER), desktop);
   await copies.putInForce(version);
 }
@@ -49,10 +52,12 @@ async function remove(): Promise<void> {
   if (home === undefined) throw new Error("this isn't an installed Talvero");
   await endRunning(home);
   const autostart = join(applicationDataFolder("Linux", process.env), "autostart");
-  const loginItem = linuxLoginItem(autostart, join(home, LAUNCHER), LOGIN_ITEM_FILES_ON_DISK);
-  if (await loginItem.isOn()) await loginItem.set(false);
+  // The desktop may have switched it off, which leaves its entry.
+  await linuxLoginItem(autostart, join(home, LAUNCHER), LOGIN_ITEM_FILES_ON_DISK).set(false);
   await takeOffDesktop({ data: dirname(home) });
   const cache = join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "Talvero");
+  // Without this, the package's file takes what a removal that was cut off has left for no whole installation.
+  rmSync(join(home, "current"));
   for (const folder of [cache, home]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   console.log("Talvero is removed. Your data stays in your account's folder.");
 }

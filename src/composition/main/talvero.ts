@@ -471,6 +471,7 @@ export class Talvero {
       this.#folder?.beginEnd();
       this.#idle?.close();
       this.#startup?.close();
+      this.#updater.beginEnd();
       await this.#host?.stop();
       this.#services?.broker.close();
       this.#schedule.close();

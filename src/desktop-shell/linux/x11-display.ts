@@ -33,11 +33,13 @@ export class X11Display {
   /** Connects to the display that the environment names; fails when there is none. */
   static open(): Promise<X11Display> {
     return new Promise((resolve, reject) => {
-      x11.createClient({}, (error, display) => {
+      const client = x11.createClient({}, (error, display) => {
         const root = display?.screen[0]?.root;
         if (error || root === undefined) reject(error ?? new Error("the display has no screen"));
         else resolve(new X11Display(display.client, root));
       });
+      // A display that refuses this process says so here alone.
+      client.on("error", reject);
     });
   }
 

@@ -97,6 +97,20 @@ it("hands over what waits once a slow feed is given up", async () => {
   expect(source.installed).toEqual([["2.0.0", true]]);
 });
 
+it("starts nothing again when the reader quits while a restart still looks for a newer version", async () => {
+  const source = new PlayedSource("2.0.0");
+  const updater = new Updater(source, "1.0.0");
+  updater.setAutomatic(true);
+  const feed = Promise.withResolvers<OfferedUpdate>();
+  source.feed = () => feed.promise;
+  const restart = updater.restart();
+  updater.beginEnd();
+  feed.resolve(offer("3.0.0"));
+  expect(await restart).toBe(false);
+  await updater.installOnClose();
+  expect(source.installed).toEqual([["3.0.0", false]]);
+});
+
 it("goes on after an installer that refuses, once no look runs any more", async () => {
   const source = new PlayedSource("2.0.0");
   source.refuses = true;

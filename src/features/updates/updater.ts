@@ -34,6 +34,7 @@ export class Updater {
   #automatic: boolean | undefined;
   #look: Promise<void> | undefined;
   #handedOver = false;
+  #isEnding = false;
 
   constructor(source: UpdateManager | undefined, version: string, place: UpdatePlace = "InPlace") {
     const isOutside = source !== undefined && place === "OutsideApplications";
@@ -95,6 +96,8 @@ export class Updater {
     const answer = await untilGivenUp(look, giveUp);
     const newest = answer === "GivenUp" ? this.#waiting : (answer ?? this.#waiting);
     this.#waiting = newest;
+    // Whoever quits while the feed is asked doesn't want the app to start again.
+    if (this.#isEnding) return false;
     this.#change("Installing");
     const isHandedOver = await this.#handOver(source, newest, "Restart");
     if (isHandedOver) return true;
@@ -105,6 +108,11 @@ export class Updater {
       this.#change("Idle");
     });
     return false;
+  }
+
+  /** The app quits: no restart begins any more. */
+  beginEnd(): void {
+    this.#isEnding = true;
   }
 
   /** At the quit: the version that waits is the next one to start, if the reader wants updates by themselves. */

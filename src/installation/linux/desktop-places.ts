@@ -1,4 +1,4 @@
-import { chmod, copyFile, mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, rm, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { quotedForExec } from "../../shared/node/desktop-entry.ts";
 
@@ -12,20 +12,25 @@ export const ICON_SIZES = [16, 24, 32, 48, 64, 128, 256, 512] as const;
 
 const ICON = "talvero.png";
 const entryFile = ({ data }: DesktopFolders): string => join(data, "applications/Talvero.desktop");
-const iconFile = ({ data }: DesktopFolders, size: number): string =>
-  join(data, `icons/hicolor/${size}x${size}/apps`, ICON);
+const iconTheme = ({ data }: DesktopFolders): string => join(data, "icons/hicolor");
+const iconFile = (folders: DesktopFolders, size: number): string =>
+  join(iconTheme(folders), `${size}x${size}/apps`, ICON);
+
+/** Writes a file that is whole or what it was before, also when the power goes. */
+async function writeWhole(file: string, content: string | Uint8Array, mode = 0o644): Promise<void> {
+  await mkdir(dirname(file), { recursive: true });
+  await writeFile(`${file}.new`, content, { mode, flush: true });
+  await rename(`${file}.new`, file);
+}
 
 /** Puts a version's launcher in its place, and the app in the desktop's menu with its icons. */
 export async function showOnDesktop(version: string, launcher: string, folders: DesktopFolders): Promise<void> {
   // A shell that still reads the old launcher goes on reading that.
-  await copyFile(join(version, "resources/launcher.sh"), `${launcher}.new`);
-  await chmod(`${launcher}.new`, 0o755);
-  await rename(`${launcher}.new`, launcher);
-  for (const size of ICON_SIZES) {
-    const file = iconFile(folders, size);
-    await mkdir(dirname(file), { recursive: true });
-    await copyFile(join(version, `resources/talvero-${size}.png`), file);
-  }
+  await writeWhole(launcher, await readFile(join(version, "resources/launcher.sh")), 0o755);
+  for (const size of ICON_SIZES)
+    await writeWhole(iconFile(folders, size), await readFile(join(version, `resources/talvero-${size}.png`)));
+  // Desktops that remember a theme's icons look for others only when its folder is newer.
+  await utimes(iconTheme(folders), new Date(), new Date());
   const lines = [
     "[Desktop Entry]",
     "Type=Application",
@@ -39,9 +44,7 @@ export async function showOnDesktop(version: string, launcher: string, folders: 
     "StartupWMClass=Talvero",
     "",
   ];
-  const entry = entryFile(folders);
-  await mkdir(dirname(entry), { recursive: true });
-  await writeFile(entry, lines.join("\n"));
+  await writeWhole(entryFile(folders), lines.join("\n"));
 }
 
 export async function takeOffDesktop(folders: DesktopFolders): Promise<void> {

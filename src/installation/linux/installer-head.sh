@@ -2,17 +2,32 @@
 # Installs Talvero for the person who runs this file, and starts it. Nothing here needs an administrator.
 # With --remove it takes Talvero off this account again; the reader's data stays.
 version='@VERSION@'
-home=${XDG_DATA_HOME:-$HOME/.local/share}/talvero
+data=${XDG_DATA_HOME:-$HOME/.local/share}
+home=$data/talvero
+new=$home/unpacked
 
 # Says it in a window where nobody reads a terminal.
 fail() {
   echo "$1" >&2
-  [ -t 2 ] || zenity --error --no-markup --title=Talvero --text="$1" || kdialog --title Talvero --error "$1" ||
-    xmessage -center "$1"
+  if [ ! -t 2 ]; then
+    if command -v zenity; then
+      zenity --error --no-markup --title=Talvero --text="$1"
+    elif command -v kdialog; then
+      kdialog --title Talvero --error "$1"
+    else
+      xmessage -center "$(echo "$1" | fold -s -w 70)"
+    fi
+  fi >/dev/null 2>&1
   exit 1
 }
 
+# An installation or a removal that was cut off leaves none that could start.
+is_whole() {
+  [ -x "$home/Talvero" ] && [ -x "$home/current/node" ]
+}
+
 start_if_installed() {
+  is_whole || return 0
   there=$(basename "$(readlink "$home/current")")
   if [ "$(printf '%s\n' "$version" "$there" | sort -V | tail -n 1)" = "$there" ]; then
     exec "$home/Talvero" "$@" 9>&-
@@ -20,23 +35,32 @@ start_if_installed() {
 }
 
 if [ "$1" = --remove ]; then
-  [ -x "$home/Talvero" ] || fail "Talvero isn't installed on this account."
-  exec "$home/Talvero" --remove
+  [ -e "$home" ] || fail "Talvero isn't installed on this account."
+  is_whole && "$home/Talvero" --remove
+  [ -e "$home" ] || exit 0
+  # What is left of a Talvero that can't do it by itself.
+  rm -rf "$home" "$data/applications/Talvero.desktop" "$data"/icons/hicolor/*/apps/talvero.png \
+    "${XDG_CONFIG_HOME:-$HOME/.config}/autostart/Talvero.desktop" "${XDG_CACHE_HOME:-$HOME/.cache}/Talvero"
+  echo "Talvero is removed."
+  exit
 fi
 
 [ "$(uname -sm)" = "Linux x86_64" ] || fail "This Talvero is for Linux on x64."
 start_if_installed "$@"
-command -v xz >/dev/null || fail "Talvero comes packed with xz: please install it (on Debian and Ubuntu, the package xz-utils)."
-mkdir -p "$home" || fail "Talvero can't write to $home."
+command -v tar >/dev/null && command -v xz >/dev/null ||
+  fail "Talvero comes packed with tar and xz: please install them (on Debian and Ubuntu, the packages tar and xz-utils)."
+mkdir -p "$home" && touch "$home/installing" || fail "Talvero can't write to $home."
 
 # A second click waits for the first one's installation, and starts it.
 exec 9>"$home/installing"
 flock 9
 start_if_installed "$@"
 echo "Installing Talvero $version..."
-new=$home/unpacked
+trap 'rm -rf "$new"; exit 1' HUP INT TERM
 rm -rf "$new"
-if mkdir "$new" && tail -n "+@FIRST_LINE@" "$0" | tar -xJ -C "$new" && "$new/node" "$new/main/installer.js" "$new"; then
+# What can't start is nothing to keep.
+is_whole || rm -f "$home/current"
+if mkdir "$new" && tail -n "+@FIRST_LINE@" "$0" | tar -xJ -C "$new" 2>/dev/null && "$new/node" "$new/main/installer.js" "$new"; then
   exec "$home/Talvero" "$@" 9>&-
 fi
 rm -rf "$new"

@@ -1,8 +1,9 @@
 import { spawn } from "node:child_process";
-import { createReadStream, existsSync, readFileSync, readlinkSync } from "node:fs";
-import { mkdir, open, readdir, readFile, rename, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { createReadStream, existsSync, readFileSync, realpathSync } from "node:fs";
+import { mkdir, readdir, readFile, rename, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { syncFolder } from "../../shared/node/sync-folder.ts";
 import { WriteChain } from "../../shared/write-chain.ts";
 import { completeFiles } from "../file-list.ts";
 import type { Copies, PackedSettings } from "../interface.ts";
@@ -27,8 +28,10 @@ type Link = "current" | "previous" | "next";
 export class LinuxCopies implements Copies {
   readonly #home: string;
   readonly #desktop: DesktopFolders;
-  /** What adds versions and takes them away, one after another. */
+  /** What changes the links and takes versions away, one after another. */
   readonly #changes = new WriteChain();
+  /** The folder that a version is being unpacked to. */
+  #part: string | undefined;
 
   constructor(home: string, desktop: DesktopFolders) {
     this.#home = home;
@@ -44,8 +47,23 @@ export class LinuxCopies implements Copies {
     return existsSync(file) ? readFileSync(file, "utf8").trim() : undefined;
   }
 
-  lay(version: string, archive: string, onShare: (share: number) => void): Promise<void> {
-    return this.#changes.run(() => this.#lay(version, archive, onShare));
+  async lay(version: string, archive: string, onShare: (share: number) => void): Promise<void> {
+    this.#part = `${version}.part`;
+    const folder = this.#at(VERSIONS, this.#part);
+    await rm(folder, { recursive: true, force: true });
+    try {
+      await mkdir(folder, { recursive: true });
+      await unpack(archive, folder, onShare);
+      if ((await this.#complete(folder)) !== version) throw new Error("the package holds another version");
+      await this.#changes.run(async () => {
+        await this.#takeIn(folder, version);
+        await this.#point("next", version);
+        await this.#tidy();
+      });
+    } finally {
+      this.#part = undefined;
+      await rm(folder, { recursive: true, force: true });
+    }
   }
 
   cameUp(): Promise<void> {
@@ -58,52 +76,53 @@ export class LinuxCopies implements Copies {
     });
   }
 
-  async #lay(version: string, archive: string, onShare: (share: number) => void): Promise<void> {
-    const part = this.#at(VERSIONS, `${version}.part`);
-    await rm(part, { recursive: true, force: true });
-    try {
-      await mkdir(part, { recursive: true });
-      await unpack(archive, part, onShare);
-      if ((await this.add(part)) !== version) throw new Error("the package holds another version");
-    } finally {
-      await rm(part, { recursive: true, force: true });
-    }
-    await this.#point("next", version);
-    await this.#tidy();
-  }
-
   /** Takes an unpacked folder in among the versions once all its files are right; gives its version. */
   async add(folder: string): Promise<string> {
+    const version = await this.#complete(folder);
+    await this.#takeIn(folder, version);
+    return version;
+  }
+
+  putInForce(version: string): Promise<void> {
+    return this.#changes.run(async () => {
+      const current = this.#versionOf("current");
+      if (current === version) return;
+      if (!existsSync(this.#at(VERSIONS, version))) throw new Error("the version isn't on the disk any more");
+      // A version that never came up is nothing to fall back to while there is another.
+      const isProven = !existsSync(this.#at("trial")) || this.#versionOf("previous") === undefined;
+      if (current !== undefined && isProven) await this.#point("previous", current);
+      await writeFile(this.#at("trial"), "");
+      // Before the rename: a version that is in force, or that was and failed, must never wait.
+      await rm(this.#at("next"), { force: true });
+      await this.#point("current", version);
+    });
+  }
+
+  /** Has all of a version's files be there and right; gives the version. */
+  async #complete(folder: string): Promise<string> {
     const current = this.#versionOf("current");
     await completeFiles(folder, current && this.#at(VERSIONS, current));
     const { version } = JSON.parse(await readFile(join(folder, "package.json"), "utf8")) as PackedSettings;
     if (version === current) throw new Error("the package holds the version that is in force");
+    return version;
+  }
+
+  async #takeIn(folder: string, version: string): Promise<void> {
     const place = this.#at(VERSIONS, version);
     await rm(place, { recursive: true, force: true });
     await mkdir(dirname(place), { recursive: true });
     await rename(folder, place);
     await syncFolder(dirname(place));
-    return version;
-  }
-
-  async putInForce(version: string): Promise<void> {
-    const current = this.#versionOf("current");
-    if (current === version) return;
-    // A version that never came up is nothing to fall back to while there is another.
-    const isProven = !existsSync(this.#at("trial")) || this.#versionOf("previous") === undefined;
-    if (current !== undefined && isProven) await this.#point("previous", current);
-    await writeFile(this.#at("trial"), "");
-    await this.#point("current", version);
-    await rm(this.#at("next"), { force: true });
   }
 
   #at(...names: readonly string[]): string {
     return join(this.#home, ...names);
   }
 
+  /** The version that a link leads to; none for a link to a version that has gone. */
   #versionOf(link: Link): string | undefined {
     try {
-      return basename(readlinkSync(this.#at(link)));
+      return basename(realpathSync(this.#at(link)));
     } catch {
       return undefined;
     }
@@ -122,7 +141,7 @@ export class LinuxCopies implements Copies {
   async #tidy(): Promise<void> {
     const isOnTrial = existsSync(this.#at("trial"));
     if (this.#versionOf("next") !== undefined && !isOnTrial) await rm(this.#at("previous"), { force: true });
-    const kept = (["current", "previous", "next"] as const).map((link) => this.#versionOf(link));
+    const kept = [this.#part, ...(["current", "previous", "next"] as const).map((link) => this.#versionOf(link))];
     for (const version of await readdir(this.#at(VERSIONS)))
       if (!kept.includes(version)) await rm(this.#at(VERSIONS, version), { recursive: true, force: true });
   }
@@ -152,14 +171,4 @@ async function unpack(archive: string, folder: string, onShare: (share: number) 
   };
   const [exitCode] = await Promise.all([ended, pipeline(createReadStream(archive), counted, tar.stdin)]);
   if (exitCode !== 0) throw new Error(`the package can't be unpacked: tar ended with ${exitCode}`);
-}
-
-/** Has the disk keep which names a folder holds. */
-async function syncFolder(folder: string): Promise<void> {
-  const handle = await open(folder);
-  try {
-    await handle.sync();
-  } finally {
-    await handle.close();
-  }
 }
