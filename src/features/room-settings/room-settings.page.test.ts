@@ -86,6 +86,23 @@ test("what a refused save left out is named, and a refused change moves nothing"
   expect(core.sent("moveChannel")).toHaveLength(2);
 });
 
+test("a name that is saved after the settings were closed shows in those opened since", async () => {
+  const core = account();
+  const { page, press, key } = await open(core);
+  await openSettings(page);
+  const name = page.getByLabel("Channel Name");
+  await name.fill("board");
+  const saving = core.holds("updateRoomSettings");
+  await press("Save Changes");
+  const { answer } = await saving;
+  await key("Escape");
+  await openSettings(page);
+  expect(await name.inputValue()).toBe("committee");
+  core.answers("roomSettings", CHANGED);
+  answer(undefined);
+  await expect.poll(() => name.inputValue()).toBe("board");
+});
+
 test("all is read at once, shown together, and closed without a question", async () => {
   const core = account();
   const { page, key } = await open(core);

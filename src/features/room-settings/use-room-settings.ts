@@ -20,7 +20,7 @@ import {
   UNTOUCHED,
   withoutSent,
 } from "./settings-draft.ts";
-import { saveSettings } from "./settings-saving.ts";
+import { noteSave, saveSettings } from "./settings-saving.ts";
 import { useSettingsLoad } from "./use-settings-load.ts";
 
 /** The settings of a room or space while they are edited. */
@@ -53,7 +53,7 @@ export function useRoomSettings(
   onClose: () => void,
 ): SettingsEditor | undefined {
   const toast = useToast();
-  const { loaded, change: changeLoaded, reload } = useSettingsLoad(core, roomId, spaceId, onClose);
+  const { loaded, change: changeLoaded } = useSettingsLoad(core, roomId, spaceId, onClose);
   const [draft, setDraft] = useState(UNTOUCHED);
   const [saving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string>();
@@ -71,10 +71,10 @@ export function useRoomSettings(
     const outcome = await saveSettings(core, roomId, change, move);
     setSaving(false);
     changeLoaded((before) => withOutcome(before, outcome, { change, move, picture: draft.picture }));
+    noteSave();
     if (outcome.kind === "Saved") {
       setDraft((now) => withoutSent(now, draft));
       setProblem(undefined);
-      reload();
       return;
     }
     // The move is still to be made.

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { readCapabilities } from "../../common/controls/room-menus/room-rights.ts";
 import { type ShowToast, useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../common/controls/use-latest.ts";
@@ -9,6 +9,7 @@ import { Logger } from "../../shared/log.ts";
 import { type LoadedSettings, withReload } from "./loaded-settings.ts";
 import { offeredPlacesOf, placementOf, placesToAddTo } from "./placement.ts";
 import { NO_RIGHTS } from "./settings-draft.ts";
+import { settingsSaves } from "./settings-saving.ts";
 
 const logger = new Logger("features/room-settings/use-settings-load");
 
@@ -58,11 +59,12 @@ interface SettingsLoad {
   readonly loaded: LoadedSettings | undefined;
   /** Changes what is shown; a load that is still running no longer counts. */
   readonly change: (to: (loaded: LoadedSettings) => LoadedSettings) => void;
-  /** Reads all again. What can't be read stays as it is shown. */
-  readonly reload: () => void;
 }
 
-/** Holds the settings of a room or space. `onFailed` runs when they can't be read at first. */
+/**
+ * Holds the settings of a room or space, and reads them again after each save, also one of settings that are closed by
+ * now. What can't be read again stays as it is shown; `onFailed` runs when there is nothing to show.
+ */
 export function useSettingsLoad(
   core: LoadingCore,
   roomId: RoomId,
@@ -71,36 +73,34 @@ export function useSettingsLoad(
 ): SettingsLoad {
   const toast = useToast();
   const [loaded, setLoaded] = useState<LoadedSettings>();
-  const isShown = useRef(false);
   const newest = useRef(0);
   const failed = useLatest(onFailed);
 
-  /** Loads, and hands the outcome on unless something newer has come in between. */
-  const run = useCallback(
-    async (take: (read: LoadedSettings | undefined) => void): Promise<void> => {
-      if (!isShown.current) return;
+  useEffect(() => {
+    let isThere = false;
+    const read = async (): Promise<void> => {
       newest.current += 1;
       const own = newest.current;
       const isNewest = (): boolean => own === newest.current;
-      const read = await load(core, roomId, spaceId, (told) => {
+      const now = await load(core, roomId, spaceId, (told) => {
         if (isNewest()) toast(told);
       });
-      if (isNewest()) take(read);
-    },
-    [core, roomId, spaceId, toast],
-  );
-
-  useEffect(() => {
-    isShown.current = true;
-    void run((read) => {
-      if (read) setLoaded(read);
-      else failed();
-    });
+      if (!isNewest()) return;
+      if (!now) {
+        if (!isThere) failed();
+        return;
+      }
+      const isAgain = isThere;
+      isThere = true;
+      setLoaded((before) => (isAgain && before ? withReload(before, now) : now));
+    };
+    void read();
+    const unsubscribe = settingsSaves.subscribe(() => void read());
     return () => {
-      isShown.current = false;
+      unsubscribe();
       newest.current += 1;
     };
-  }, [run, failed]);
+  }, [core, roomId, spaceId, toast, failed]);
 
   return {
     loaded,
@@ -108,9 +108,5 @@ export function useSettingsLoad(
       newest.current += 1;
       setLoaded((before) => before && to(before));
     },
-    reload: () =>
-      void run((read) => {
-        if (read) setLoaded((before) => (before ? withReload(before, read) : read));
-      }),
   };
 }

@@ -10,6 +10,7 @@ import { useRead } from "../../../common/controls/use-read.ts";
 import type { Core, ProfileEditCore, SessionReading } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import { useStore } from "../../../common/core/use-store.ts";
+import { ValueStore } from "../../../common/core/value-store.ts";
 import type { SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { ProfileRights, SpaceProfile } from "../../../shared/core-port/people.ts";
 import type { SpaceTree } from "../../../shared/core-port/rooms.ts";
@@ -32,6 +33,9 @@ async function readRights(core: Pick<ProfileEditCore, "profileRights">): Promise
     return READ_FAILED;
   }
 }
+
+/** How many saves have ended on this page, also in an editor that is closed by now. */
+const profileSaves = new ValueStore(0);
 
 /** The reader's profile in the chosen space, read again after each save; the one read before stays meanwhile. */
 function useSpaceProfile(
@@ -90,7 +94,7 @@ export function useProfileEditor(core: Core, urls: ObjectUrls, opening: ProfileT
   const [editing, setEditing] = useState<Editing>({ target: opening, draft: UNTOUCHED });
   const [nudges, setNudges] = useState(0);
   const [saving, setSaving] = useState(false);
-  const [saves, setSaves] = useState(0);
+  const saves = useStore(profileSaves);
   const { target, draft } = editing;
 
   const own = useStore(core.ownProfile);
@@ -121,7 +125,7 @@ export function useProfileEditor(core: Core, urls: ObjectUrls, opening: ProfileT
     setSaving(true);
     const failed = await saveDraft(core, toast, { target, state, rights, tree, draft: unsavedDraft });
     setEditing((now) => afterSaving(now, editing, failed));
-    setSaves((count) => count + 1);
+    profileSaves.set(profileSaves.snapshot() + 1);
     setSaving(false);
   };
 
