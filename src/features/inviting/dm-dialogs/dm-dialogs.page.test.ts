@@ -71,9 +71,9 @@ test("the keys alone lead from a name to its conversation", async () => {
   await page.getByRole("button", { name: "Create Message" }).click();
   await vi.waitFor(async () => expect(await listed(page)).toHaveLength(3));
   await page.keyboard.press("Enter");
-  await page.keyboard.type("lea");
-  await vi.waitFor(async () => expect(await listed(page)).toHaveLength(2));
-  await page.keyboard.press("Enter");
+  await page.keyboard.type("e");
+  await vi.waitFor(async () => expect(await listed(page)).toHaveLength(4));
+  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   await vi.waitFor(async () => expect(await listed(page)).toHaveLength(3));
   await page.keyboard.press("Enter");
   expect(await core.asked("openDirectMessage")).toEqual([people.lea.userId]);

@@ -29,8 +29,14 @@ export function PeoplePicker({ picker, avatars, listHeight, searchRef, besideSea
   const id = useId();
   const frame = useRef<HTMLLabelElement>(null);
   const list = useRef<HTMLDivElement>(null);
-  const [litPerson, setLitPerson] = useState<UserId>();
   const { term, rows, chips } = picker;
+  const [litPerson, setLitPerson] = useState<UserId>();
+  const [litTerm, setLitTerm] = useState(term);
+  // Other words make another list, in which the arrow keys have reached nobody yet.
+  if (litTerm !== term) {
+    setLitTerm(term);
+    setLitPerson(undefined);
+  }
   const growing = useGrowingRows(term, list);
   const litIndex = litIndexOf(rows, litPerson, term);
   const lit = rows[litIndex];
