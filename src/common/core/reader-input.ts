@@ -1,16 +1,26 @@
-/** Where the reader writes. A dialogue's fields are part of what it asks for. */
+/** Where the reader writes. */
 const TEXT_BOX = "input, textarea, [contenteditable]";
-const DIALOG = "[role=dialog]";
 
 let acts = 0;
-let writings = 0;
 let wasKey = false;
+let writings = 0;
+/** How many of the writings were in each dialogue or card. */
+const writingsIn = new WeakMap<Element, number>();
+
+const dialogOf = (element: Element | null): Element | undefined => element?.closest("[role=dialog]") ?? undefined;
 
 /** For the window's every key and press of the pointer, before anybody acts on it. */
 export function noteInput({ target, type }: Event): void {
   acts += 1;
   wasKey = type === "keydown";
-  if (target instanceof Element && target.closest(TEXT_BOX) && !target.closest(DIALOG)) writings += 1;
+  if (target instanceof Element && target.closest(TEXT_BOX)) noteWriting(target);
+}
+
+/** For every change that the reader makes to a text: not each begins with a press in its box. */
+export function noteWriting(box: Element): void {
+  writings += 1;
+  const dialog = dialogOf(box);
+  if (dialog) writingsIn.set(dialog, (writingsIn.get(dialog) ?? 0) + 1);
 }
 
 /** Whether the reader has pressed anything in this window. The engine's own mark of it is set at every load. */
@@ -32,14 +42,27 @@ export function stillIdle(): () => boolean {
   return () => acts === before;
 }
 
-/** The same for what a reader who writes must keep: whether they have turned to no text box since. */
+/**
+ * The same for what a reader who writes must keep: whether they have turned to no text box since. The fields of the
+ * dialogue in which they ask are part of what they ask for.
+ */
 export function stillNotWriting(): () => boolean {
-  const before = writings;
-  return () => writings === before;
+  const asking = dialogOf(document.activeElement);
+  const elsewhere = (): number => writings - ((asking && writingsIn.get(asking)) ?? 0);
+  const before = elsewhere();
+  return () => elsewhere() === before && !isAboutToWrite(asking);
 }
 
-/** Whether the box that has the keyboard holds words of a message that is being written. */
+/** Whether a dialogue or card has come up with the keyboard in its field, the search for an emoji for instance. */
+function isAboutToWrite(asking: Element | undefined): boolean {
+  const field = document.activeElement;
+  const dialog = dialogOf(field);
+  return dialog !== undefined && dialog !== asking && field?.matches(TEXT_BOX) === true;
+}
+
+/** Whether the reader writes: the message box that has the keyboard holds words, or a card over it asks for some. */
 export function hasWordsInHand(): boolean {
   const field = document.activeElement;
-  return field instanceof HTMLElement && field.isContentEditable && field.textContent.trim() !== "";
+  const isMessage = field instanceof HTMLElement && field.isContentEditable && field.textContent.trim() !== "";
+  return isMessage || isAboutToWrite(undefined);
 }

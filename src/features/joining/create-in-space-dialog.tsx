@@ -22,13 +22,14 @@ interface CreateInSpaceDialogProps {
   readonly spaceId: SpaceId;
   /** The category in which a channel is made. */
   readonly category?: OnPage<SpaceCategory> | undefined;
-  readonly onCreated: (roomId: RoomId) => void;
+  /** Taken as it is made, the function opens what was made. Without it the reader stays where they are. */
+  readonly openLater?: (() => (roomId: RoomId) => void) | undefined;
   readonly onClose: () => void;
 }
 
 /** Makes a channel or a category in a space. */
 export function CreateInSpaceDialog(props: CreateInSpaceDialogProps) {
-  const { core, kind, spaceId, category, onCreated, onClose } = props;
+  const { core, kind, spaceId, category, openLater, onClose } = props;
   const id = useId();
   const field = useRef<HTMLInputElement>(null);
   const [name, setName] = useState("");
@@ -45,12 +46,13 @@ export function CreateInSpaceDialog(props: CreateInSpaceDialogProps) {
   const submit = async (event: FormEvent): Promise<void> => {
     event.preventDefault();
     if (!mayCreate(name, busy)) return;
+    const open = openLater?.();
     const roomId = await create(make, (error) =>
       logger.warn("a channel or category could not be created", { kind, error }),
     );
     if (roomId === undefined) return;
     close();
-    onCreated(roomId);
+    open?.(roomId);
   };
   return (
     <DialogOverlay label={title} initialFocus={field} onClose={onClose} onBackdrop={onClose}>

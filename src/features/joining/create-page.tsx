@@ -3,8 +3,8 @@ import { Button } from "../../common/controls/buttons/button.tsx";
 import { NameField } from "../../common/controls/emoji/name-field.tsx";
 import { TextField } from "../../common/controls/fields/text-field.tsx";
 import { RadioList } from "../../common/controls/marks/radio-list.tsx";
+import type { LandLater } from "../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { JoinedRoom } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { mayCreate, useCreation } from "./creation.ts";
 import styles from "./join-or-create-dialog.module.css";
@@ -20,11 +20,11 @@ const KINDS = [
 interface CreatePageProps {
   readonly core: Core;
   readonly firstField: RefObject<HTMLInputElement | null>;
-  readonly onCreated: (created: JoinedRoom) => void;
+  readonly landLater: LandLater;
 }
 
 /** Makes a space, or a room outside of any. */
-export function CreatePage({ core, firstField, onCreated }: CreatePageProps) {
+export function CreatePage({ core, firstField, landLater }: CreatePageProps) {
   const id = useId();
   const [kind, setKind] = useState("Space");
   const [name, setName] = useState("");
@@ -35,12 +35,13 @@ export function CreatePage({ core, firstField, onCreated }: CreatePageProps) {
     event.preventDefault();
     if (!mayCreate(name, busy)) return;
     const isSpace = kind === "Space";
+    const land = landLater();
     const make = isSpace ? core.createSpace : core.createRoom;
     const roomId = await create(
       () => make(name.trim(), topic.trim()),
       (error) => logger.warn("a room or space could not be created", { kind, error }),
     );
-    if (roomId !== undefined) onCreated({ roomId, isSpace });
+    if (roomId !== undefined) land({ roomId, isSpace });
   };
   return (
     <form noValidate onSubmit={(event) => void submit(event)}>

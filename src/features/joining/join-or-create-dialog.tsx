@@ -1,11 +1,11 @@
 import { useCallback, useId, useRef, useState } from "react";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
 import { useOwnClose } from "../../common/controls/dialogs/use-own-close.ts";
+import type { LandLater } from "../../common/controls/room-menus/room-requests.ts";
 import { TabList } from "../../common/controls/tabs/tab-list.tsx";
 import { useLatest } from "../../common/controls/use-latest.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
-import type { JoinedRoom } from "../../shared/core-port/rooms.ts";
 import { CreatePage } from "./create-page.tsx";
 import styles from "./join-or-create-dialog.module.css";
 import { JoinPage } from "./join-page.tsx";
@@ -23,28 +23,31 @@ interface JoinOrCreateDialogProps {
   readonly avatars: AvatarImages;
   /** Given, the dialogue opens on joining the room of that address. */
   readonly address?: string | undefined;
-  readonly onLanded: (joined: JoinedRoom) => void;
+  readonly landLater: LandLater;
   readonly onClose: () => void;
 }
 
 /** Makes a room or space, or joins one by its address, and takes the reader there. */
-export function JoinOrCreateDialog({ core, avatars, address, onLanded, onClose }: JoinOrCreateDialogProps) {
+export function JoinOrCreateDialog({ core, avatars, address, landLater, onClose }: JoinOrCreateDialogProps) {
   const [showing, setShowing] = useState<Showing>({ tab: address === undefined ? "Create" : "Join" });
   const firstField = useRef<HTMLInputElement>(null);
   const panel = useId();
   const close = useOwnClose(onClose);
-  const land = useLatest((from: Showing, joined: JoinedRoom) => {
-    // Whoever has turned to the other tab meanwhile is busy with that.
-    if (from !== showing) return;
-    close();
-    onLanded(joined);
-  });
+  const isLatest = useLatest((from: Showing) => from === showing);
   const toFirstField = useCallback((shown: HTMLElement | null) => {
     if (shown) firstField.current?.focus();
   }, []);
 
   const { tab } = showing;
-  const onMade = (joined: JoinedRoom): void => land(showing, joined);
+  const landFromTab: LandLater = () => {
+    const land = landLater();
+    return (joined) => {
+      // Whoever has turned to the other tab meanwhile is busy with that.
+      if (!isLatest(showing)) return;
+      close();
+      land(joined);
+    };
+  };
   return (
     <DialogOverlay label={LABEL} initialFocus={firstField} initialCaret="End" onClose={onClose} onBackdrop={onClose}>
       <div className={styles.card}>
@@ -60,9 +63,15 @@ export function JoinOrCreateDialog({ core, avatars, address, onLanded, onClose }
         />
         <div key={tab} ref={toFirstField} id={panel} role="tabpanel" aria-label={tab}>
           {tab === "Create" ? (
-            <CreatePage core={core} firstField={firstField} onCreated={onMade} />
+            <CreatePage core={core} firstField={firstField} landLater={landFromTab} />
           ) : (
-            <JoinPage core={core} avatars={avatars} firstField={firstField} startAddress={address} onJoined={onMade} />
+            <JoinPage
+              core={core}
+              avatars={avatars}
+              firstField={firstField}
+              startAddress={address}
+              landLater={landFromTab}
+            />
           )}
         </div>
       </div>

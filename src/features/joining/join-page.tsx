@@ -2,6 +2,7 @@ import { type FormEvent, type RefObject, useEffect, useEffectEvent, useId, useRe
 import { DialogButtonColumns } from "../../common/controls/buttons/button.tsx";
 import { TextField } from "../../common/controls/fields/text-field.tsx";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
+import type { LandLater } from "../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { JoinedRoom } from "../../shared/core-port/rooms.ts";
@@ -22,11 +23,11 @@ interface JoinPageProps {
   readonly firstField: RefObject<HTMLInputElement | null>;
   /** Looked up at once. */
   readonly startAddress?: string | undefined;
-  readonly onJoined: (joined: JoinedRoom) => void;
+  readonly landLater: LandLater;
 }
 
 /** Shows the room of an address, and joins it once the reader has seen which one it is. */
-export function JoinPage({ core, avatars, firstField, startAddress, onJoined }: JoinPageProps) {
+export function JoinPage({ core, avatars, firstField, startAddress, landLater }: JoinPageProps) {
   const id = useId();
   const [address, setAddress] = useState(startAddress ?? "");
   /** What the field holds by the time of an answer. */
@@ -49,6 +50,7 @@ export function JoinPage({ core, avatars, firstField, startAddress, onJoined }: 
   };
   const join = async (): Promise<void> => {
     if (!found || !mayJoin(step)) return;
+    const land = landLater();
     setStep({ found, busy: "Joining" });
     let joined: JoinedRoom;
     try {
@@ -58,7 +60,7 @@ export function JoinPage({ core, avatars, firstField, startAddress, onJoined }: 
       showFor(found.address, { found, problem: joinProblemOf(error) });
       return;
     }
-    onJoined(joined);
+    land(joined);
   };
 
   const joinButton = useRef<HTMLButtonElement>(null);

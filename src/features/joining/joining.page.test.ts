@@ -23,7 +23,10 @@ async function openTab(page: Page, name: "Create" | "Join"): Promise<void> {
 }
 
 test("a room is made with what was typed, and opens once its dialogue has closed", async () => {
-  const core = account().refuses("createRoom", "Forbidden").answers("createSpace", spaces.books.spaceId);
+  const core = account()
+    .answers("emojiSections", [])
+    .refuses("createRoom", "Forbidden")
+    .answers("createSpace", spaces.books.spaceId);
   const page = await openPage(core);
   await openTab(page, "Create");
   await page.keyboard.type("  ");
@@ -35,6 +38,9 @@ test("a room is made with what was typed, and opens once its dialogue has closed
   await button(page, "Create").click();
   await dialog(page).getByText("The homeserver refused to create it.").waitFor();
   expect(await dialog(page).getByLabel("Name").inputValue()).toBe("  Town Choir ");
+  await dialog(page).getByRole("button", { name: "Select emoji" }).click();
+  await page.keyboard.type("singer");
+  await page.keyboard.press("Escape");
 
   core.answers("createRoom", rooms.choir.roomId);
   await button(page, "Create").click();

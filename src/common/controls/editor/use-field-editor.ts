@@ -2,6 +2,7 @@ import { Editor } from "@tiptap/core";
 import { TextSelection } from "@tiptap/pm/state";
 import type { EditorProps } from "@tiptap/pm/view";
 import { type RefObject, useLayoutEffect, useState } from "react";
+import { noteWriting } from "../../core/reader-input.ts";
 import type { Completion } from "./completion.ts";
 import { caretTrigger } from "./completion-trigger.ts";
 import { EDITOR_EXTENSIONS } from "./editor-extensions.ts";
@@ -101,7 +102,10 @@ function makeEditor(completion: Completion, events: RefObject<FieldEvents>) {
     injectCSS: false,
     enablePasteRules: false,
     enableCoreExtensions: { drop: false, paste: false, delete: false },
-    onUpdate: () => events.current.onChange(editorMarkdown(editor)),
+    onUpdate: () => {
+      noteWriting(editor.view.dom);
+      events.current.onChange(editorMarkdown(editor));
+    },
   });
   return { editor, props: fieldProps(editor, completion, () => events.current.onSubmit(editorMarkdown(editor))) };
 }

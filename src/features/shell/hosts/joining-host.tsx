@@ -6,7 +6,7 @@ import type { AvatarImages } from "../../../common/core/pictures/avatar-images.t
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { stillThere } from "../../../common/core/places/still-there.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
-import type { JoinedRoom, SpaceCategory } from "../../../shared/core-port/rooms.ts";
+import type { SpaceCategory } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import { CreateInSpaceDialog } from "../../joining/create-in-space-dialog.tsx";
 import { JoinOrCreateDialog } from "../../joining/join-or-create-dialog.tsx";
@@ -14,12 +14,11 @@ import { JoinOrCreateDialog } from "../../joining/join-or-create-dialog.tsx";
 const logger = new Logger("features/shell/hosts/joining-host");
 
 type AskedJoining =
-  | { readonly kind: "JoinOrCreate"; readonly address?: string; readonly land: (joined: JoinedRoom) => void }
+  | { readonly kind: "JoinOrCreate"; readonly address?: string }
   | {
       readonly kind: "CreateChannel";
       readonly spaceId: SpaceId;
       readonly category: OnPage<SpaceCategory> | undefined;
-      readonly land: (roomId: RoomId) => void;
     }
   | { readonly kind: "CreateCategory"; readonly spaceId: SpaceId };
 
@@ -33,7 +32,7 @@ export interface JoiningRequest {
   readonly close: () => void;
 }
 
-/** Taken when a channel is asked for: chooses it in its space once it is made, though no list may hold it yet. */
+/** Taken when a channel is made: chooses it in its space once it is made, though no list may hold it yet. */
 function chooseLater(chosenPlace: ChosenPlaceStore, spaceId: SpaceId): (roomId: RoomId) => void {
   const isStillThere = stillThere(chosenPlace);
   return (roomId) => {
@@ -45,25 +44,21 @@ function chooseLater(chosenPlace: ChosenPlaceStore, spaceId: SpaceId): (roomId: 
 }
 
 /** Holds what the reader is about to join or make, and how they get there. */
-export function useJoiningRequest(
-  core: Pick<Core, "spaceTree">,
-  chosenPlace: ChosenPlaceStore,
-  landLater: LandLater,
-): JoiningRequest {
+export function useJoiningRequest(core: Pick<Core, "spaceTree">): JoiningRequest {
   const [asked, setAsked] = useState<AskedJoining>();
   const operations = useMemo(
     () => ({
-      joinOrCreate: () => setAsked({ kind: "JoinOrCreate", land: landLater() }),
-      findToJoin: (address: string) => setAsked({ kind: "JoinOrCreate", address, land: landLater() }),
+      joinOrCreate: () => setAsked({ kind: "JoinOrCreate" }),
+      findToJoin: (address: string) => setAsked({ kind: "JoinOrCreate", address }),
       createChannel: (spaceId: SpaceId, categoryId?: SpaceId) => {
         const categories = core.spaceTree(spaceId).snapshot()?.categories;
         const category = categories?.find((one) => one.spaceId === categoryId);
-        setAsked({ kind: "CreateChannel", spaceId, category, land: chooseLater(chosenPlace, spaceId) });
+        setAsked({ kind: "CreateChannel", spaceId, category });
       },
       createCategory: (spaceId: SpaceId) => setAsked({ kind: "CreateCategory", spaceId }),
       close: () => setAsked(undefined),
     }),
-    [core, chosenPlace, landLater],
+    [core],
   );
   return { asked, ...operations };
 }
@@ -72,17 +67,20 @@ interface JoiningHostProps {
   readonly request: JoiningRequest;
   readonly core: Core;
   readonly avatars: AvatarImages;
+  readonly chosenPlace: ChosenPlaceStore;
+  readonly landLater: LandLater;
 }
 
-export function JoiningHost({ request: { asked, close }, core, avatars }: JoiningHostProps) {
+export function JoiningHost({ request, core, avatars, chosenPlace, landLater }: JoiningHostProps) {
+  const { asked, close } = request;
   if (!asked) return null;
   if (asked.kind === "JoinOrCreate") {
-    const { address, land } = asked;
-    return <JoinOrCreateDialog core={core} avatars={avatars} address={address} onLanded={land} onClose={close} />;
+    const { address } = asked;
+    return <JoinOrCreateDialog {...{ core, avatars, address, landLater }} onClose={close} />;
   }
   const { spaceId } = asked;
   if (asked.kind === "CreateCategory") {
-    return <CreateInSpaceDialog core={core} kind="Category" spaceId={spaceId} onCreated={() => {}} onClose={close} />;
+    return <CreateInSpaceDialog core={core} kind="Category" spaceId={spaceId} onClose={close} />;
   }
   return (
     <CreateInSpaceDialog
@@ -90,7 +88,7 @@ export function JoiningHost({ request: { asked, close }, core, avatars }: Joinin
       kind="Channel"
       spaceId={spaceId}
       category={asked.category}
-      onCreated={asked.land}
+      openLater={() => chooseLater(chosenPlace, spaceId)}
       onClose={close}
     />
   );

@@ -85,3 +85,29 @@ test("whoever waits for a join is taken there, and whoever writes on where they 
   (await second).answer(undefined);
   expect(await core.asked("rememberRoom")).toEqual([{ kind: "Rooms" }, invitation.roomId]);
 });
+
+test("a card that asks for words stays where it is, though a join ends before the first letter", async () => {
+  const core = account(jonas).answers("emojiSections", []);
+  const [first, second] = [core.holds("acceptInvitation"), core.holds("acceptInvitation")];
+  const page = await openPage(core);
+  await isOpen(page, people.jonas.displayName);
+  await accept(page);
+  const { answer } = await first;
+  await page.getByRole("button", { name: /emoji/ }).last().click();
+  const search = page.getByRole("combobox", { name: "Find the perfect emoji" });
+  await search.waitFor();
+  answer(undefined);
+  await page.waitForTimeout(200);
+  await page.keyboard.type("smi");
+  expect(await search.inputValue()).toBe("smi");
+
+  // The first letter comes into the box by way of the button that has the focus.
+  await page.keyboard.press("Escape");
+  await accept(page);
+  await page.keyboard.type("n");
+  (await second).answer(undefined);
+  await page.waitForTimeout(200);
+  await page.keyboard.type("o");
+  expect(await messageBox(page).innerText()).toBe("no");
+  expect(core.sent("rememberRoom")).toEqual([]);
+});

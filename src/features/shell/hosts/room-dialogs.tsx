@@ -27,7 +27,7 @@ export function useRoomDialogs(core: Core, chosenPlace: ChosenPlaceStore, opener
   const [landingOf] = useState<LandLater>(() => () => landLater(chosenPlace, opener));
   return {
     settings: useRoomSettingsRequest(chosenPlace),
-    joining: useJoiningRequest(core, chosenPlace, landingOf),
+    joining: useJoiningRequest(core),
     inviting: useInviteRequest(core, chosenPlace),
     messaging: useMessageRequest(core),
     editing: useEditGroupRequest(),
@@ -63,7 +63,13 @@ export function RoomDialogs({ dialogs, objectUrls, shown }: RoomDialogsProps) {
         inviting={inviting}
         chosenPlace={chosenPlace}
       />
-      <JoiningHost request={joining} core={core} avatars={avatars} />
+      <JoiningHost
+        request={joining}
+        core={core}
+        avatars={avatars}
+        chosenPlace={chosenPlace}
+        landLater={dialogs.landLater}
+      />
     </>
   );
 }
