@@ -1,15 +1,17 @@
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
+import { Logger } from "../../shared/log.ts";
 import type { Follower } from "../interface.ts";
 import { texts } from "../matrix-event.ts";
+import { SEEN_PINS } from "../rooms/own-data.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomChange } from "../sync/changes.ts";
-import { changeState } from "../sync/own-step.ts";
+import { changeState, takeOwnAccountData } from "../sync/own-step.ts";
 import { openPinnedList } from "./pinned-list.ts";
 
+const log = new Logger("matrix-core/timeline/pins");
+
 const PINNED = "m.room.pinned_events";
-/** The newest pins of each room as the reader saw them last, by our own word: Matrix has none for it. */
-const SEEN = "timeline/seen-pins";
 /** So many are remembered: once some of them are unpinned, those behind them are no news. */
 const SEEN_KEPT = 50;
 
@@ -21,16 +23,19 @@ interface PinnedRows {
 
 /** Rooms' pinned messages. */
 export function pinsOf(context: SessionContext, rows: PinnedRows) {
-  const { rooms, changes } = context;
+  const { homeserver, rooms, changes } = context;
 
   const pinned = (roomId: string): readonly string[] => {
     const room = rooms.numberOf(roomId);
     return room === undefined ? [] : texts(rooms.stateContent(room, PINNED).pinned).toReversed();
   };
-  const seen = (): Readonly<Record<string, readonly string[]>> => rooms.kept(SEEN) ?? {};
+  const seen = (roomId: string): readonly string[] => {
+    const room = rooms.numberOf(roomId);
+    return room === undefined ? [] : texts(rooms.accountData(room, SEEN_PINS)?.pinned);
+  };
   const pinsIn = (roomId: string): RoomPins => {
     const ids = pinned(roomId);
-    return { pinned: ids, unseen: ids[0] !== undefined && !seen()[roomId]?.includes(ids[0]) };
+    return { pinned: ids, unseen: ids[0] !== undefined && !seen(roomId).includes(ids[0]) };
   };
 
   const write = (roomId: string, change: (ids: readonly string[]) => readonly string[]): Promise<void> =>
@@ -56,15 +61,19 @@ export function pinsOf(context: SessionContext, rows: PinnedRows) {
       },
     };
   };
+  /** Holds here at once. The homeserver tells the reader's other devices. */
   const see = (roomId: string): void => {
     const newest = pinned(roomId).slice(0, SEEN_KEPT);
-    const before = seen()[roomId] ?? [];
+    const before = seen(roomId);
     if (newest.length === before.length && newest.every((id, index) => id === before[index])) return;
-    rooms.keep(SEEN, { ...seen(), [roomId]: newest });
-    for (const tell of [...(followers.get(roomId) ?? [])]) tell(undefined);
+    const content = { pinned: newest };
+    takeOwnAccountData(context, SEEN_PINS, content, roomId);
+    homeserver.setRoomAccountData(roomId, SEEN_PINS, content).catch((error: unknown) => {
+      log.debug("the reader's other devices don't hear which pins were seen", { roomId, error });
+    });
   };
   const isAboutPins = (change: RoomChange | undefined): boolean =>
-    change === undefined || change.state.some(({ type }) => type === PINNED);
+    !change || change.state.some(({ type }) => type === PINNED) || change.accountData.includes(SEEN_PINS);
 
   return {
     operations: {

@@ -125,7 +125,7 @@ test("others' faces stand where they have read up to, and a thread's receipts ar
   await until(readBy, (faces) => faces[1]?.[0] === ada.userId && faces[0]?.length === 0);
 });
 
-test("pins and typing people are followed", async () => {
+test("pins and typing people are followed; pins seen on one device are no news on another", async () => {
   const [kim, ada, room] = await pair();
   const old = await ada.say(room, "rules of the house");
   await ada.chatter(room, 20);
@@ -156,6 +156,14 @@ test("pins and typing people are followed", async () => {
   expect(pins).toEqual({ pinned: [old, "$gone"], unseen: true });
   await session.seePins(room);
   expect(pins?.unseen).toBe(false);
+  let elsewhere: RoomPins | undefined;
+  (await reader(kim)).followPins(room, (next) => {
+    elsewhere = next;
+  });
+  await until(
+    () => elsewhere,
+    (now) => now?.unseen === false,
+  );
   await session.unpinMessage(room, "$gone");
   expect(pins).toEqual({ pinned: [old], unseen: false });
 
