@@ -39,12 +39,16 @@ test("a space grows channels and categories, which its members join and a modera
   await until(invitations.names, (names) => names.includes("Club"));
   await guest.acceptInvitation(space);
   const seen = latest<SpaceTree>((take) => guest.followSpace(space, take));
-  await until(seen, (now) => now?.rooms.length === 1 && now.categories[0]?.joinable.length === 1);
-  expect(shape(seen())).toEqual([["general"], [["Games", []]]]);
-  const [open] = seen()?.categories[0]?.joinable ?? [];
-  await guest.joinSpaceRoom(open?.roomId ?? "", open?.via ?? []);
-  // The category is none of the guest's rooms, yet the channel stands in it.
+  expect(seen()?.rooms).toHaveLength(1);
+  await until(seen, (now) => now?.categories[0]?.rooms.length === 1);
+  expect(shape(seen())).toEqual([["general"], [["Games", ["chess"]]]]);
   expect((await guest.roomPlace(chess))?.place).toMatchObject({ spaceName: "Club", categoryName: "Games" });
+  await guest.leaveRoom(chess);
+  await owner.createChannel(space, "cards", false, games);
+  await until(seen, (now) => now?.categories[0]?.rooms.length === 1 && now.categories[0].joinable.length === 1);
+  expect(shape(seen())).toEqual([["general"], [["Games", ["cards"]]]]);
+  const [left] = seen()?.categories[0]?.joinable ?? [];
+  await guest.joinSpaceRoom(left?.roomId ?? "", left?.via ?? []);
 
   // What no place takes is not left behind.
   await expect(guest.createChannel(space, "mine", false)).rejects.toMatchObject({ kind: "Forbidden" });
@@ -53,7 +57,7 @@ test("a space grows channels and categories, which its members join and a modera
 
   await owner.moveChannel(chess, games, space);
   await until(tree, (now) => now?.rooms.length === 3);
-  expect(shape(tree())).toEqual([["general", "staff", "chess"], [["Games", []]]]);
+  expect(shape(tree())).toEqual([["general", "staff", "chess"], [["Games", ["cards"]]]]);
 
   expect(await owner.roomPrivacy(chess)).toEqual({ isPrivate: false, openTo: "SpaceMembers", canChange: true });
   await owner.setRoomPrivate(chess, true);

@@ -11,8 +11,8 @@ const log = new Logger("matrix-core/rooms/channel-joins");
 const KEPT = "rooms/joined-for-spaces";
 
 /**
- * Joins the channels that a space asks its members to join: all of them when the reader comes to the space, later each
- * new one. A channel is joined for the reader once only, so whoever leaves it stays out.
+ * Joins the channels that a space asks its members to join, in its categories too: all of them when the reader comes to the
+ * space, later each new one. A channel is joined for the reader once only, so whoever leaves it stays out.
  */
 export function keepChannelsJoined(context: SessionContext, book: RoomBook, directory: SpaceDirectory): Follower {
   const { homeserver, rooms, closing } = context;
@@ -52,8 +52,10 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
       for (const { roomId, via } of wanted) {
         if (!isOpen) break;
         const membership = book.entries.get(roomId)?.membership;
+        const isOpenToReader =
+          membership === "invite" || directory.joinable.has(roomId) || directory.categories.has(roomId);
         remember([roomId]);
-        if (membership === "join" || !(directory.joinable.has(roomId) || membership === "invite")) continue;
+        if (membership === "join" || !isOpenToReader) continue;
         await patiently(() => homeserver.joinRoom(roomId, via)).catch((error: unknown) => {
           log.debug("a channel of a space could not be joined", { roomId, error });
         });

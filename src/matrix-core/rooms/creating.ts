@@ -158,7 +158,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
     async joinRoom(address: string): Promise<JoinedRoom> {
       const { target, via: servers } = roomAddressOf(address);
       const { room_id: roomId } = await patiently(() => homeserver.joinRoom(target, servers));
-      await arrivals.arrived(roomId);
+      await arrivals.welcomed(roomId);
       return { roomId, isSpace: book.entries.get(roomId)?.summary.isSpace ?? false };
     },
 

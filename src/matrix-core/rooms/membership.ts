@@ -13,6 +13,7 @@ const log = new Logger("matrix-core/rooms/membership");
 /** How long an operation waits for the sync to tell of a room that the homeserver already let the reader into. */
 const ARRIVAL_LIMIT_MS = 20_000;
 const DEPARTURE_LIMIT_MS = 5000;
+const FIRST_CHANNEL_LIMIT_MS = 3000;
 const MOST_TRIES = 4;
 
 export interface Arrivals {
@@ -20,6 +21,8 @@ export interface Arrivals {
   until(isThere: () => boolean, limitMs?: number): Promise<void>;
   /** Completes once the lists know the room as joined. */
   arrived(roomId: string): Promise<void>;
+  /** The same for a room that the reader comes to: of a space, also a channel is there that it asks its members to join. */
+  welcomed(roomId: string): Promise<void>;
   /** The same, but only for rooms that are on their way; others are known as well as they will be. */
   settled(roomId: string): Promise<void>;
 }
@@ -29,17 +32,26 @@ export function watchArrivals(book: RoomBook): Arrivals {
   const expected = new Map<string, Promise<void>>();
   const until = (isThere: () => boolean, limitMs = ARRIVAL_LIMIT_MS): Promise<void> =>
     Promise.race([book.waitFor(isThere), sleep(limitMs, undefined, { ref: false })]);
+  const arrived = (roomId: string): Promise<void> => {
+    let arrival = expected.get(roomId);
+    if (!arrival) {
+      arrival = until(() => book.entries.get(roomId)?.membership === "join").finally(() => {
+        expected.delete(roomId);
+      });
+      expected.set(roomId, arrival);
+    }
+    return arrival;
+  };
+  const hasChannel = (spaceId: string): boolean => {
+    const space = book.spaces.spaces.find((space) => space.spaceId === spaceId);
+    return !space?.children.some((child) => child.isSuggested) || roomsOfSpace(book, space).length > 0;
+  };
   return {
     until,
-    arrived(roomId) {
-      let arrival = expected.get(roomId);
-      if (!arrival) {
-        arrival = until(() => book.entries.get(roomId)?.membership === "join").finally(() => {
-          expected.delete(roomId);
-        });
-        expected.set(roomId, arrival);
-      }
-      return arrival;
+    arrived,
+    async welcomed(roomId) {
+      await arrived(roomId);
+      await until(() => hasChannel(roomId), FIRST_CHANNEL_LIMIT_MS);
     },
     settled: (roomId) => expected.get(roomId) ?? Promise.resolve(),
   };
@@ -73,13 +85,13 @@ export function membershipOperations(
       // The inviter's server is the one that surely knows the room.
       const via = invitation ? [serverOf(invitation.sender)] : [];
       await patiently(() => homeserver.joinRoom(roomId, via));
-      const arrived = arrivals.arrived(roomId);
+      const welcomed = arrivals.welcomed(roomId);
       if (invitation?.content.is_direct === true) {
         await markDirect(roomId, [invitation.sender]).catch((error: unknown) => {
           log.warn("a joined conversation could not be marked as direct", { roomId, error });
         });
       }
-      await arrived;
+      await welcomed;
     },
 
     declineInvitation: leave,

@@ -22,22 +22,26 @@ const MOST_PAGES = 5;
 export interface SpaceDirectory {
   /** Rooms that the reader may join, by id, with their names. */
   readonly joinable: ReadonlyMap<string, string>;
+  /** Spaces that are open to the members of the one that lists them. Without being in them nobody hears of their channels. */
+  readonly categories: ReadonlySet<string>;
   /** Asks the homeserver for everything below the space; gives the rooms found. */
   load(spaceId: string): Promise<readonly HierarchyRoom[]>;
 }
 
 export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext, book: RoomBook): SpaceDirectory {
   const joinable = new Map(store.kept<readonly (readonly [string, string])[]>(JOINABLE));
-  const mayJoin = (room: HierarchyRoom): boolean => {
-    if (room.join_rule === "public") return true;
-    if (book.entries.get(room.room_id)?.membership === "invite") return true;
+  const categories = new Set<string>();
+  const isForMembers = (room: HierarchyRoom): boolean => {
     const isRestricted = room.join_rule === "restricted" || room.join_rule === "knock_restricted";
     // Older servers name no rooms there; they list only what the reader may see by being in one of them.
     const { allowed_room_ids: allowed } = room;
     return isRestricted && (!allowed || allowed.some((id) => book.entries.get(id)?.membership === "join"));
   };
+  const mayJoin = (room: HierarchyRoom): boolean =>
+    room.join_rule === "public" || book.entries.get(room.room_id)?.membership === "invite" || isForMembers(room);
   return {
     joinable,
+    categories,
     async load(spaceId) {
       const rooms: HierarchyRoom[] = [];
       let from: string | undefined;
@@ -52,7 +56,9 @@ export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext,
         const name = givenName(room.name) ?? givenName(room.canonical_alias) ?? room.room_id;
         if (room.room_type === "m.space") {
           const children = spaceChildrenOf(room.children_state);
-          if (room.room_id !== spaceId) spaces.push({ spaceId: room.room_id, displayName: name, children });
+          if (room.room_id === spaceId) continue;
+          spaces.push({ spaceId: room.room_id, displayName: name, children });
+          if (isForMembers(room)) categories.add(room.room_id);
         } else if (mayJoin(room)) joinable.set(room.room_id, name);
         else joinable.delete(room.room_id);
       }
