@@ -55,9 +55,17 @@ test("a space grows channels and categories, which its members join and a modera
   await expect(owner.createChannel(space, "lost", false, general)).rejects.toMatchObject({ kind: "InvalidSetting" });
   await until(guest.list("Conversations").names, (names) => !names.includes("mine"));
 
-  await owner.moveChannel(chess, games, space);
+  // The second move starts from where the first one began, as the reader saw it.
+  const arts = await owner.createCategory(space, "Arts");
+  await Promise.all([owner.moveChannel(chess, games, arts), owner.moveChannel(chess, games, space)]);
   await until(tree, (now) => now?.rooms.length === 3);
-  expect(shape(tree())).toEqual([["general", "staff", "chess"], [["Games", ["cards"]]]]);
+  expect(shape(tree())).toEqual([
+    ["general", "staff", "chess"],
+    [
+      ["Games", ["cards"]],
+      ["Arts", []],
+    ],
+  ]);
 
   expect(await owner.roomPrivacy(chess)).toEqual({ isPrivate: false, openTo: "SpaceMembers", canChange: true });
   await owner.setRoomPrivate(chess, true);

@@ -1,24 +1,21 @@
 import { reasonOf } from "../../shared/core-error.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { RoomPrivacy, RoomSettings, RoomSettingsChange } from "../../shared/core-port/rooms.ts";
-import { Logger } from "../../shared/log.ts";
 import { type Content, text, texts } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
+import { channelMoving } from "./channel-moves.ts";
 import { knowMembers } from "./inviting.ts";
 import { failed, patiently } from "./membership.ts";
 import { actionLevel, eventLevel, levelOf, ownLevels, powersIn } from "./power-levels.ts";
 import { isJoinedSpace, type RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 
-const log = new Logger("matrix-core/rooms/room-settings");
-
 const JOIN_RULES = "m.room.join_rules";
 const CHILD = "m.space.child";
-const PARENT = "m.space.parent";
 
 /** A room's name, topic, picture, privacy and place, and the end of a channel. */
 export function roomSettingsOperations(context: SessionContext, book: RoomBook) {
@@ -105,21 +102,7 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
         await writeState(context, roomId, "m.room.avatar", "", url === undefined ? {} : { url });
     },
 
-    /** The channel joins its new place before it leaves the old one, so that no failure loses it. */
-    async moveChannel(channelId: string, fromId: string, toId: string): Promise<void> {
-      const from = book.entries.get(fromId)?.children?.find((child) => child.roomId === channelId);
-      const via = from?.via ?? [serverName];
-      await writeState(context, toId, CHILD, channelId, { via, ...(from?.isSuggested ? { suggested: true } : {}) });
-      await patiently(() => writeState(context, fromId, CHILD, channelId, {}));
-      const { number } = entryOf(channelId);
-      if (!mayWrite(number, PARENT)) return;
-      try {
-        await writeState(context, channelId, PARENT, toId, { via: [serverName], canonical: true });
-        await writeState(context, channelId, PARENT, fromId, {});
-      } catch (error) {
-        log.debug("a moved channel could not name its new place", { channelId, error });
-      }
-    },
+    moveChannel: channelMoving(context, book),
 
     async roomPrivacy(roomId: string): Promise<RoomPrivacy | undefined> {
       const { number, summary } = entryOf(roomId);

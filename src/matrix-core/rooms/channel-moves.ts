@@ -1,0 +1,56 @@
+import { Logger } from "../../shared/log.ts";
+import { WriteChain } from "../../shared/write-chain.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { writeState } from "../sync/own-step.ts";
+import { patiently } from "./membership.ts";
+import { eventLevel, levelOf, powersIn } from "./power-levels.ts";
+import type { RoomBook } from "./room-book.ts";
+
+const log = new Logger("matrix-core/rooms/channel-moves");
+
+const CHILD = "m.space.child";
+const PARENT = "m.space.parent";
+
+interface ChannelMoves {
+  readonly chain: WriteChain;
+  /** The last move, as it was asked for. */
+  last?: { readonly fromId: string; readonly toId: string };
+}
+
+/** Moves a channel from one place of its space to another. */
+export function channelMoving(context: SessionContext, book: RoomBook) {
+  const { rooms, userId, serverName } = context;
+  const moves = new Map<string, ChannelMoves>();
+
+  const childIn = (placeId: string, channelId: string) =>
+    book.entries.get(placeId)?.children?.find((child) => child.roomId === channelId);
+
+  /** The channel joins its new place before it leaves the old one, so that no failure loses it. */
+  const move = async (channelId: string, fromId: string, toId: string): Promise<void> => {
+    const from = childIn(fromId, channelId);
+    const via = from?.via ?? [serverName];
+    await writeState(context, toId, CHILD, channelId, { via, ...(from?.isSuggested ? { suggested: true } : {}) });
+    await patiently(() => writeState(context, fromId, CHILD, channelId, {}));
+    const channel = rooms.numberOf(channelId);
+    const powers = channel !== undefined && powersIn(rooms, channel);
+    if (!powers || levelOf(powers, userId) < eventLevel(powers.levels, PARENT, true)) return;
+    try {
+      await writeState(context, channelId, PARENT, toId, { via: [serverName], canonical: true });
+      await writeState(context, channelId, PARENT, fromId, {});
+    } catch (error) {
+      log.debug("a moved channel could not name its new place", { channelId, error });
+    }
+  };
+
+  return (channelId: string, fromId: string, toId: string): Promise<void> => {
+    const own = moves.get(channelId) ?? { chain: new WriteChain() };
+    moves.set(channelId, own);
+    return own.chain.run(async () => {
+      // Whoever moves a channel twice at once still sees it where it first was.
+      const isBehind = own.last?.fromId === fromId && !childIn(fromId, channelId);
+      const placeId = isBehind && own.last ? own.last.toId : fromId;
+      if (placeId !== toId) await move(channelId, placeId, toId);
+      own.last = { fromId, toId };
+    });
+  };
+}
