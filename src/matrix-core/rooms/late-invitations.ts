@@ -1,3 +1,5 @@
+import type { Invitations } from "../session/answers.ts";
+import { whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changesOf } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
@@ -16,18 +18,26 @@ const FILTER = JSON.stringify({
 });
 const LIMIT_MS = 5 * 60_000;
 
-/**
- * Takes in the people's invitations that the homeserver kept from the reader. It tells of each only once, but tells them
- * all to whoever asks for the whole account.
- */
-export async function fetchInvitationsOf(context: SessionContext, people: ReadonlySet<string>): Promise<void> {
-  const { homeserver, rooms, userId, closing } = context;
-  const { rooms: told } = await homeserver.sync(
+/** The whole account has them too, but makes the homeserver look at every room. */
+async function invitationsInAll({ homeserver, closing }: SessionContext): Promise<Invitations> {
+  const { rooms } = await homeserver.sync(
     // The question says nothing of whether the reader is there.
     { filter: FILTER, timeout: 0, set_presence: "offline" },
     { timeoutMs: LIMIT_MS, signal: closing },
   );
-  for (const [roomId, { invite_state: state }] of Object.entries(told?.invite ?? {})) {
+  return rooms?.invite ?? {};
+}
+
+/**
+ * Takes in the people's invitations that the homeserver kept from the reader. Its answers to the sync tell of each only
+ * once.
+ */
+export async function fetchInvitationsOf(context: SessionContext, people: ReadonlySet<string>): Promise<void> {
+  const { homeserver, rooms, userId, closing } = context;
+  const invitations = await homeserver
+    .invitations({ timeoutMs: LIMIT_MS, signal: closing })
+    .catch(whereNotOffered(() => invitationsInAll(context)));
+  for (const [roomId, { invite_state: state }] of Object.entries(invitations)) {
     const events = state?.events ?? [];
     const own = events.find(({ type, state_key }) => type === "m.room.member" && state_key === userId);
     const { membership } = rooms.room(roomId) ?? {};

@@ -16,7 +16,7 @@ export interface SyncAnswer {
   readonly next_batch: string;
   readonly rooms?: {
     readonly join?: Readonly<Record<string, JoinedRoomSync>>;
-    readonly invite?: Readonly<Record<string, { readonly invite_state?: StrippedState }>>;
+    readonly invite?: Invitations;
     readonly knock?: Readonly<Record<string, { readonly knock_state?: StrippedState }>>;
     readonly leave?: Readonly<Record<string, JoinedRoomSync>>;
   };
@@ -27,6 +27,9 @@ export interface SyncAnswer {
   readonly device_one_time_keys_count?: Readonly<Record<string, number>>;
   readonly device_unused_fallback_key_types?: readonly string[];
 }
+
+/** By the rooms to which they lead. */
+export type Invitations = Readonly<Record<string, { readonly invite_state?: StrippedState }>>;
 
 interface StrippedState {
   readonly events?: readonly StrippedEvent[];
@@ -122,6 +125,13 @@ export function readSync(answer: unknown): SyncAnswer {
     device_one_time_keys_count: counts(sync.device_one_time_keys_count),
     device_unused_fallback_key_types: fallbackKeys == null ? undefined : texts(fallbackKeys),
   });
+}
+
+/** The invitations in an answer that lists rooms of one kind alone. */
+export function readInvitations(answer: unknown): Invitations {
+  return readEach(record(answer)?.rooms, ({ invite_state: state }) => ({
+    invite_state: { events: readList(state, readStrippedEvent) },
+  }));
 }
 
 /** Whether the answer tells of nothing that happened. */

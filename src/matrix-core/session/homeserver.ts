@@ -5,6 +5,7 @@ import {
   readEntered,
   readHierarchy,
   readHistory,
+  readInvitations,
   readMembers,
   readNotifications,
   readPeople,
@@ -63,6 +64,8 @@ const CLIENT_V1 = "/_matrix/client/v1";
 const MEDIA = `${CLIENT_V1}/media`;
 /** Where older homeservers have them. */
 const OLDER_MEDIA = "/_matrix/media/v3";
+/** Where lists of some rooms are to be had, until they have a place of their own. */
+const ROOM_LISTS = "/_matrix/client/unstable/org.matrix.simplified_msc3575";
 const OLDER_SUMMARY = "/_matrix/client/unstable/im.nheko.summary";
 
 /** A path whose inserted parts are escaped, so that no id can reach another endpoint. */
@@ -105,6 +108,13 @@ export function homeserverOver(transport: Transport, userId: string) {
     /** What any homeserver answers without a thought. */
     versions: () => get("/versions", {}, { prefix: "/_matrix/client" }),
     sync: async (query: Query, options: RequestOptions) => readSync(await get("/sync", query, options)),
+
+    /** The reader's invitations, without a look at any other room. Not every homeserver offers that. */
+    invitations: async (options: RequestOptions) => {
+      const invitations = { ranges: [[0, 999]], filters: { is_invite: true }, required_state: [], timeline_limit: 0 };
+      const body = { conn_id: "invitations", lists: { invitations } };
+      return readInvitations(await request("POST", "/sync", { ...options, prefix: ROOM_LISTS, body }));
+    },
 
     // Rooms
     createRoom: async (body: object) => readEntered(await post("/createRoom", body)),

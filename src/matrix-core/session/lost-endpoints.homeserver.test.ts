@@ -6,7 +6,7 @@ import { coreFolder } from "../../testing/core-run.ts";
 import { inBulk, newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { followRoom, followRows } from "../../testing/open-messages.ts";
-import { latest } from "../../testing/plain-reader.ts";
+import { latest, listRows } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 import type { CoreSession } from "../interface.ts";
 
@@ -126,6 +126,22 @@ test.each<[string, Row]>([
   ["room summaries", { lost: /\/room_summary\//, does: previews }],
   ["room summaries in any place", { lost: /summary\//, does: previews }],
   ["any description of a room", { lost: /summary\/|\/hierarchy/, does: previews }],
+  [
+    "lists of invitations alone",
+    {
+      lost: /simplified_msc3575/,
+      async does({ session, kim, ada }) {
+        const invitations = listRows((take) => session.followRoomList("Invitations", take));
+        await session.ignore(ada.userId);
+        await ada.createRoom({ name: "party", invite: [kim] });
+        // The sync goes past the invitation without it.
+        const later = await kim.createRoom({ name: "later" });
+        await expect.poll(() => session.roomPlace(later)).toBeDefined();
+        await session.unignore(ada.userId);
+        await until(invitations, ([first]) => first?.displayName === "party");
+      },
+    },
+  ],
   [
     "presence",
     {
