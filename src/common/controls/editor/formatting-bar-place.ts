@@ -11,6 +11,8 @@ export interface SelectionPlace {
   readonly lines: "OneLine" | "SeveralLines";
   /** The upper edge of what scrolls with the host in it, or of the window. */
   readonly ceiling: number;
+  /** The lower edge of the same. */
+  readonly floor: number;
 }
 
 interface FormattingBarPlace {
@@ -37,6 +39,7 @@ export function selectionPlace({ view, state }: Editor, host: Element): Selectio
   const { empty, from, to } = state.selection;
   if (empty) return undefined;
   const box = host.getBoundingClientRect();
+  const room = scrollerOf(host);
   const field = scrollerOf(view.dom) ?? box;
   const first = view.coordsAtPos(from, 1);
   const last = view.coordsAtPos(to, -1);
@@ -46,19 +49,24 @@ export function selectionPlace({ view, state }: Editor, host: Element): Selectio
     start: first.left - box.left,
     end: last.right - box.left,
     lines: Math.abs(first.top - last.top) < 1 ? "OneLine" : "SeveralLines",
-    ceiling: (scrollerOf(host)?.top ?? 0) - box.top,
+    ceiling: (room?.top ?? 0) - box.top,
+    floor: (room?.bottom ?? window.innerHeight) - box.top,
   };
 }
 
-/** Stands the bar over the selected text, inside its host; where it would be cut off there, under it. */
+/**
+ * Stands the bar over the selected text, inside its host; where it would be cut off there, under it; and on the text
+ * where that fills all there is.
+ */
 export function formattingBarPlace(selection: SelectionPlace, width: number, hostWidth: number): FormattingBarPlace {
-  const { top, bottom, start, end, lines, ceiling } = selection;
+  const { top, bottom, start, end, lines, ceiling, floor } = selection;
   const anchor = lines === "OneLine" ? (start + end) / 2 : start;
   const left = Math.max(0, Math.min(anchor - width / 2, hostWidth - width));
   const margin = CORNER + POINTER_HALF;
   const pointer = Math.max(margin, Math.min(anchor - left, width - margin));
-  const fitsOver = top - TIP_GAP - FORMATTING_BAR_HEIGHT >= ceiling;
-  return fitsOver
-    ? { left, side: "Over", tip: top - TIP_GAP, pointer }
-    : { left, side: "Under", tip: bottom + TIP_GAP, pointer };
+  const highest = ceiling + FORMATTING_BAR_HEIGHT;
+  const fitsUnder = bottom + TIP_GAP + FORMATTING_BAR_HEIGHT <= floor;
+  return top - TIP_GAP < highest && fitsUnder
+    ? { left, side: "Under", tip: bottom + TIP_GAP, pointer }
+    : { left, side: "Over", tip: Math.max(top - TIP_GAP, highest), pointer };
 }

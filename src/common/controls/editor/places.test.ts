@@ -13,9 +13,10 @@ test.each([
   expect(completionPlace({ top, bottom }, { top: over, bottom: under }, 300, 800)).toEqual(place);
 });
 
-test("the formatting bar stands over the selected text, and under it where the messages' edge would cut it off", () => {
-  const selection = { top: 20, bottom: 40, start: 100, end: 300, lines: "OneLine" } as const;
+test("the formatting bar stands over the selected text, and under or on it where the messages' edges would cut it off", () => {
+  const selection = { top: 20, bottom: 40, start: 100, end: 300, lines: "OneLine", floor: 500 } as const;
   const over = { left: 80, side: "Over", tip: 14, pointer: 120 };
   expect(formattingBarPlace({ ...selection, ceiling: -500 }, 240, 600)).toEqual(over);
   expect(formattingBarPlace({ ...selection, ceiling: -10 }, 240, 600)).toEqual({ ...over, side: "Under", tip: 46 });
+  expect(formattingBarPlace({ ...selection, ceiling: 0, floor: 90 }, 240, 600)).toEqual({ ...over, tip: 48 });
 });
