@@ -16,6 +16,10 @@ const COMMAND_NAMES: Readonly<Record<ComposerCommand, string>> = {
   Unflip: "unflip",
 };
 
+/** What the reader is told of a command whose question came too late to be put to them. */
+export const overtakenText = (command: ComposerCommand): string =>
+  `/${COMMAND_NAMES[command]} was not carried out, since you went on meanwhile.`;
+
 /** What the reader is told of a command that was not run. */
 export function refusalText(refused: Refused): string {
   const { command } = refused;

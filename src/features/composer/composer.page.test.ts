@@ -193,6 +193,18 @@ describe("a slash command", () => {
     expect((await text()).trim()).toBe("");
   });
 
+  test("puts its question to nobody who writes on by then: the next Enter would be the answer", async () => {
+    const { core, page, text, type, press, toast } = await openBox();
+    const sending = core.holds("sendMarkdown");
+    await type("/kick kofi");
+    await press("Enter");
+    const { answer } = await sending;
+    await type("hello");
+    answer({ kind: "Moderate", command: "Kick", userId: people.kofi.userId, displayName: "Kofi Mensah" });
+    await toast("/kick was not carried out, since you went on meanwhile.");
+    expect([await text(), await page.getByRole("dialog").count()]).toEqual(["hello", 0]);
+  });
+
   test("leaves the room after the room's own question", async () => {
     const { core, page, type, press } = await openBox();
     core.answers("sendMarkdown", { kind: "Leave" }).answers("leaveRoom", undefined);

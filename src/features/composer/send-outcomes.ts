@@ -2,7 +2,7 @@ import type { ShowToast } from "../../common/controls/toasts/use-toast.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import type { SendOutcome } from "../../shared/core-port/composing.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
-import { refusalText } from "./command-words.ts";
+import { overtakenText, refusalText } from "./command-words.ts";
 import type { ModerateOutcome } from "./use-command-moderation.ts";
 
 /** What is left to do after a command. */
@@ -22,9 +22,14 @@ interface OutcomeBox {
   readonly leave: CommandSteps["leave"];
   /** Opens the conversation that a command wrote to. */
   readonly open: (roomId: RoomId) => Promise<unknown>;
+  /** Whether the reader has done nothing since they sent it. */
+  readonly isStillIdle: () => boolean;
 }
 
-/** Acts on what became of a sent text. A command that still asks the reader stands in the box until it is done. */
+/**
+ * Acts on what became of a sent text. A command that still asks the reader stands in the box until it is done; under the
+ * hands of one who has gone on, its question would take the next Enter for a yes.
+ */
 export async function answerOutcome(outcome: SendOutcome, box: OutcomeBox): Promise<void> {
   switch (outcome.kind) {
     case "Sent":
@@ -35,11 +40,13 @@ export async function answerOutcome(outcome: SendOutcome, box: OutcomeBox): Prom
       box.toast({ kind: "Failure", text: refusalText(outcome) });
       return;
     case "Moderate":
-      box.giveBack();
-      return box.moderate(outcome, box.clear);
     case "Leave":
       box.giveBack();
-      return box.leave(box.clear);
+      if (!box.isStillIdle()) {
+        box.toast({ kind: "Failure", text: overtakenText(outcome.kind === "Moderate" ? outcome.command : "Leave") });
+        return;
+      }
+      return outcome.kind === "Moderate" ? box.moderate(outcome, box.clear) : box.leave(box.clear);
     case "Messaged":
       await box.open(outcome.roomId);
   }

@@ -4,6 +4,7 @@ import { isBlankMarkdown } from "../../common/controls/editor/editor-markdown.ts
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
+import { stillIdle } from "../../common/core/reader-input.ts";
 import type { UnkeptTexts } from "../../common/core/timeline/unkept-texts.ts";
 import type { SendOutcome } from "../../shared/core-port/composing.ts";
 import type { SpaceId } from "../../shared/core-port/identifiers.ts";
@@ -64,6 +65,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     typed.put("");
     const reply = replying.take();
     const open = steps.opener.later();
+    const isStillIdle = stillIdle();
     const giveBack = (): void => {
       reply?.giveBack();
       if (isBlankMarkdown(typed.text)) typed.put(markdown);
@@ -81,7 +83,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       return;
     }
     if (outcome.kind === "Sent") toPresent();
-    await answerOutcome(outcome, { giveBack, clear, toast, moderate, leave: steps.leave, open });
+    await answerOutcome(outcome, { giveBack, clear, toast, moderate, leave: steps.leave, open, isStillIdle });
   };
 
   return {

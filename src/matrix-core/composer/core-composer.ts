@@ -206,14 +206,17 @@ export class Composer implements CoreComposer {
     rest: string,
     refused: (reason: CommandRefusal, person?: string) => CoreSendOutcome,
   ): Promise<CoreSendOutcome> {
-    const { view } = this.#parts;
+    const { context, view } = this.#parts;
     if (!view.may(command === "Kick" ? "KickMembers" : "BanMembers")) return refused("NotAllowed");
-    const people = await this.#people(command === "Unban" ? ["ban"] : ["join", "invite", "knock"]);
-    const person = personOf(rest, people);
+    const memberships: readonly Membership[] = command === "Unban" ? ["ban"] : ["join", "invite", "knock"];
+    const membershipOf = (userId: string) => context.rooms.member(view.room, userId)?.membership;
+    const named = personOf(rest, []);
+    const isKnown = named.kind === "Found" && (command === "Ban" || membershipOf(named.userId) !== undefined);
+    const person = isKnown ? named : personOf(rest, await this.#people(memberships));
     if (person.kind === "Missing") return refused("NoPerson");
     if (person.kind === "Unknown") return refused("NotInRoom", person.name);
     // A ban keeps people out who never came.
-    const isThere = command === "Ban" || people.some(({ userId }) => userId === person.userId);
+    const isThere = command === "Ban" || memberships.some((one) => one === membershipOf(person.userId));
     const { displayName } = view.face(person.userId);
     if (!isThere) return refused("NotInRoom", displayName);
     if (command !== "Unban" && !view.outranks(person.userId)) return refused("NotAllowed");

@@ -23,6 +23,8 @@ test("a homeserver that takes calls and never answers holds up nothing that is k
   const answer = { "m.relates_to": { rel_type: "m.thread", event_id: rootId } };
   for (let reply = 1; reply <= 7; reply += 1) await ada.say(talk, `reply ${reply}`, answer);
   for (const room of [roomId, talk]) await kim.join(room);
+  const own = await kim.createRoom({ open: true });
+  await ada.join(own);
   const folder = coreFolder();
   onTestFinished(folder.remove);
   const app = await folder.open();
@@ -32,6 +34,7 @@ test("a homeserver that takes calls and never answers holds up nothing that is k
   await session.threadRoot(talk, rootId);
   const room = await followRoom(session, roomId);
   const box = room.timeline.composer();
+  const ownBox = (await followRoom(session, own)).timeline.composer();
   proxy.intercept(() => "Held");
 
   const filters: SearchFilters = { from: [], mentions: [], has: [], authorTypes: [] };
@@ -45,6 +48,7 @@ test("a homeserver that takes calls and never answers holds up nothing that is k
   const [offered, sent] = await Promise.all([
     soon("people to mention", () => box.complete("Members", "ad")),
     soon("files", () => box.sendFiles([file], "for you")),
+    expect(soon("a command", () => ownBox.send(`/kick ${ada.userId}`))).resolves.toMatchObject({ kind: "Moderate" }),
     soon("a person's card", () => session.personCard(ada.userId)),
     soon("shared rooms", () => session.sharedRooms(ada.userId)),
     soon("people to invite", () => session.inviteCandidates(roomId)),

@@ -3,6 +3,7 @@ import type { RoomToInviteTo } from "../../../common/controls/room-menus/room-re
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
+import { stillIdle } from "../../../common/core/reader-input.ts";
 import type { System } from "../../../common/core/system.ts";
 import type { SpaceId } from "../../../shared/core-port/identifiers.ts";
 import { InviteDialog } from "../../inviting/invite/invite-dialog.tsx";
@@ -16,7 +17,10 @@ export interface InviteRequest {
   readonly close: () => void;
 }
 
-/** Holds what people are to be invited to. It has to be read first; the latest ask wins. */
+/**
+ * Holds what people are to be invited to. It has to be read first; the latest ask wins, and comes up under nobody's
+ * hands.
+ */
 export function useInviteRequest(core: Core, chosenPlace: ChosenPlaceStore): InviteRequest {
   const [asked, setAsked] = useState<InviteSubject>();
   const count = useRef(0);
@@ -24,8 +28,9 @@ export function useInviteRequest(core: Core, chosenPlace: ChosenPlaceStore): Inv
     const ask = async (subject: Promise<InviteSubject>): Promise<void> => {
       count.current += 1;
       const number = count.current;
+      const isStillIdle = stillIdle();
       const ready = await subject;
-      if (number === count.current) setAsked(ready);
+      if (number === count.current && isStillIdle()) setAsked(ready);
     };
     return {
       inviteToRoom: (room: RoomToInviteTo) => void ask(subjectOfRoom(core, chosenPlace, room)),
