@@ -1,7 +1,7 @@
 import { memo } from "react";
 import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
-import { useNearView, usePicture, usePictureLoad } from "../../common/controls/pictures/use-picture.ts";
+import { FramedPicture } from "../../common/controls/pictures/framed-picture.tsx";
 import type { FilePictures } from "./file-pictures.ts";
 import type { FileRowProps } from "./file-row.tsx";
 import styles from "./file-tile.module.css";
@@ -17,21 +17,15 @@ interface FileTileProps extends FileRowProps {
 export const FileTile = memo(function FileTile({ file, pictures, onDownload, onJump }: FileTileProps) {
   const { eventId, media } = file;
   const side = Math.round(TILE_SIZE * window.devicePixelRatio);
-  const [isNear, frame] = useNearView();
-  const state = usePicture(pictures.picture(eventId, side, side), isNear);
-  const url = state.kind === "Loaded" ? state.objectUrl : undefined;
-  const { kind, ...events } = usePictureLoad(url);
   return (
-    <li ref={frame} className={styles.tile}>
+    <li className={styles.tile}>
       <Tooltip text={media.filename} placement="Above">
-        <div
-          role="img"
-          aria-label={media.filename}
-          data-picture={state.kind === "Failed" ? "Failed" : kind}
+        <FramedPicture
+          picture={pictures.picture(eventId, side, side)}
+          label={media.filename}
+          fill="Crop"
           className={styles.frame}
-        >
-          {url !== undefined && <img src={url} alt="" draggable={false} {...events} />}
-        </div>
+        />
       </Tooltip>
       <div className={styles.actions}>
         <Tooltip text="Download" placement="Above">

@@ -1,12 +1,10 @@
 import { useMemo } from "react";
-import { classNames } from "../../../common/controls/class-names.ts";
 import type { GifPlay } from "../../../common/controls/messages/message-parts.ts";
-import { useNearView, usePicture, usePictureLoad } from "../../../common/controls/pictures/use-picture.ts";
+import { FramedPicture } from "../../../common/controls/pictures/framed-picture.tsx";
 import { deviceSize, type PictureSize } from "../../../common/core/pictures/picture-sizes.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import { GifFace } from "./gif-face.tsx";
 import type { PictureSource } from "./picture-source.ts";
-import styles from "./row-picture.module.css";
 
 interface RowPictureProps {
   readonly itemId: ItemId;
@@ -21,32 +19,19 @@ interface RowPictureProps {
   readonly className?: string | undefined;
 }
 
-/** A message's picture. Until it is there, and when it can't be had, its box is plain. */
+/** A message's picture, in the size in which it is drawn. */
 export function RowPicture({ itemId, size, pictures, label, fill, gifPlay, className }: RowPictureProps) {
   const { width, height } = size;
   const picture = useMemo(() => {
     const asked = deviceSize({ width, height }, window.devicePixelRatio);
     return pictures(itemId, asked.width, asked.height);
   }, [pictures, itemId, width, height]);
-  const [isNear, frame] = useNearView();
-  const state = usePicture(picture, isNear);
-  const loaded = state.kind === "Loaded" ? state : undefined;
-  const { kind, ...events } = usePictureLoad(loaded?.objectUrl);
   return (
-    <div
-      ref={frame}
-      role="img"
-      aria-label={label}
-      data-picture={state.kind === "Failed" ? "Failed" : kind}
-      data-fill={fill}
-      className={classNames(styles.frame, className)}
-    >
-      {loaded &&
-        (gifPlay ? (
+    <FramedPicture picture={picture} label={label} fill={fill} className={className}>
+      {gifPlay &&
+        ((loaded, { kind, ...events }) => (
           <GifFace key={loaded.objectUrl} picture={loaded} play={gifPlay} hasLoaded={kind === "Loaded"} {...events} />
-        ) : (
-          <img src={loaded.objectUrl} alt="" draggable={false} {...events} />
         ))}
-    </div>
+    </FramedPicture>
   );
 }
