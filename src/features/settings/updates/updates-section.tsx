@@ -1,4 +1,5 @@
 import { Button } from "../../../common/controls/buttons/button.tsx";
+import { useFocusBack } from "../../../common/controls/focus/use-focus-back.ts";
 import { type UpdateOperations, useUpdateState } from "../../../common/controls/use-update-state.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { useStore } from "../../../common/core/use-store.ts";
@@ -25,6 +26,7 @@ export function UpdatesSection({ core, updates }: UpdatesSectionProps) {
   const state = useUpdateState(updates);
   const automatic = useStore(core.autoUpdates);
   const { problem, keep } = useKeptOrTold((error) => logger.warn("the update setting could not be kept", { error }));
+  useFocusBack(state !== undefined && state.activity !== "Idle");
   if (state === undefined) return null;
   const model = updatesSectionOf(state, automatic);
   return (

@@ -43,6 +43,9 @@ it("looks for a version, shows its way, and restarts into it", async () => {
   await says(page, "Downloading update… 40 %");
   await bridge.tells("onUpdateState", { ...WAITING, revision: 4 });
   await says(page, "Talvero 1.3.0 is ready. It installs when you close Talvero.");
+  await vi.waitFor(async () =>
+    expect(await button(page, "Check for updates").evaluate((each) => each === document.activeElement)).toBe(true),
+  );
   await button(page, "Restart to update").click();
   expect(bridge.called("restartToUpdate")).toHaveLength(1);
 });
