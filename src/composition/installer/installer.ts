@@ -30,10 +30,20 @@ function runningIn(home: string): readonly number[] {
     });
 }
 
+function signalRunning(home: string, signal: NodeJS.Signals): void {
+  for (const id of runningIn(home)) {
+    try {
+      process.kill(id, signal);
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
+}
+
 async function endRunning(home: string): Promise<void> {
-  for (const id of runningIn(home)) process.kill(id, "SIGTERM");
+  signalRunning(home, "SIGTERM");
   for (let waited = 0; waited < ENDS_WITHIN_MS && runningIn(home).length > 0; waited += 100) await sleep(100);
-  for (const id of runningIn(home)) process.kill(id, "SIGKILL");
+  signalRunning(home, "SIGKILL");
 }
 
 async function install(folder: string): Promise<void> {
@@ -51,13 +61,13 @@ async function remove(): Promise<void> {
   const home = homeOf(resolve(import.meta.dirname, ".."));
   if (home === undefined) throw new Error("this isn't an installed Talvero");
   await endRunning(home);
+  // Without this, the package's file takes what a removal that was cut off has left for no whole installation.
+  rmSync(join(home, "current"));
   const autostart = join(applicationDataFolder("Linux", process.env), "autostart");
   // The desktop may have switched it off, which leaves its entry.
   await linuxLoginItem(autostart, join(home, LAUNCHER), LOGIN_ITEM_FILES_ON_DISK).set(false);
   await takeOffDesktop({ data: dirname(home) });
   const cache = join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "Talvero");
-  // Without this, the package's file takes what a removal that was cut off has left for no whole installation.
-  rmSync(join(home, "current"));
   for (const folder of [cache, home]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   console.log("Talvero is removed. Your data stays in your account's folder.");
 }

@@ -30,4 +30,6 @@ if [ -e "$trial" ]; then
 fi
 
 export APPIMAGE="$home/Talvero"
+# A stick that this was started from can be taken out.
+cd
 run main.js "$@"
