@@ -16,6 +16,9 @@ const from = (path: string): string => resolve(root, path);
 const KEPT_OUTSIDE = KEPT_PACKAGES.map((name) => new RegExp(`^${name}(/|$)`));
 const NODE_MODULES = [...builtinModules, /^node:/];
 
+/** The Matrix SDK and what it brings: each module is only there for those that use something of it. */
+const OF_THE_SDK = /[\\/]node_modules[\\/](matrix-|sdp-transform|unhomoglyph)/;
+
 /** A name for the core's sources as they are: what one build of the core derived and stored, another one makes anew. */
 function coreSources(): string {
   const hash = createHash("sha256");
@@ -44,6 +47,7 @@ async function buildProgram(outDir: string, input: Record<string, string>, exten
       rolldownOptions: {
         input: Object.fromEntries(Object.entries(input).map(([name, path]) => [name, from(path)])),
         external: [...NODE_MODULES, ...KEPT_OUTSIDE],
+        treeshake: { moduleSideEffects: [{ test: OF_THE_SDK, sideEffects: false }] },
         output: {
           format: "es",
           entryFileNames: `[name].${extension}`,

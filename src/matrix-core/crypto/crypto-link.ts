@@ -1,5 +1,4 @@
 import type { RoomKeyInfo } from "@matrix-org/matrix-sdk-crypto-wasm";
-import type { MatrixClient } from "matrix-js-sdk";
 import type { CryptoEvent } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
@@ -9,7 +8,7 @@ import { readBareEvent } from "../event-reader.ts";
 import { type Content, count, type MatrixEvent, text, VERIFICATION_REQUEST } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { type Connection, homeserverError, isRequestFailure } from "../session/connection.ts";
-import { sdk } from "../session/sdk.ts";
+import type { SdkClient } from "../session/sdk-client.ts";
 import type { Encryption } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore, Lock } from "../storage/event-store.ts";
@@ -18,10 +17,11 @@ import type { ChangeFeed, Changes } from "../sync/changes.ts";
 import type { SyncEncryption } from "../sync/sync-apply.ts";
 import { type DeviceKeysOptions, openDeviceKeys } from "./device-keys.ts";
 import { takeDeviceMessages } from "./device-messages.ts";
+import { standInForIncoming, standInForOutgoing } from "./event-stand-in.ts";
 import { openLateKeys } from "./late-keys.ts";
 import { hasNewIdentity } from "./new-identity.ts";
 import { standInFor } from "./room-stand-in.ts";
-import { type SdkCrypto, sdkCrypto } from "./sdk-crypto.ts";
+import type { SdkCrypto } from "./sdk-crypto.ts";
 import { isUserId } from "./user-ids.ts";
 
 const log = new Logger("matrix-core/crypto/crypto-link");
@@ -66,8 +66,8 @@ export interface CryptoLink extends Encryption, SyncEncryption {
   crypto(): Promise<SdkCrypto>;
   /** For families while they start. */
   whenOpen(follower: CryptoFollower): void;
-  /** The SDK's client, for what its encryption layer keeps there. */
-  client(): Promise<MatrixClient>;
+  /** The SDK's line to the homeserver, for what its encryption layer keeps there. */
+  client(): Promise<SdkClient>;
   /** Makes the room known to the encryption layer, which then follows its members' devices. */
   register(roomId: string): Promise<void>;
   /** Asks for a person's identity and devices and follows them from now on. */
@@ -91,8 +91,9 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
 
   const open = async (): Promise<SdkCrypto> => {
     const client = await connection.client();
-    closeKeys = await openDeviceKeys(client, options.keys);
-    const [crypto, { CryptoEvent }] = [sdkCrypto(client), await import("matrix-js-sdk/lib/crypto-api/index.js")];
+    const { crypto, close } = await openDeviceKeys(client, options.keys);
+    closeKeys = close;
+    const { CryptoEvent } = await import("matrix-js-sdk/lib/crypto-api/index.js");
     for (const follow of followers) follow(crypto, CryptoEvent);
     const keysCame = async (keys: readonly Pick<RoomKeyInfo, "roomId" | "sessionId">[]): Promise<void> => {
       for (const key of keys) lateKeys.keyCame(key.roomId.toString(), key.sessionId);
@@ -186,10 +187,10 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const tellVerification = async (roomId: string, event: MatrixEvent): Promise<void> => {
     const isRequest = event.type === "m.room.message" && event.content.msgtype === VERIFICATION_REQUEST;
     if (!isRequest && !event.type.startsWith("m.key.verification.")) return;
-    const [opened, { MatrixEvent: SdkEvent }] = await Promise.all([crypto(), sdk()]);
+    const opened = await crypto();
     // The identity must be known before the verification begins, or only the device is verified.
     if (isRequest) await learnKeys(event.sender);
-    await opened.onLiveEventFromSync(new SdkEvent({ ...event, room_id: roomId } as never));
+    await opened.onLiveEventFromSync(standInForIncoming(roomId, event));
   };
   const verificationCame = (roomId: string, event: MatrixEvent): void => {
     tellVerification(roomId, event).catch((error: unknown) =>
@@ -268,14 +269,17 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     async encrypt(roomId, type, content) {
       if (!rooms.encryptionOf(roomId) || SENT_IN_THE_CLEAR.has(type)) return { type, content };
       await register(roomId);
-      const [opened, { MatrixEvent: SdkEvent }] = await Promise.all([crypto(), sdk()]);
-      const event = new SdkEvent({ type, content, room_id: roomId, sender: userId } as never);
+      const opened = await crypto();
+      let encrypted = { type, content };
+      const event = standInForOutgoing(roomId, type, content, (type, content) => {
+        encrypted = { type, content };
+      });
       try {
         await opened.encryptEvent(event, standInFor(roomId, rooms, loadMembers));
       } catch (error) {
         throw isRequestFailure(error) ? homeserverError(error) : error;
       }
-      return { type: event.getWireType(), content: event.getWireContent() };
+      return encrypted;
     },
 
     async takeKeys(answer, whole) {

@@ -1,7 +1,7 @@
-import type { MatrixClient } from "matrix-js-sdk";
+import type { SdkClient } from "../session/sdk-client.ts";
 import { isDamage } from "../storage/database.ts";
 import { IDBFactory, installIndexedDb } from "../storage/indexed-db/factory.ts";
-import { sdkCrypto } from "./sdk-crypto.ts";
+import type { SdkCrypto } from "./sdk-crypto.ts";
 
 export interface DeviceKeysOptions {
   readonly file: string;
@@ -17,17 +17,23 @@ export interface DeviceKeysOptions {
 let lastOpening: Promise<unknown> = Promise.resolve();
 
 /** The library looks for its IndexedDB in one global place while it opens, so two sessions must not open at once. */
-function inTurn(open: () => Promise<void>): Promise<void> {
+function inTurn<Opened>(open: () => Promise<Opened>): Promise<Opened> {
   const opening = lastOpening.then(open);
   lastOpening = opening.catch(() => {});
   return opening;
 }
 
+/** The encryption layer, and what closes the file that it works on. */
+interface OpenKeys {
+  readonly crypto: SdkCrypto;
+  readonly close: () => Promise<void>;
+}
+
 /**
- * Opens the encryption layer on the file in which the device's keys lie, and gives what closes the file. Where the keys are
- * not those that they were, the layer must not be used: nobody would know the device again.
+ * Opens the encryption layer on the file in which the device's keys lie. Where they are not those that they
+ * were, the layer must not be used: nobody would know the device again.
  */
-export async function openDeviceKeys(client: MatrixClient, options: DeviceKeysOptions): Promise<() => Promise<void>> {
+export async function openDeviceKeys(client: SdkClient, options: DeviceKeysOptions): Promise<OpenKeys> {
   const { file, storageKey, publicKey, onMade, onLost } = options;
   const { initAsync } = await import("@matrix-org/matrix-sdk-crypto-wasm");
   await initAsync();
@@ -44,14 +50,14 @@ export async function openDeviceKeys(client: MatrixClient, options: DeviceKeysOp
     throw error;
   }
   try {
-    await inTurn(() => {
+    const crypto = await inTurn(() => {
       installIndexedDb(factory);
-      return client.initRustCrypto({ cryptoDatabasePrefix: "talvero", storageKey });
+      return client.openCrypto("talvero", storageKey);
     });
-    const found = sdkCrypto(client).olmMachine.identityKeys.ed25519.toBase64();
+    const found = crypto.olmMachine.identityKeys.ed25519.toBase64();
     if (publicKey === undefined) onMade(found);
     else if (found !== publicKey) throw new Error("the device's keys are not those that it had");
-    return () => factory.close();
+    return { crypto, close: () => factory.close() };
   } catch (error) {
     await factory.close();
     // What the disk gives back without complaint and the layer can't read is gone, too.

@@ -1,7 +1,7 @@
 import type { KeysQueryRequest, OlmMachine } from "@matrix-org/matrix-sdk-crypto-wasm";
-import type { MatrixClient, MatrixEvent as SdkEvent } from "matrix-js-sdk";
 import type { CryptoEventHandlerMap } from "matrix-js-sdk/lib/crypto-api/CryptoEventHandlerMap.js";
 import type { CryptoApi } from "matrix-js-sdk/lib/crypto-api/index.js";
+import type { Content } from "../matrix-event.ts";
 
 /** What the encryption layer asks of a room. */
 export interface RoomStandIn {
@@ -11,6 +11,31 @@ export interface RoomStandIn {
   shouldEncryptForInvitedMembers(): boolean;
   getHistoryVisibility(): string;
   getBlacklistUnverifiedDevices(): null;
+}
+
+/** What it asks of an event that is to be encrypted. */
+export interface OutgoingStandIn {
+  getRoomId(): string;
+  getType(): string;
+  getContent(): Content;
+  getTxnId(): undefined;
+  isState(): false;
+  makeEncrypted(type: string, content: Content): void;
+}
+
+/** What it asks of an event that came with a sync and can be read. */
+export interface IncomingStandIn {
+  getRoomId(): string;
+  getId(): string;
+  getType(): string;
+  getSender(): string;
+  getStateKey(): string | undefined;
+  getContent(): Content;
+  getTs(): number;
+  getUnsigned(): object;
+  isState(): boolean;
+  isEncrypted(): false;
+  isDecryptionFailure(): false;
 }
 
 export interface RoomMember {
@@ -33,14 +58,8 @@ export interface SdkCrypto extends CryptoApi {
   onRoomMembership(event: { getRoomId(): string }, member: RoomMember, oldMembership?: string): void;
   onSyncCompleted(state: object): void;
   markAllTrackedUsersAsDirty(): Promise<void>;
-  onLiveEventFromSync(event: SdkEvent): Promise<void>;
-  encryptEvent(event: SdkEvent, room: RoomStandIn): Promise<void>;
+  onLiveEventFromSync(event: IncomingStandIn): Promise<void>;
+  encryptEvent(event: OutgoingStandIn, room: RoomStandIn): Promise<void>;
   on<Name extends keyof CryptoEventHandlerMap>(event: Name, listener: CryptoEventHandlerMap[Name]): this;
   stop(): void;
-}
-
-export function sdkCrypto(client: MatrixClient): SdkCrypto {
-  const crypto = client.getCrypto();
-  if (!crypto) throw new Error("the encryption is not open");
-  return crypto as unknown as SdkCrypto;
 }

@@ -1,11 +1,11 @@
 import { AsyncLocalStorage } from "node:async_hooks";
-import type { ICreateClientOpts, MatrixClient } from "matrix-js-sdk";
+import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { number, record, text } from "../matrix-event.ts";
 import { readUploaded } from "./answers.ts";
 import type { Query, Transport } from "./homeserver.ts";
 import { HomeserverError, type Refusal } from "./homeserver-error.ts";
 import { Network } from "./network.ts";
-import { SDK_LOG, sdk } from "./sdk.ts";
+import { type SdkClient, sdkClient } from "./sdk-client.ts";
 
 /** What signs the session's requests. */
 export interface Tokens {
@@ -24,16 +24,16 @@ interface ConnectionOptions {
   readonly onTokens?: (tokens: Tokens) => Promise<void>;
   /** The homeserver does not know the session any more; `soft` when the reader may sign in to it again. */
   readonly onLoggedOut?: (soft: boolean) => void;
-  readonly cryptoCallbacks?: ICreateClientOpts["cryptoCallbacks"];
+  readonly cryptoCallbacks?: CryptoCallbacks;
   readonly network?: Network;
 }
 
 /**
- * The line to one homeserver. The SDK's client stands behind it, made at the first request and never started; requests
- * of the encryption layer go the same way.
+ * The line to one homeserver. The SDK stands behind it and loads at the first request; requests of the encryption layer go
+ * the same way.
  */
 export interface Connection extends Transport {
-  client(): Promise<MatrixClient>;
+  client(): Promise<SdkClient>;
   /** Every call under way fails at once, and every later one, but those of the key backup. */
   endCalls(): void;
   /** Every call fails from now on. */
@@ -62,20 +62,19 @@ export function connect(options: ConnectionOptions): Connection {
   const { network = new Network() } = options;
   const calls = new AbortController();
   const all = new AbortController();
-  let made: Promise<MatrixClient> | undefined;
+  let made: Promise<SdkClient> | undefined;
 
   /** Who wants to hear how an upload goes, by its bytes. */
   const uploads = new WeakMap<Uint8Array, (bytes: number) => void>();
 
-  const client = (): Promise<MatrixClient> => {
+  const client = (): Promise<SdkClient> => {
     made ??= make();
     return made;
   };
 
-  const make = async (): Promise<MatrixClient> => {
-    const { createClient, HttpApiEvent } = await sdk();
+  const make = (): Promise<SdkClient> => {
     const { tokens, onTokens } = options;
-    const client = createClient({
+    return sdkClient({
       baseUrl: options.baseUrl,
       ...(options.userId === undefined ? {} : { userId: options.userId }),
       ...(options.deviceId === undefined ? {} : { deviceId: options.deviceId }),
@@ -86,9 +85,7 @@ export function connect(options: ConnectionOptions): Connection {
         ? { onTokenRefresh: ({ accessToken, refreshToken }) => onTokens({ accessToken, refreshToken }) }
         : {}),
       ...(options.cryptoCallbacks ? { cryptoCallbacks: options.cryptoCallbacks } : {}),
-      useAuthorizationHeader: true,
-      disableVoip: true,
-      logger: SDK_LOG,
+      onLoggedOut: (soft) => options.onLoggedOut?.(soft),
       fetchFn: async (resource, init) => {
         const { pathname } = new URL(String(resource));
         const ends = [all.signal];
@@ -128,8 +125,6 @@ export function connect(options: ConnectionOptions): Connection {
         }
       },
     });
-    client.on(HttpApiEvent.SessionLoggedOut, (error) => options.onLoggedOut?.(error.data.soft_logout === true));
-    return client;
   };
 
   const send: Transport["request"] = async (method, path, { query, body, prefix, timeoutMs, signal } = {}) => {

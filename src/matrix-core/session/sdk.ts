@@ -2,7 +2,7 @@ import { Logger } from "../../shared/log.ts";
 
 const log = new Logger("matrix-core/session/sdk");
 
-type Sdk = typeof import("matrix-js-sdk");
+type Sdk = typeof import("./sdk-parts.ts");
 
 let loading: Promise<Sdk> | undefined;
 
@@ -18,7 +18,7 @@ async function load(): Promise<Sdk> {
   const root = logger as unknown as { methodFactory: () => () => void; rebuild: () => void };
   root.methodFactory = () => () => {};
   root.rebuild();
-  return import("matrix-js-sdk");
+  return import("./sdk-parts.ts");
 }
 
 /** The SDK's own log at its warnings, without the details that it adds: they may hold ids of keys, or tokens. */

@@ -1,0 +1,83 @@
+import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
+import type { IHttpOpts, MatrixHttpApi } from "matrix-js-sdk/lib/http-api/index.js";
+import type { ValidatedAuthMetadata } from "matrix-js-sdk/lib/oauth/index.js";
+import type { ServerSideSecretStorage } from "matrix-js-sdk/lib/secret-storage.js";
+import { present } from "../../shared/core-port/present.ts";
+import type { SdkCrypto } from "../crypto/sdk-crypto.ts";
+import { SDK_LOG, sdk } from "./sdk.ts";
+
+interface SdkClientOptions extends Pick<IHttpOpts, "accessToken" | "refreshToken" | "onTokenRefresh"> {
+  readonly baseUrl: string;
+  readonly userId?: string;
+  readonly deviceId?: string;
+  readonly oauthClientId?: string;
+  readonly fetchFn: typeof fetch;
+  readonly cryptoCallbacks?: CryptoCallbacks;
+  readonly onLoggedOut: (soft: boolean) => void;
+}
+
+/** What the core needs of the SDK for one homeserver, and nothing that follows rooms. */
+export interface SdkClient {
+  readonly http: MatrixHttpApi<IHttpOpts & { onlyData: true }>;
+  readonly secretStorage: ServerSideSecretStorage;
+  /** How the homeserver signs people in by the browser; fails where it doesn't. */
+  getAuthMetadata(): Promise<ValidatedAuthMetadata>;
+  /** Opens the encryption layer on the global IndexedDB; `storageKey` seals what lies there. */
+  openCrypto(storePrefix: string, storageKey: Uint8Array): Promise<SdkCrypto>;
+}
+
+/** Makes the line of one homeserver; the SDK loads for it when nothing has needed it yet. */
+export async function sdkClient(options: SdkClientOptions): Promise<SdkClient> {
+  const { userId = "", deviceId, oauthClientId, onLoggedOut, cryptoCallbacks = {}, ...connection } = options;
+  const { initRustCrypto, isValidAuthMetadata, MatrixHttpApi, retryNetworkOperation, ServerSideSecretStorageImpl } =
+    await sdk();
+
+  const getAuthMetadata = async (): Promise<ValidatedAuthMetadata> => {
+    const metadata = await http.request<unknown>("GET" as never, "/auth_metadata", undefined, undefined, {
+      prefix: "/_matrix/client/v1",
+    });
+    if (!isValidAuthMetadata(metadata)) throw new Error("the homeserver's sign-in by the browser is not complete");
+    return metadata;
+  };
+  const listener = {
+    emit(event: string, error: { readonly data?: { readonly soft_logout?: unknown } }): void {
+      if (event === "Session.logged_out") onLoggedOut(error.data?.soft_logout === true);
+    },
+  };
+  const http = new MatrixHttpApi(listener as never, {
+    ...connection,
+    ...(oauthClientId === undefined ? {} : { oauth2ClientConfig: present({ clientId: oauthClientId, deviceId }) }),
+    authMetadataCallback: getAuthMetadata,
+    prefix: "/_matrix/client/v3",
+    onlyData: true,
+    useAuthorizationHeader: true,
+    logger: SDK_LOG,
+  });
+
+  const pathOf = (type: string): string =>
+    `/user/${encodeURIComponent(userId)}/account_data/${encodeURIComponent(type)}`;
+  const accountData = {
+    async getAccountDataFromServer(type: string): Promise<unknown> {
+      try {
+        return await http.authedRequest("GET" as never, pathOf(type));
+      } catch (error) {
+        if ((error as { readonly errcode?: unknown }).errcode === "M_NOT_FOUND") return null;
+        throw error;
+      }
+    },
+    setAccountData: (type: string, content: object): Promise<object> =>
+      retryNetworkOperation(5, () => http.authedRequest<object>("PUT" as never, pathOf(type), undefined, content)),
+  };
+  const secretStorage = new ServerSideSecretStorageImpl(accountData as never, cryptoCallbacks);
+
+  return {
+    http,
+    secretStorage,
+    getAuthMetadata,
+    async openCrypto(storePrefix, storeKey) {
+      if (deviceId === undefined) throw new Error("nobody is signed in on this line");
+      const shared = { logger: SDK_LOG, http, userId, deviceId, secretStorage, cryptoCallbacks };
+      return (await initRustCrypto({ ...shared, storePrefix, storeKey })) as unknown as SdkCrypto;
+    },
+  };
+}

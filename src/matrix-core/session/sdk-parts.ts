@@ -1,0 +1,8 @@
+/**
+ * The parts of the Matrix SDK that the core uses. Its own client, with calls, timelines and all that it keeps of rooms, is
+ * four fifths of it, and stays out of the build and of the memory: import nothing of the SDK but from here, types apart.
+ */
+export { MatrixHttpApi, retryNetworkOperation } from "matrix-js-sdk/lib/http-api/index.js";
+export { isValidAuthMetadata, OAuth2 } from "matrix-js-sdk/lib/oauth/index.js";
+export { initRustCrypto } from "matrix-js-sdk/lib/rust-crypto/index.js";
+export { ServerSideSecretStorageImpl } from "matrix-js-sdk/lib/secret-storage.js";
