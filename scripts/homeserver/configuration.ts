@@ -25,6 +25,7 @@ room_list_publication_rules: [{ action: allow }]
 user_directory: { enabled: true, search_all_users: true }
 presence: { enabled: true }
 allow_public_rooms_without_auth: true
+app_service_config_files: ["${folder}/chronicle.yaml"]
 rc_message: ${UNLIMITED}
 rc_registration: ${UNLIMITED}
 rc_registration_token_validity: ${UNLIMITED}
@@ -43,6 +44,16 @@ rc_delayed_event_mgmt: ${UNLIMITED}
 rc_reports: ${UNLIMITED}
 `;
 }
+
+/** Lets tests say things at a time in the past, as accounts whose names begin with "elder". */
+export const CHRONICLE = `id: chronicle
+url: null
+as_token: chronicle
+hs_token: chronicle
+sender_localpart: chronicle
+rate_limited: false
+namespaces: { users: [{ exclusive: false, regex: "@elder-.*" }], rooms: [], aliases: [] }
+`;
 
 export const LOG_CONFIGURATION = `version: 1
 formatters: { plain: { format: "%(asctime)s %(levelname)s %(name)s %(message)s" } }

@@ -10,7 +10,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import { configuration, LOG_CONFIGURATION } from "./configuration.ts";
+import { CHRONICLE, configuration, LOG_CONFIGURATION } from "./configuration.ts";
 
 const CACHE = join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "talvero", "homeserver");
 const TREE = join(CACHE, "tree");
@@ -113,6 +113,7 @@ export async function startHomeserver(): Promise<Homeserver> {
   mkdirSync(data, { recursive: true });
   writeFileSync(join(data, "signing.key"), `ed25519 a_test ${randomBytes(32).toString("base64").replace(/=+$/, "")}\n`);
   writeFileSync(join(data, "log.yaml"), LOG_CONFIGURATION);
+  writeFileSync(join(data, "chronicle.yaml"), CHRONICLE);
   writeFileSync(join(data, "homeserver.yaml"), configuration(inside, port));
   const output = openSync(join(data, "output.log"), "w");
   const python = ["/usr/bin/python3", "-m", "synapse.app.homeserver", "-c", `${inside}/homeserver.yaml`];

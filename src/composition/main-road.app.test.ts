@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import sharp from "sharp";
 import { afterEach, beforeEach, expect, inject, it } from "vitest";
 import { signIn } from "../testing/sign-in.ts";
+import { choose, messageBox, say, shows } from "../testing/talking.ts";
 import { openTwoPeople, type TwoPeople, untilListed } from "../testing/two-people.ts";
 
 let two: TwoPeople;
@@ -10,18 +11,7 @@ beforeEach(async () => {
 });
 afterEach(() => two.close());
 
-const boxOf = (page: Page) => page.getByRole("textbox", { name: /^Message/ });
-const say = async (page: Page, text: string): Promise<void> => {
-  await boxOf(page).last().click();
-  await page.keyboard.type(text);
-  await page.keyboard.press("Enter");
-};
-const shows = (page: Page, text: string) => page.getByText(text, { exact: true }).last().waitFor();
 const drawn = (page: Page, name: string) => page.getByRole("img", { name }).and(page.locator("[data-picture=Loaded]"));
-const choose = async (page: Page, text: string, entry: string): Promise<void> => {
-  await page.getByText(text, { exact: true }).first().click({ button: "right" });
-  await page.getByRole("menuitem", { name: entry }).click();
-};
 const accept = (page: Page, name: string) =>
   page.getByRole("listitem", { name }).getByRole("button", { name: "Accept" }).click();
 
@@ -69,7 +59,7 @@ it("brings two new people from signing in to a talk that outlives a closed app a
     .toBuffer();
   await emils.locator("input[type=file]").first().setInputFiles({ name: "boat.png", mimeType: "image/png", buffer });
   await emils.getByText("boat.png").waitFor();
-  await boxOf(emils).press("Enter");
+  await messageBox(emils).press("Enter");
   await drawn(noras, "boat.png").waitFor();
 
   await choose(emils, "Baking paper.", "Create Thread");

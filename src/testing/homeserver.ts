@@ -98,6 +98,14 @@ export class TestAccount {
     return this.send(roomId, "m.room.message", { msgtype: "m.text", body, ...more });
   }
 
+  /** Says something at a time in the past. The test homeserver lets those do so whose accounts begin with "elder". */
+  async sayAt(time: Date, roomId: string, body: string): Promise<void> {
+    this.#transactions += 1;
+    const path = `/rooms/${encodeURIComponent(roomId)}/send/m.room.message/test-${this.#transactions}`;
+    const asThen = new URLSearchParams({ user_id: this.userId, ts: `${time.getTime()}` });
+    await request(this.homeserver, "PUT", `${path}?${asThen}`, { msgtype: "m.text", body }, "chronicle");
+  }
+
   /** Says `count` things one after another, in their order: "message 1", "message 2" and so on. */
   async chatter(roomId: string, count: number, textOf = (number: number) => `message ${number}`): Promise<string[]> {
     const ids: string[] = [];
