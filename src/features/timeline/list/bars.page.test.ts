@@ -7,9 +7,10 @@ import { livelyAccount, people } from "../../../testing/stories.ts";
 const open = builtPages();
 
 test.each([
-  ["first", "New 0"],
-  ["last", "New 4"],
-])("the bars over a list leave the toolbar free of the %s message in view", async (_, text) => {
+  ["first", "New 0", "Whole"],
+  ["first", "New 0", "LastLine"],
+  ["last", "New 4", "Whole"],
+])("the bars over a list leave the toolbar free of the %s message in view, %s: %s", async (_, text, shown) => {
   const messages = (name: string) =>
     Array.from({ length: 150 }, (_, index) => message(people.priya, `${name} ${index}`, { canEdit: true }));
   const rows = [...messages("Old"), row("ReadMarker"), ...messages("New")];
@@ -24,7 +25,15 @@ test.each([
   await page.mouse.move(x + 100, y + 200);
   await page.mouse.wheel(0, 20);
   await page.getByRole("region", { name: "Older messages" }).waitFor();
-  await page.getByText(text, { exact: true }).hover();
+  const pointed = page.getByRole("listitem", { name: new RegExp(text) });
+  if (shown === "Whole") {
+    await pointed.getByText(text, { exact: true }).hover();
+  } else {
+    const { y: top = 0, height = 0 } = (await pointed.boundingBox()) ?? {};
+    await page.mouse.wheel(0, top + height - y - 30);
+    await expect.poll(async () => Math.round((await pointed.boundingBox())?.y ?? 0)).toBe(Math.round(y + 30 - height));
+    await page.mouse.move(x + 100, y + 27);
+  }
   const covered = await page.getByRole("toolbar", { name: "Message actions" }).evaluate(
     (toolbar) =>
       [...toolbar.querySelectorAll("button")].filter((button) => {
