@@ -56,6 +56,15 @@ test("the parts give way in the window's width without reaching out of the bar",
   await expect.poll(seen).toEqual({ files: true, field: 244, fits: true });
 });
 
+test("a narrow header tells the room's topic with its name", async () => {
+  const page = await openGallery("room-header", { width: 1000 });
+  const title = headerOf(page, "channel").getByRole("heading");
+  const topic = (await headerOf(page, "channel").getByRole("paragraph").textContent()) ?? "";
+  await page.setViewportSize({ width: 420, height: 700 });
+  await title.hover();
+  await expect.poll(() => page.getByRole("tooltip").textContent()).toBe(`${await title.textContent()}\n${topic}`);
+});
+
 test("the bell ticks the room's mode and tells when a change fails", async () => {
   const page = await openGallery("room-header");
   const bell = headerOf(page, "quiet").getByRole("button", { name: "Notification Settings" });

@@ -92,6 +92,15 @@ function buttonsOf({
   return [...ofRoom, standing].filter((button): button is HeaderButton => Boolean(button));
 }
 
+/** The least width of the topic's line, which its style holds. In less there is no topic. */
+const LEAST_TOPIC = 72;
+
+/** What the row has no room to say of a room: its topic, with the name that it belongs to, or the end of its name. */
+function unsaidOf({ displayName, topic }: RoomSummary, isNameCut: boolean, topicWidth: number): string | undefined {
+  if (topic && topicWidth < LEAST_TOPIC) return `${displayName}\n${topic}`;
+  return isNameCut ? displayName : undefined;
+}
+
 const wide = (width: number): CSSProperties => ({ width: `${width}px` });
 
 function HeaderBar(props: HeaderBarProps) {
@@ -104,6 +113,7 @@ function HeaderBar(props: HeaderBarProps) {
     buttons: buttons.map(({ kind }) => kind),
     field: Boolean(room && slots.search),
   });
+  const isTitleCut = widths.title < ownTitle;
   return (
     <header className={styles.bar}>
       <div ref={row} className={styles.row}>
@@ -111,10 +121,13 @@ function HeaderBar(props: HeaderBarProps) {
           <div
             key={`${room.roomId} ${room.displayName}`}
             ref={title}
-            style={widths.title < ownTitle ? wide(widths.title) : undefined}
+            style={isTitleCut ? wide(widths.title) : undefined}
             className={styles.title}
           >
-            <RoomTitle room={room} drawing={drawing} groupRights={groupRights} avatars={avatars} requests={requests} />
+            <RoomTitle
+              {...{ room, drawing, groupRights, avatars, requests }}
+              unsaid={unsaidOf(room, isTitleCut, widths.topic)}
+            />
           </div>
         )}
         <div className={styles.topicArea}>

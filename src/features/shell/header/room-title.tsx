@@ -21,19 +21,23 @@ interface TitleProps {
 interface RoomTitleProps extends TitleProps {
   readonly groupRights: ReadOf<RoomRights>;
   readonly requests: Pick<RoomRequests, "editGroup">;
+  /** What the header has no room to say of the room: the pointer finds it here. */
+  readonly unsaid?: string | undefined;
 }
 
 /** The open room's name. That of a group conversation which the reader may change leads to changing it. */
-export function RoomTitle({ room, drawing, groupRights, avatars, requests }: RoomTitleProps) {
+export function RoomTitle({ room, drawing, groupRights, avatars, requests, unsaid }: RoomTitleProps) {
   const isEditable = room.isGroupDm && groupRights !== "Reading" && mayEditGroup(groupRights);
   if (isEditable) {
     return <EditGroupPill room={room} avatars={avatars} requests={requests} />;
   }
   return (
-    <div className={styles.plain}>
-      <RoomMark room={room} drawing={drawing} avatars={avatars} />
-      <h1 className={styles.name}>{room.displayName}</h1>
-    </div>
+    <Tooltip text={unsaid ?? ""} placement="Above" shut={unsaid === undefined}>
+      <div className={styles.plain}>
+        <RoomMark room={room} drawing={drawing} avatars={avatars} />
+        <h1 className={styles.name}>{room.displayName}</h1>
+      </div>
+    </Tooltip>
   );
 }
 
