@@ -1,3 +1,4 @@
+import { nameInSentence } from "../../common/controls/name-in-sentence.ts";
 import type { TypingPerson } from "../../shared/core-port/people.ts";
 
 interface TypingPiece {
@@ -6,7 +7,7 @@ interface TypingPiece {
   readonly name: boolean;
 }
 
-const nameOf = ({ name }: TypingPerson): TypingPiece => ({ text: name, name: true });
+const nameOf = ({ name }: TypingPerson): TypingPiece => ({ text: nameInSentence(name), name: true });
 const words = (text: string): TypingPiece => ({ text, name: false });
 
 /** The words on the people who are typing; none for nobody. */

@@ -95,12 +95,15 @@ it("takes no press on its scroll bar for one beside the dialogue", async () => {
   expect(await dialogs(page)).toHaveLength(1);
 });
 
-it("shows a question with its answers in a low window, however long the message is that it asks about", async () => {
+it.each([
+  ["message", "Delete long message", "Delete"],
+  ["name", "Leave long name", "Leave group"],
+])("shows a question with its answers in a low window, however long the %s in it is", async (_, opener, answer) => {
   const page = await open("dialogs", { height: 400 });
-  await press(page, "Delete long message");
+  await press(page, opener);
   const question = page.getByRole("dialog");
   expect(await question.evaluate((overlay) => overlay.scrollHeight - overlay.clientHeight)).toBe(0);
-  expect(await focusedName(page)).toBe("Delete");
+  expect(await focusedName(page)).toBe(answer);
 });
 
 it("leads Tab through a text that scrolls, also where it holds nothing to press", async () => {

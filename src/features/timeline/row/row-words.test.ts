@@ -10,6 +10,7 @@ test.each([
   [["Ada", "Ben", "Cy", "Di"], 4, "reacted by Ada, Ben, Cy and 1 other"],
   [["Ada", "Ben"], 5, "reacted by Ada, Ben and 3 others"],
   [["Ada", "Ben"], 1, "reacted by Ada and Ben"],
+  [["😀".repeat(100), "Ben"], 2, `reacted by ${"😀".repeat(48)}… and Ben`],
   [[], 1, "reacted by 1 person"],
   [[], 3, "reacted by 3 people"],
 ])("%j of %i", (names, count, text) => {
@@ -19,6 +20,7 @@ test.each([
 test.each<[SystemChange, string]>([
   [{ kind: "Joined", member: "Ben" }, "Ben joined."],
   [{ kind: "Joined" }, " joined."],
+  [{ kind: "Invited", member: "W".repeat(250) }, `Ada invited ${"W".repeat(48)}….`],
   [{ kind: "Removed", member: "Ben" }, "Ada removed Ben."],
   [{ kind: "Renamed", name: "seeds" }, "Ada changed the channel name: seeds"],
   [{ kind: "Renamed", name: "" }, "Ada removed the channel name."],

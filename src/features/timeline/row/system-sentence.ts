@@ -1,4 +1,5 @@
 import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
+import { nameInSentence } from "../../../common/controls/name-in-sentence.ts";
 import type { SystemChange } from "../../../shared/core-port/messages.ts";
 
 interface SystemSentence {
@@ -14,8 +15,11 @@ const CAME = { icon: "ArrowRight", tone: "Success" } as const;
 const WENT = { icon: "ArrowLeft", tone: "Danger" } as const;
 const CHANGED = { icon: "PencilSimple", tone: "Muted" } as const;
 
-/** A change to the room in words; `actor` made it. */
-export function systemSentence({ kind, member = "", name, topic }: SystemChange, actor: string): SystemSentence {
+/** A change to the room in words; `sender` made it. */
+export function systemSentence(change: SystemChange, sender: string): SystemSentence {
+  const { kind, name, topic } = change;
+  const member = nameInSentence(change.member ?? "");
+  const actor = nameInSentence(sender);
   switch (kind) {
     case "Joined":
       return { name: member, sentence: " joined.", ...CAME };

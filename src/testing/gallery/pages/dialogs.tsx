@@ -27,6 +27,8 @@ const LEAVE: ConfirmationQuestion = {
   danger: true,
 };
 
+const LEAVE_LONG_NAME: ConfirmationQuestion = { ...LEAVE, text: `Leave ${"Weekend walkers ".repeat(60)}?` };
+
 const PIN: ConfirmationQuestion = {
   title: "Pin it. Pin it good.",
   text: "Pin this message to the current room?",
@@ -85,6 +87,9 @@ function Contents() {
       <Stand title="Questions">
         <Button kind="Secondary" type="button" onClick={() => ask(LEAVE)}>
           Leave
+        </Button>
+        <Button kind="Secondary" type="button" onClick={() => ask(LEAVE_LONG_NAME)}>
+          Leave long name
         </Button>
         <Button kind="Secondary" type="button" onClick={() => ask(PIN)}>
           Pin
