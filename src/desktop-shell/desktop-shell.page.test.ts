@@ -112,6 +112,12 @@ afterAll(async () => {
   await run?.close();
 });
 
+it("takes back a zoom that the engine was quicker with than the page, also before any was chosen", async () => {
+  await run.desktop.run("xdotool", "mousemove", "500", "400", "click", "1", "sleep", "0.2");
+  await run.desktop.run("xdotool", "keydown", "ctrl", "click", "4", "keyup", "ctrl", "sleep", "0.5");
+  await until("the page's own zoom", async () => (await inPage("zoom")) === 1);
+});
+
 it("gives the page its bridge object, and nothing else of the main process", async () => {
   expect(await inPage("bridge")).toEqual({
     platform: "Linux",

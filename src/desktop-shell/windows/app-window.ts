@@ -403,6 +403,13 @@ export class ShellWindow implements AppWindow {
       case "Started":
       case "Resized":
         this.#started.resolve();
+        // Before it is told another one, the page keeps the zoom that it had last.
+        if (event.kind === "Started") {
+          void this.#do(async (opened) => {
+            const zoom = await this.#readZoom(opened);
+            this.#zoomFactor ??= zoom;
+          });
+        }
         if (event.pixelRatio !== this.#pixelRatio) {
           this.#pixelRatio = event.pixelRatio;
           void this.#do((opened) => this.#takePixelRatio(opened, event.pixelRatio));
