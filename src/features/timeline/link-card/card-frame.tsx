@@ -21,7 +21,12 @@ interface CardFrameProps {
 export function CardFrame({ preview, isShown, onOpen, onRemove, children }: CardFrameProps) {
   const { url, siteName, author, title, description, themeColour } = preview;
   return (
-    <div role="group" aria-label="Link preview" hidden={!isShown} className={styles.card}>
+    <div
+      role="group"
+      aria-label="Link preview"
+      hidden={!isShown}
+      className={classNames(styles.card, onRemove && styles.removable)}
+    >
       <div className={styles.bar} style={{ backgroundColor: themeColour }} />
       <div className={styles.body}>
         {siteName && <p className={styles.site}>{siteName}</p>}
