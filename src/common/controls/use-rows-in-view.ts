@@ -1,8 +1,9 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
 import { flushSync } from "react-dom";
+import { useLatest } from "./use-latest.ts";
 
 /** Rows from the first to the one before `to`. */
-interface RowRange {
+export interface RowRange {
   readonly from: number;
   readonly to: number;
 }
@@ -21,44 +22,48 @@ export function rowsNear(first: number, height: number): RowRange {
   };
 }
 
-/** The places of the rows of a group that are drawn: those in the range, and the one that Tab reaches. */
-export function drawnRows(count: number, { from, to }: RowRange, stop: number): readonly number[] {
+/** The places of those of `count` rows that are drawn, in order: the ones in the range, and those that always are. */
+export function drawnRows(count: number, { from, to }: RowRange, ...always: readonly number[]): readonly number[] {
   const [first, end] = [Math.min(Math.max(from, 0), count), Math.min(Math.max(to, 0), count)];
-  const rows = Array.from({ length: Math.max(0, end - first) }, (_, index) => first + index);
-  if (stop < 0 || stop >= count || rows.includes(stop)) return rows;
-  return stop < first ? [stop, ...rows] : [...rows, stop];
+  const rows = new Set(Array.from({ length: Math.max(0, end - first) }, (_, index) => first + index));
+  for (const index of always) if (index >= 0 && index < count) rows.add(index);
+  return [...rows].sort((one, other) => one - other);
 }
 
 /**
- * Follows which rows of a long list are near the view. All its rows are equally high, whatever that height is; `count`
- * of them make up `list`, which `scroller` scrolls.
+ * Follows which rows of a long list are near the view of `scroller`. `rowAt` gives how many rows of `list` stand in so
+ * many of its pixels from the top; as long as it is missing, none is near.
  */
 export function useRowsInView(
   scroller: RefObject<HTMLElement | null>,
   list: RefObject<HTMLElement | null>,
-  count: number,
+  rowAt: ((list: HTMLElement, pixels: number) => number) | undefined,
 ): RowRange {
   const [range, setRange] = useState(NO_ROWS);
-  useLayoutEffect(() => {
+  const isReady = rowAt !== undefined;
+  const read = useLatest((): void => {
     const [view, rows] = [scroller.current, list.current];
-    if (!view || !rows || count === 0) return;
-    const read = (): void => {
-      const rowHeight = rows.offsetHeight / count;
-      const first = (view.getBoundingClientRect().top - rows.getBoundingClientRect().top) / rowHeight;
-      const next = rowsNear(first, view.clientHeight / rowHeight);
-      setRange((before) => (before.from === next.from && before.to === next.to ? before : next));
-    };
+    if (!view || !rows || !rowAt) return;
+    const top = view.getBoundingClientRect().top - rows.getBoundingClientRect().top;
+    const first = rowAt(rows, top);
+    const next = rowsNear(first, rowAt(rows, top + view.clientHeight) - first);
+    setRange((before) => (before.from === next.from && before.to === next.to ? before : next));
+  });
+  useLayoutEffect(() => {
+    const view = scroller.current;
+    if (!view || !isReady) return;
     read();
     // In the same frame: a list that is thrown far would show a gap before its rows.
-    const scrolled = (): void => flushSync(read);
-    const resizes = new ResizeObserver(read);
+    const readAtOnce = (): void => flushSync(read);
+    const resizes = new ResizeObserver(readAtOnce);
     resizes.observe(view);
-    resizes.observe(rows);
-    view.addEventListener("scroll", scrolled, { passive: true });
+    // Whatever stands over the list moves it too.
+    if (view.firstElementChild) resizes.observe(view.firstElementChild);
+    view.addEventListener("scroll", readAtOnce, { passive: true });
     return () => {
       resizes.disconnect();
-      view.removeEventListener("scroll", scrolled);
+      view.removeEventListener("scroll", readAtOnce);
     };
-  }, [scroller, list, count]);
+  }, [scroller, isReady, read]);
   return range;
 }

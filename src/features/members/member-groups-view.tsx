@@ -1,16 +1,16 @@
 import { type RefObject, useId, useMemo, useRef } from "react";
 import { countedHeading } from "../../common/controls/counted-heading.ts";
+import { useRovingFocus } from "../../common/controls/focus/roving-focus.ts";
 import { customStatusText } from "../../common/controls/people/own-status.ts";
 import { personCustomStatus, personDot } from "../../common/controls/people/presence-dots.ts";
 import { nameColouringIn } from "../../common/controls/room-drawing.ts";
+import { drawnRows, useRowsInView } from "../../common/controls/use-rows-in-view.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { MemberGroups, Role } from "../../shared/core-port/people.ts";
 import styles from "./member-list.module.css";
 import { type MemberActions, MemberRow } from "./member-row.tsx";
-import { useMemberFocus } from "./use-member-focus.ts";
-import { drawnRows, useRowsInView } from "./use-rows-in-view.ts";
 
 const ROLE_WORDS: Readonly<Record<Role, string>> = {
   Admin: "Admins",
@@ -35,11 +35,17 @@ export function MemberGroupsView({ list, core, avatars, actions, scroller }: Mem
   const { isDirect, groups } = list;
   const people = useStore(core.presence);
   const own = useStore(core.ownStatus);
-  const everybody = useMemo(() => groups.flatMap(({ members }) => members), [groups]);
+  const everybody = useMemo(() => groups.flatMap(({ members }) => members.map(({ userId }) => userId)), [groups]);
   const id = useId();
   const column = useRef<HTMLDivElement>(null);
-  const near = useRowsInView(scroller, column, groups.length + everybody.length);
-  const { stop, focused, onKeyDown } = useMemberFocus(everybody);
+  const count = groups.length + everybody.length;
+  const near = useRowsInView(
+    scroller,
+    column,
+    count > 0 ? ({ offsetHeight }, pixels) => (pixels / offsetHeight) * count : undefined,
+  );
+  const roving = useRovingFocus(everybody);
+  const stop = everybody.indexOf(roving.stop ?? "");
   const colouring = nameColouringIn({ isDm: isDirect });
 
   const drawn = groups.map(({ role, members }, place) => {
@@ -68,7 +74,7 @@ export function MemberGroupsView({ list, core, avatars, actions, scroller }: Mem
                   dot={personDot(member, people, own)}
                   line={custom && customStatusText(custom)}
                   tabStop={before + index === stop}
-                  onFocused={focused}
+                  onFocused={roving.focused}
                 />
               )
             );
@@ -79,7 +85,7 @@ export function MemberGroupsView({ list, core, avatars, actions, scroller }: Mem
   });
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the rows in it.
-    <div ref={column} onKeyDown={onKeyDown} className={styles.groups}>
+    <div ref={column} onKeyDown={roving.onKeyDown} className={styles.groups}>
       {drawn}
     </div>
   );

@@ -5,6 +5,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import { drawnSince, notesDrawings, subjectsOf } from "../../testing/drawings.ts";
 import { person, room, space } from "../../testing/records.ts";
 import { livelyAccount } from "../../testing/stories.ts";
+import { focusedName } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 
@@ -32,9 +33,8 @@ test("in long lists a change draws only what shows it, and only the open room's 
   const shown = { kind: "Space", spaceId: home.spaceId } as const;
   const core = livelyAccount({ shown, room: open }).starts("rail", rail).starts("spaceTree", tree);
   const page = await openPage(core, { prepare: notesDrawings });
-  // Roles and names of a thousand rows take long to work out.
   const row = (name: string) => page.locator(`button[aria-label="${name}"]`);
-  await row("room-999").waitFor({ state: "attached" });
+  await row("room-9").waitFor();
   await vi.waitFor(async () => expect(await drawn(page)).toEqual({ rows: [], entries: [] }));
   const asked = new Set(core.sent("roomCapabilities").map(([roomId]) => roomId));
   expect(asked).toEqual(new Set([home.spaceId, open.roomId]));
@@ -58,4 +58,43 @@ test("in long lists a change draws only what shows it, and only the open room's 
   await row("room-9").dispatchEvent("click");
   await vi.waitFor(async () => expect(await row("room-9").getAttribute("aria-current")).toBe("page"));
   expect(new Set((await drawn(page)).rows)).toEqual(new Set(["room-7", "room-9"]));
+});
+
+test("of a thousand rooms those near the view are drawn, and scrolling and the keyboard reach them all", async () => {
+  // Bridged rooms are drawn as conversations, whose rows are higher.
+  const mixed = rooms.map((each, index) => ({ ...each, isBridged: index % 7 === 0 && index < 400 }));
+  const opened = mixed[600] ?? open;
+  const core = livelyAccount({ shown: { kind: "Rooms" }, room: opened })
+    .answers("roomsPlacement", "Server")
+    .starts("roomsByName", [{ kind: "Reset", values: mixed }]);
+  const page = await openPage(core);
+  const list = page.getByRole("list", { name: "Rooms" });
+  const row = (name: string) => list.getByRole("button", { name, exact: true });
+  const isInView = (name: string) =>
+    row(name).evaluate((each) => document.elementsFromPoint(160, each.getBoundingClientRect().y + 9).includes(each));
+  await vi.waitFor(async () => expect(await isInView("room-600")).toBe(true));
+  expect(await list.getByRole("listitem").count()).toBeLessThan(70);
+
+  await row("room-600").focus();
+  for (const [key, name] of [
+    ["ArrowUp", "room-599"],
+    ["End", "room-999"],
+    ["ArrowUp", "room-998"],
+    ["Home", "room-0"],
+  ] as const) {
+    await page.keyboard.press(key);
+    expect(await focusedName(page)).toBe(name);
+    expect(await isInView(name)).toBe(true);
+  }
+  const height = () => list.evaluate((each) => each.getBoundingClientRect().height);
+  const whole = await height();
+  const scroller = page.locator("[data-bar]", { has: list });
+  /** The row at the middle of the list's view, or just below where two of them meet there. */
+  const inMiddle = () =>
+    page.evaluate(() => [398, 402].map((y) => document.elementFromPoint(160, y)?.closest("li button")?.ariaLabel));
+  for (let top = 0; top < whole; top += 5000) {
+    await scroller.evaluate((area, to) => area.scrollTo(0, to), top);
+    await vi.waitFor(async () => expect((await inMiddle()).join()).toContain("room-"));
+    expect(await height()).toBe(whole);
+  }
 });

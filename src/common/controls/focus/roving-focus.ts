@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useCallback, useState } from "react";
+import { flushSync } from "react-dom";
 
 const ITEM = "data-roving-item";
 
@@ -40,27 +41,34 @@ export function rovingItemProps(key: string, isStop: boolean, focused: (key: str
   return { tabIndex: isStop ? 0 : -1, onFocus: () => focused(key), [ITEM]: "" };
 }
 
+const stopIn = (container: Element | null) =>
+  container?.querySelector<HTMLElement>(`[${ITEM}][tabindex="0"]`) ?? undefined;
+
 /** Puts the focus on the tab stop of the roving list in `container`. */
 export function focusStop(container: Element | null): void {
-  container?.querySelector<HTMLElement>(`[${ITEM}][tabindex="0"]`)?.focus({ preventScroll: true });
+  stopIn(container)?.focus({ preventScroll: true });
 }
 
-function moveFocus(event: KeyboardEvent): void {
-  const { target, currentTarget } = event;
-  if (event.nativeEvent.isComposing || !(target instanceof Node)) return;
-  const items = [...currentTarget.querySelectorAll<HTMLElement>(`[${ITEM}]`)];
-  const index = items.findIndex((item) => item.contains(target));
-  if (index < 0) return;
-  const next = rovedIndex(index, event.key, items.length);
-  if (next === undefined) return;
-  event.preventDefault();
-  items[next]?.focus();
-}
-
-/** Makes a list one stop of the Tab order, within which the arrow keys, Home and End move the focus. */
+/**
+ * Makes a list one stop of the Tab order, within which the arrow keys, Home and End move the focus. The list draws the
+ * item of its stop wherever it is scrolled to, and may leave out others that are far from its view.
+ */
 export function useRovingFocus(keys: readonly string[]): RovingFocus {
   const [current, setCurrent] = useState<string>();
   const focused = useCallback((key: string) => setCurrent(key), []);
   const stop = current !== undefined && keys.includes(current) ? current : keys[0];
-  return { onKeyDown: moveFocus, stop, focused, itemProps: (key) => rovingItemProps(key, key === stop, focused) };
+  const onKeyDown = (event: KeyboardEvent): void => {
+    const { key, target, currentTarget, nativeEvent } = event;
+    if (event.defaultPrevented || nativeEvent.isComposing || !(target instanceof Element)) return;
+    if (stop === undefined || !currentTarget.contains(target.closest(`[${ITEM}]`))) return;
+    const next = rovedIndex(keys.indexOf(stop), key, keys.length);
+    if (next === undefined) return;
+    event.preventDefault();
+    flushSync(() => setCurrent(keys[next]));
+    focusStop(currentTarget);
+    const item = stopIn(currentTarget);
+    // The row's own margins tell what lies over the list's ends.
+    (item?.closest("li") ?? item)?.scrollIntoView({ block: "nearest" });
+  };
+  return { onKeyDown, stop, focused, itemProps: (key) => rovingItemProps(key, key === stop, focused) };
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useMemo, useState } from "react";
+import { type ReactNode, useId, useMemo, useRef, useState } from "react";
 import type { TargetBox } from "../../../common/controls/cards/placing.ts";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import type { WindowPoint } from "../../../common/controls/people/profile-host.ts";
@@ -38,6 +38,7 @@ export function ChannelList({ core, chosenPlace, avatars, clock, system, request
   const titleId = useId();
   const [menu, setMenu] = useState<OpenRowMenu>();
   const { onCloseDm, onLeaveGroup } = useConversationEnds(core, chosenPlace);
+  const scroller = useRef<HTMLDivElement>(null);
   const column = useMemo(
     () => ({
       presence: core.presence,
@@ -55,7 +56,7 @@ export function ChannelList({ core, chosenPlace, avatars, clock, system, request
     }),
     [core, chosenPlace, avatars, requests, onCloseDm, onLeaveGroup],
   );
-  const context = { ...column, chosenRoom: chosen?.roomId, menuRoom: menu?.room.roomId };
+  const context = { ...column, chosenRoom: chosen?.roomId, menuRoom: menu?.room.roomId, scroller };
   const place = chosen?.place;
   const showsFind = place?.kind === "Home" && slots.find !== undefined;
   return (
@@ -65,7 +66,7 @@ export function ChannelList({ core, chosenPlace, avatars, clock, system, request
       ) : (
         <TitleRow {...{ place, titleId, core, system, requests }} />
       )}
-      <ScrollArea bar="Thin" className={styles.list} contentClassName={styles.rows}>
+      <ScrollArea ref={scroller} bar="Thin" className={styles.list} contentClassName={styles.rows}>
         {place?.kind === "Home" && (
           <HomeList
             core={core}

@@ -11,7 +11,6 @@ import { HeadingPlus } from "./heading-plus.tsx";
 import styles from "./home-list.module.css";
 import { useHomeLists } from "./home-lists.ts";
 import { InvitationsSection } from "./invitations-section.tsx";
-import rows from "./rows-list.module.css";
 import { SectionHeading } from "./section-heading.tsx";
 
 const FRIENDS_ROW_KEY = "friends";
@@ -38,15 +37,17 @@ export function HomeList({ core, context, landLater, friendsSelected, onFriends,
       <SectionHeading words="Direct Messages">
         <HeadingPlus label="Create Message" pointerOnly={false} onClick={onNewMessage} />
       </SectionHeading>
-      <ul aria-label="Direct Messages" className={rows.rows}>
-        <RoomRows rooms={direct} list="Home" context={rowContext} drawn={roomDrawingIn(HOME, lists)} />
-      </ul>
+      <RoomRows
+        name="Direct Messages"
+        rooms={direct}
+        list="Home"
+        context={rowContext}
+        drawn={roomDrawingIn(HOME, lists)}
+      />
       {lists.homeRooms !== undefined && (
         <>
           <SectionHeading words="Rooms" />
-          <ul aria-label="Rooms" className={rows.rows}>
-            <RoomRows rooms={rooms} list="Home" context={rowContext} />
-          </ul>
+          <RoomRows name="Rooms" rooms={rooms} list="Home" context={rowContext} />
         </>
       )}
     </div>

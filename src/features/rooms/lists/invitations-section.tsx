@@ -15,7 +15,7 @@ import type { AvatarImages } from "../../../common/core/pictures/avatar-images.t
 import { useStore } from "../../../common/core/use-store.ts";
 import { acceptInvitation, answersUnderWay, askAndDecline } from "./invitation-answers.ts";
 import styles from "./invitations-section.module.css";
-import rows from "./rows-list.module.css";
+import rows from "../rows/room-rows.module.css";
 import { SectionHeading } from "./section-heading.tsx";
 
 interface InvitationsSectionProps {

@@ -3,7 +3,6 @@ import { useKeptFocus } from "../../../common/controls/focus/use-kept-focus.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { type ColumnContext, RoomRows } from "../rows/room-rows.tsx";
-import rows from "./rows-list.module.css";
 
 interface RoomsServerListProps {
   readonly core: Core;
@@ -16,8 +15,8 @@ export function RoomsServerList({ core, context }: RoomsServerListProps) {
   const roving = useRovingFocus(rooms.map(({ roomId }) => roomId));
   const keptFocus = useKeptFocus();
   return (
-    <ul ref={keptFocus} aria-label="Rooms" className={rows.rows} onKeyDown={roving.onKeyDown}>
-      <RoomRows rooms={rooms} list="Rooms" context={{ ...context, roving }} />
-    </ul>
+    <div ref={keptFocus} role="group" onKeyDown={roving.onKeyDown}>
+      <RoomRows name="Rooms" rooms={rooms} list="Rooms" context={{ ...context, roving }} />
+    </div>
   );
 }

@@ -15,7 +15,6 @@ import { CategoryHeading } from "./category-heading.tsx";
 import { CategoryMenu, type OpenCategoryMenu } from "./category-menu.tsx";
 import { JoinableRow } from "./joinable-row.tsx";
 import { useJoinableRows } from "./joining.ts";
-import rows from "./rows-list.module.css";
 import { headingKey, itemKeys } from "./space-items.ts";
 
 interface SpaceListProps {
@@ -97,11 +96,10 @@ interface ListedRoomsProps {
 function ListedRooms({ name, listing, context, editable, inviting, onJoin }: ListedRoomsProps) {
   const { stop, focused } = context.roving;
   return (
-    <ul aria-label={name} className={rows.rows}>
-      <RoomRows rooms={listing.rooms} list="Space" context={context} editable={editable} inviting={inviting} />
+    <RoomRows {...{ name, context, editable, inviting }} rooms={listing.rooms} list="Space">
       {listing.joinable.map((room) => (
         <JoinableRow key={room.roomId} room={room} tabStop={room.roomId === stop} onFocused={focused} onJoin={onJoin} />
       ))}
-    </ul>
+    </RoomRows>
   );
 }

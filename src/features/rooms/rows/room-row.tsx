@@ -40,6 +40,8 @@ export interface RoomRowProps {
   readonly onLeaveGroup: (room: RoomSummary) => void;
   readonly tabStop: boolean;
   readonly onFocused: (key: string) => void;
+  readonly number: number | undefined;
+  readonly count: number | undefined;
 }
 
 /** A room in a channel list. It is drawn again only when something that it shows has changed. */
@@ -73,6 +75,8 @@ export const RoomRow = memo(function RoomRow(props: RoomRowProps) {
       onInvite={inviting && mayInvite ? () => inviting.onInvite(room) : undefined}
       cross={crossOf(endMark, room, props.onCloseDm, props.onLeaveGroup)}
       onPointerEnter={inviting && (() => setEntries((count) => count + 1))}
+      number={props.number}
+      count={props.count}
     >
       {(mentions !== undefined || isPinned) && (
         <>

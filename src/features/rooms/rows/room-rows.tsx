@@ -1,4 +1,4 @@
-import { useDeferredValue } from "react";
+import { Fragment, type ReactElement, type RefObject, useRef } from "react";
 import type { RovingFocus } from "../../../common/controls/focus/roving-focus.ts";
 import { isConversation, type RoomDrawing } from "../../../common/controls/room-drawing.ts";
 import type { Core } from "../../../common/core/core.ts";
@@ -7,8 +7,10 @@ import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { conversationDot, conversationLine } from "./conversation-lines.ts";
 import { type Inviting, RoomRow, type RoomRowProps } from "./room-row.tsx";
-import { RowSpace } from "./row-frame.tsx";
+import styles from "./room-rows.module.css";
+import { RowSamples, type RowShape } from "./row-frame.tsx";
 import type { ListKind } from "./row-look.ts";
+import { useLongList } from "./use-long-list.ts";
 
 /** What the column hands to the rows of every list. Its functions stay the same from one drawing to the next. */
 export interface ColumnContext
@@ -18,6 +20,8 @@ export interface ColumnContext
   readonly chosenRoom?: RoomId | undefined;
   /** The room whose menu is open. */
   readonly menuRoom?: RoomId | undefined;
+  /** The element that scrolls the lists. */
+  readonly scroller: RefObject<HTMLElement | null>;
 }
 
 /** The same with the one tab stop of the list in which the rows stand. */
@@ -26,6 +30,7 @@ export interface RowContext extends ColumnContext {
 }
 
 interface RoomRowsProps {
+  readonly name: string;
   readonly rooms: readonly RoomSummary[];
   readonly list: ListKind;
   readonly context: RowContext;
@@ -33,42 +38,67 @@ interface RoomRowsProps {
   readonly editable?: ReadonlySet<RoomId> | undefined;
   readonly inviting?: Inviting | undefined;
   readonly drawn?: RoomDrawing | undefined;
+  /** Further rows below those of the rooms. */
+  readonly children?: readonly ReactElement[];
 }
 
-/** So many rows of a list are drawn at once, from its start and around the open room: more than any window shows. */
-const AT_ONCE = 50;
-
-/** The rows of rooms, in the order given. A long list draws those that may be in view first. */
-export function RoomRows({ rooms, list, context, editable, inviting, drawn = "ByRoom" }: RoomRowsProps) {
+/** A list of rooms, in the order given. Of a long one the rows near the view are drawn, the open room's and the tab stop. */
+export function RoomRows({
+  name,
+  rooms,
+  list,
+  context,
+  editable,
+  inviting,
+  drawn = "ByRoom",
+  children,
+}: RoomRowsProps) {
   const { avatars, onChoose, onMenu, onSettings, onCloseDm, onLeaveGroup, chosenRoom, menuRoom, roving } = context;
   const people = useStore(context.presence);
-  const drawnBefore = useDeferredValue(rooms.length, 0);
-  const open = rooms.findIndex(({ roomId }) => roomId === chosenRoom);
-  return rooms.map((room, index) => {
-    const { roomId } = room;
-    const asConversation = isConversation(room, drawn);
-    if (index >= drawnBefore + AT_ONCE && (open < 0 || Math.abs(index - open) > AT_ONCE))
-      return <RowSpace key={roomId} shape={asConversation ? "Conversation" : "Channel"} />;
-    return (
-      <RoomRow
-        key={roomId}
-        room={room}
-        list={list}
-        shape={asConversation ? "Conversation" : "Channel"}
-        dot={asConversation ? conversationDot(room, people) : undefined}
-        line={asConversation ? conversationLine(room, people) : undefined}
-        selected={roomId === chosenRoom}
-        menuOpen={roomId === menuRoom}
-        tabStop={roomId === roving.stop}
-        onFocused={roving.focused}
-        onSettings={editable?.has(roomId) ? onSettings : undefined}
-        inviting={inviting}
-        avatars={avatars}
-        onChoose={onChoose}
-        onMenu={onMenu}
-        onCloseDm={onCloseDm}
-        onLeaveGroup={onLeaveGroup}
-      />
-    );
-  });
+  const box = useRef<HTMLUListElement>(null);
+  const shapes = rooms.map((room): RowShape => (isConversation(room, drawn) ? "Conversation" : "Channel"));
+  const placeOf = (wanted: string | undefined): number => rooms.findIndex(({ roomId }) => roomId === wanted);
+  const open = placeOf(chosenRoom);
+  const always = [open, placeOf(roving.stop)];
+  const opened = open < 0 ? undefined : chosenRoom;
+  const { rows, rest, samples } = useLongList({ scroller: context.scroller, list: box, shapes, always, open: opened });
+  const count = samples && rooms.length + (children?.length ?? 0);
+  return (
+    <ul ref={box} aria-label={name} className={styles.rows}>
+      {samples && <RowSamples ref={samples} />}
+      {rows.map(({ index, space }) => {
+        const [room, shape] = [rooms[index], shapes[index]];
+        if (!room || !shape) return null;
+        const { roomId } = room;
+        const isTalk = shape === "Conversation";
+        return (
+          <Fragment key={roomId}>
+            {space > 0 && <li aria-hidden="true" style={{ height: space }} />}
+            <RoomRow
+              room={room}
+              list={list}
+              shape={shape}
+              dot={isTalk ? conversationDot(room, people) : undefined}
+              line={isTalk ? conversationLine(room, people) : undefined}
+              selected={roomId === chosenRoom}
+              menuOpen={roomId === menuRoom}
+              tabStop={roomId === roving.stop}
+              onFocused={roving.focused}
+              onSettings={editable?.has(roomId) ? onSettings : undefined}
+              inviting={inviting}
+              avatars={avatars}
+              onChoose={onChoose}
+              onMenu={onMenu}
+              onCloseDm={onCloseDm}
+              onLeaveGroup={onLeaveGroup}
+              number={count && index + 1}
+              count={count}
+            />
+          </Fragment>
+        );
+      })}
+      {rest > 0 && <li aria-hidden="true" style={{ height: rest }} />}
+      {children}
+    </ul>
+  );
 }

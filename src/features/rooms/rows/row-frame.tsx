@@ -1,4 +1,4 @@
-import { type FocusEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type FocusEvent, type ReactNode, type Ref, useState } from "react";
 import { IconButton } from "../../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../../common/controls/class-names.ts";
@@ -29,6 +29,9 @@ interface RowFrameProps {
   readonly onInvite?: (() => void) | undefined;
   readonly cross?: RowCross | undefined;
   readonly onPointerEnter?: (() => void) | undefined;
+  /** The row's number in its list and how many that has, given where some are left out. */
+  readonly number?: number | undefined;
+  readonly count?: number | undefined;
   /** The marks at the row's end. */
   readonly children?: ReactNode;
 }
@@ -45,11 +48,21 @@ const SHAPES: Readonly<Record<RowShape, string | undefined>> = {
   Channel: styles.channel,
 };
 
-/** The place of a row that is still to be drawn, as high as the row. */
-export function RowSpace({ shape }: { readonly shape: RowShape }) {
+interface RowSamplesProps {
+  readonly ref: Ref<HTMLLIElement>;
+}
+
+/** A conversation's row and a channel's, empty and out of sight, as high as every other. */
+export function RowSamples({ ref }: RowSamplesProps) {
   return (
-    <li aria-hidden="true" className={styles.item}>
-      <span className={classNames(styles.row, SHAPES[shape])}>&nbsp;</span>
+    <li ref={ref} aria-hidden="true" className={styles.samples}>
+      {[styles.conversation, styles.channel].map((shape) => (
+        <div key={shape} className={styles.sample}>
+          <div className={styles.item}>
+            <span className={classNames(styles.row, shape)}>&nbsp;</span>
+          </div>
+        </div>
+      ))}
     </li>
   );
 }
@@ -71,15 +84,11 @@ export function RowFrame({
   onInvite,
   cross,
   onPointerEnter,
+  number,
+  count,
   children,
 }: RowFrameProps) {
   const [holdsFocus, setHoldsFocus] = useState(false);
-  const item = useRef<HTMLLIElement>(null);
-  const isSelected = look.tone === "Selected";
-  // The room may have been opened from elsewhere, and stand far down its list.
-  useLayoutEffect(() => {
-    if (isSelected) item.current?.scrollIntoView({ block: "nearest" });
-  }, [isSelected]);
   const actions = Number(onInvite !== undefined) + Number(onSettings !== undefined);
   const button = (
     <button
@@ -87,7 +96,7 @@ export function RowFrame({
       type="button"
       aria-label={name}
       aria-description={state}
-      aria-current={isSelected ? "page" : undefined}
+      aria-current={look.tone === "Selected" ? "page" : undefined}
       className={classNames(styles.row, SHAPES[shape])}
       onClick={onClick}
       onContextMenu={contextMenuOf(onMenu)}
@@ -109,7 +118,8 @@ export function RowFrame({
   return (
     <li
       {...focusNotes}
-      ref={item}
+      aria-posinset={number}
+      aria-setsize={count}
       data-menu-open={menuOpen || undefined}
       className={classNames(
         styles.item,
