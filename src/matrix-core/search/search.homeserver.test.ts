@@ -1,8 +1,9 @@
 import { afterEach, expect, inject, test } from "vitest";
-import type { SearchResults } from "../../shared/core-port/reading.ts";
+import type { RoomFile, SearchResults } from "../../shared/core-port/reading.ts";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount } from "../../testing/homeserver.ts";
 import { followRoom } from "../../testing/open-messages.ts";
+import { latest } from "../../testing/plain-reader.ts";
 
 const folders: CoreFolder[] = [];
 afterEach(async () => {
@@ -65,5 +66,8 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
   const files = session.openRoomFiles(sealed);
   const page = await files.loadMore();
   expect(page).toMatchObject({ hasMore: false, files: [{ media: { filename: "rose.txt", kind: "File" } }] });
+  const news = latest<readonly RoomFile[]>((take) => session.followNewFiles(sealed, take));
+  await box.sendFiles([{ bytes, name: "tulip.txt", mimeType: "text/plain" }], "");
+  await expect.poll(() => news()?.map(({ media }) => media.filename)).toEqual(["tulip.txt"]);
   files.close();
 });

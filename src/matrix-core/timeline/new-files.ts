@@ -17,8 +17,9 @@ export function followNewFiles(
     if (!change) return;
     view.take(change);
     let hasChanged = false;
+    const news = change.events.filter(({ live }) => live).map(({ event }) => event.event_id);
     const known = change.changedEvents.filter((eventId) => files.has(eventId));
-    for (const eventId of [...change.events.map(({ event }) => event.event_id), ...known]) {
+    for (const eventId of [...news, ...known]) {
       const file = fileIn(eventId, view, events);
       hasChanged ||= file !== undefined || files.get(eventId) !== undefined;
       if (file || events.byId(eventId)?.locked) files.set(eventId, file);

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { RoomFile } from "../../shared/core-port/reading.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
+import { changesOf, type RoomChange, roomChange } from "../sync/changes.ts";
 
 test("an encrypted room's files are found newest first, and a later page looks through no message again", async () => {
   const room = offlineRoom();
@@ -39,24 +39,28 @@ test("files that come into the room are told, also once their keys have come, an
   let told: readonly RoomFile[] | undefined;
   const names = () => told?.map(({ media }) => media.filename);
   const picture = (name: string) => said(name, { content: { msgtype: "m.image", url: "mxc://a/b" } });
-  room.take({ event: picture("before.png") });
+  const before = picture("before.png");
+  room.take({ event: before });
   const follower = room.followNewFiles(room.roomId, (files) => {
     told = files;
   });
   room.take({ event: said("words") });
+  const { changes } = room.context;
+  const tell = (change: Partial<RoomChange>) =>
+    changes.publish(changesOf(roomChange({ room: room.room, roomId: room.roomId, ...change })));
+  // As what somebody wrote while they were ignored.
+  tell({ events: [{ event: before, live: false }] });
   expect(told).toBeUndefined();
   const sealed: MatrixEvent = { ...said(""), type: "m.room.encrypted", content: { session_id: "s" } };
   const shed = picture("shed.png");
   room.take({ event: sealed, clear: { locked: "keys" } }, { event: shed });
   expect(names()).toEqual(["shed.png"]);
 
-  const changed = (...changedEvents: readonly string[]) =>
-    room.context.changes.publish(changesOf(roomChange({ room: room.room, roomId: room.roomId, changedEvents })));
   room.context.events.setClear(sealed.event_id, picture("roof.png"));
-  changed(sealed.event_id);
+  tell({ changedEvents: [sealed.event_id] });
   expect(names()).toEqual(["shed.png", "roof.png"]);
   room.context.events.redact(room.room, said("", { type: "m.room.redaction", redacts: shed.event_id, content: {} }));
-  changed(shed.event_id);
+  tell({ changedEvents: [shed.event_id] });
   expect(names()).toEqual(["roof.png"]);
   follower.close();
   room.take({ event: picture("late.png") });
