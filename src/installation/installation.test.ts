@@ -96,7 +96,7 @@ const start = (): string => spawnSync(join(home, "Talvero"), { encoding: "utf8" 
 async function installFirst(): Promise<void> {
   await copies.add(unpacked(filesOf("1.0.0")));
   await copies.putInForce("1.0.0");
-  await copies.cameUp();
+  await copies.cameUp("1.0.0");
 }
 
 it("brings the next version by its changes alone, and goes back when that one fails to come up twice", async () => {
@@ -112,6 +112,8 @@ it("brings the next version by its changes alone, and goes back when that one fa
   // The next run finds it waiting.
   expect(managerOf("1.0.0").waiting).toEqual({ Version: "2.0.0" });
   await manager.installAfterExit({ Version: "2.0.0" }, true);
+  // The old version's window may have come up only now.
+  await copies.cameUp("1.0.0");
   expect([start(), start(), start(), start()]).toEqual(["2.0.0", "2.0.0", "1.0.0", "1.0.0"]);
   expect(await manager.checkForUpdates(), "the one that failed").toBeUndefined();
   expect(versions()).toHaveLength(2);
@@ -127,11 +129,11 @@ it("takes the whole package when that of the changes doesn't fit, and keeps two 
   if (update) await manager.downloadUpdate(update, () => undefined);
   expect(asked.slice(1)).toEqual(["delta", "full"]);
   await manager.installAfterExit({ Version: "2.0.0" }, false);
-  await copies.cameUp();
+  await copies.cameUp("2.0.0");
   expect([start(), versions()]).toEqual(["2.0.0", ["1.0.0", "2.0.0"]]);
   await copies.add(unpacked(filesOf("3.0.0")));
   await copies.putInForce("3.0.0");
-  await copies.cameUp();
+  await copies.cameUp("3.0.0");
   expect([start(), versions()]).toEqual(["3.0.0", ["2.0.0", "3.0.0"]]);
 });
 
@@ -167,7 +169,7 @@ it("leaves what is in force alone when a package is damaged or cut off", async (
   writeFileSync(join(damaged, "node"), "half a prog");
   await expect(copies.add(damaged)).rejects.toThrow("node is damaged");
   cpSync(damaged, join(home, "versions/2.0.0.part"), { recursive: true });
-  await copies.cameUp();
+  await copies.cameUp("1.0.0");
   expect([start(), versions()]).toEqual(["1.0.0", ["1.0.0"]]);
 });
 
@@ -179,7 +181,7 @@ it.runIf(canCutPower)("starts after a power cut that follows on its installation
     const copies = new LinuxCopies(${JSON.stringify(home)}, { data: ${JSON.stringify(folder)} });
     await copies.add(${JSON.stringify(place)});
     await copies.putInForce("1.0.0");
-    await copies.cameUp();`;
+    await copies.cameUp("1.0.0");`;
   const env = { ...process.env, ...power.environment };
   expect(spawnSync(process.execPath, ["--input-type=module", "--eval", program], { env }).status).toBe(0);
   power.cut(folder);

@@ -35,8 +35,8 @@ export interface Copies {
   lay(version: string, archive: string, onShare: (share: number) => void): Promise<void>;
   /** Has every later start run this version. */
   putInForce(version: string): Promise<void>;
-  /** The running version works: it needs no other to fall back to any more than any version does. */
-  cameUp(): Promise<void>;
+  /** The running version works. Another one that is in force by now has still to show that it does. */
+  cameUp(version: string): Promise<void>;
 }
 
 /** Where a copy's updates come from, as it was packed. */

@@ -257,7 +257,7 @@ export class Talvero {
     if (this.#hasStartupWindow) this.#openStartup(services, settings);
     else this.#openWorkspace(services, settings);
     this.#pageReady.promise
-      .then(() => this.#installed?.copies.cameUp())
+      .then(() => this.#installed?.copies.cameUp(this.#run.version))
       .catch((error) => logger.warn("older versions of Talvero could not be cleared away", { error }));
   }
 

@@ -66,9 +66,9 @@ export class LinuxCopies implements Copies {
     }
   }
 
-  cameUp(): Promise<void> {
+  cameUp(version: string): Promise<void> {
     return this.#changes.run(async () => {
-      if (existsSync(this.#at("trial"))) {
+      if (existsSync(this.#at("trial")) && this.#versionOf("current") === version) {
         await showOnDesktop(this.#at("current"), this.#at(LAUNCHER), this.#desktop);
         await rm(this.#at("trial"));
       }
