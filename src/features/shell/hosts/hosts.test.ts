@@ -12,6 +12,9 @@ const pair = pairedCore();
 const { spaceId } = spaces.garden;
 const HOME = { kind: "Home" } as const;
 
+// Nobody writes anywhere.
+vi.stubGlobal("document", { activeElement: null });
+
 let stores: PageStores;
 beforeEach(async () => {
   const { core, host } = pair;
@@ -30,8 +33,9 @@ test("a problem report opens its conversation with the debug text in the box, an
   const toasts: Toast[] = [];
   const { seeds, opener } = stores;
   const report = (debugInformation: () => Promise<string>) =>
-    openReport({ diagnostics: { debugInformation }, core, seeds, opener, closeSettings }, (toast) =>
-      toasts.push(toast),
+    openReport(
+      { diagnostics: { debugInformation }, core, seeds, opener, areSettingsOpen: () => true, closeSettings },
+      (toast) => toasts.push(toast),
     );
 
   await report(() => Promise.reject(new Error("no log folder")));

@@ -91,6 +91,7 @@ export function SettingsHost(props: SettingsHostProps) {
   const giveWay = useLatest(() => {
     if (!isAsking) setOpen(false);
   });
+  const areSettingsOpen = useLatest(() => open);
   useEffect(() => (open ? notifications.onOpenRoom(giveWay) : undefined), [open, notifications, giveWay]);
   if (!open || !dialog) return null;
   const { settings, ...surroundings } = shown;
@@ -106,7 +107,9 @@ export function SettingsHost(props: SettingsHostProps) {
         close();
         editOwnProfile();
       }}
-      onReport={() => void openReport({ diagnostics, core, seeds, opener, closeSettings: close }, toast)}
+      onReport={() =>
+        void openReport({ diagnostics, core, seeds, opener, areSettingsOpen, closeSettings: close }, toast)
+      }
     />
   );
 }

@@ -23,7 +23,8 @@ interface ReportHost {
   readonly diagnostics: Pick<PageBridge, "debugInformation">;
   readonly core: Pick<Core, "openReportConversation">;
   readonly seeds: OpeningRequests<BoxSeed>;
-  readonly opener: Pick<RoomOpener, "later">;
+  readonly opener: Pick<RoomOpener, "later" | "open">;
+  readonly areSettingsOpen: () => boolean;
   readonly closeSettings: () => void;
 }
 
@@ -32,8 +33,8 @@ interface ReportHost {
  * gone on in the settings meanwhile finds it under them. Never fails.
  */
 export async function openReport(host: ReportHost, toast: ShowToast): Promise<void> {
-  const { diagnostics, core, seeds, opener, closeSettings } = host;
-  const [open, isStillIdle] = [opener.later(), stillIdle()];
+  const { diagnostics, core, seeds, opener, areSettingsOpen, closeSettings } = host;
+  const [openLater, isStillIdle] = [opener.later(), stillIdle()];
   let roomId: RoomId;
   try {
     const text = await diagnostics.debugInformation();
@@ -45,7 +46,9 @@ export async function openReport(host: ReportHost, toast: ShowToast): Promise<vo
     toast({ kind: "Failure", text });
     return;
   }
+  // Under the settings, whatever the reader writes in them is left alone.
+  const open = areSettingsOpen() ? opener.open(roomId) : openLater(roomId);
   if (isStillIdle()) closeSettings();
-  if (await open(roomId)) return;
+  if (await open) return;
   logger.warn("the report conversation is in no channel list yet", { roomId });
 }
