@@ -76,6 +76,17 @@ test("the link is copied once it is read, and the reader is told when it can't b
   expect(await page.title()).toBe(link);
 });
 
+test("a private channel is told of as such, also where its space is not open", async () => {
+  const core = account()
+    .answers("landingChannel", rooms.committee.roomId)
+    .answers("roomPrivacy", { isPrivate: true, openTo: "SpaceMembers", canChange: true });
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "Night Radio" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Invite" }).click();
+  await dialog(page).getByText("Recipients will land in #committee").waitFor();
+  await dialog(page).getByText("This channel is private").waitFor();
+});
+
 test("whoever has nobody to invite yet is told how to find people", async () => {
   const core = account().answers("inviteCandidates", []).answers("searchPeople", []);
   const page = await openPage(core);

@@ -33,7 +33,19 @@ async function landingRoomOf(core: Core, spaceId: SpaceId): Promise<RoomToInvite
   }
   if (roomId === undefined) return undefined;
   const known = roomInTree(core.spaceTree(spaceId).snapshot(), roomId);
-  return known ?? { roomId, displayName: await nameInSettings(core, roomId), isPrivate: false };
+  if (known) return known;
+  // The tree of a space that is not shown is not there to be asked.
+  const [displayName, isPrivate] = await Promise.all([nameInSettings(core, roomId), isPrivateRoom(core, roomId)]);
+  return { roomId, displayName, isPrivate };
+}
+
+async function isPrivateRoom(core: Core, roomId: RoomId): Promise<boolean> {
+  try {
+    return (await core.roomPrivacy(roomId))?.isPrivate ?? false;
+  } catch (error) {
+    logger.warn("a room's privacy could not be read for the invite dialogue", { roomId, error });
+    return false;
+  }
 }
 
 async function spaceNameIn(core: Core, spaceId: SpaceId): Promise<string> {
