@@ -60,9 +60,11 @@ export function useSwitcherSelection(
         const next = steppedSelection(selection, entries, step);
         move(next);
         rows.current?.children[next.index]?.scrollIntoView({ block: "nearest" });
-      } else if (event.repeat) return;
-      else if (isAnswered || movedIn.current === round) chooseSelected();
-      else waitingIn.current = round;
+      } else if (isAnswered || movedIn.current === round) {
+        chooseSelected();
+      } else {
+        waitingIn.current = round;
+      }
     },
   };
 }

@@ -38,6 +38,17 @@ test("the arrow keys move the selection while the search field keeps the focus, 
   expect(await openButton(page, 0).evaluate((button) => button === document.activeElement)).toBe(true);
 });
 
+test("the key that opened the picker picks nothing while it is still held", async () => {
+  const page = await openGallery("emoji");
+  await openButton(page, 0).focus();
+  await page.keyboard.down("Enter");
+  await page.getByRole("tab", { name: "Flags" }).waitFor();
+  await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  expect(await page.getByLabel("Picked").textContent()).toBe("");
+  expect(await picker(page).count()).toBe(1);
+});
+
 test("typing still searches after the list was scrolled by its bar", async () => {
   const page = await openGallery("emoji");
   await openButton(page, 0).click();

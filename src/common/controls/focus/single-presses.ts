@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 
 /**
- * A key that is held presses one button, once. What comes up under it, a dialogue's answer or the button that gets the
- * focus back from a closed menu, is not pressed by what the reader meant for something else.
+ * A key that is held presses one button, once. What comes up under it, a dialogue's answer, a picker's field or the
+ * button that gets the focus back from a closed menu, hears nothing of what the reader meant for something else.
  */
 export function useSinglePresses(): void {
   useEffect(() => {
@@ -11,7 +11,9 @@ export function useSinglePresses(): void {
       const isPress =
         (target instanceof HTMLButtonElement && (key === "Enter" || key === " ")) ||
         (target instanceof HTMLInputElement && key === "Enter");
-      if (repeat && isPress) event.preventDefault();
+      if (!repeat || !isPress) return;
+      event.preventDefault();
+      event.stopPropagation();
     };
     document.addEventListener("keydown", pressed, true);
     return () => document.removeEventListener("keydown", pressed, true);

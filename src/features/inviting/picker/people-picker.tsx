@@ -62,7 +62,7 @@ export function PeoplePicker({ picker, avatars, listHeight, searchRef, besideSea
     else if (event.key === "ArrowDown") light(Math.min(litIndex + 1, rows.length - 1));
     else if (event.key === "ArrowUp") light(Math.max(litIndex - 1, 0));
     else if (event.key === "Enter" && lit) picker.toggle(lit);
-    else if (event.key === "Enter" && term === "" && !event.repeat) onDone?.();
+    else if (event.key === "Enter" && term === "") onDone?.();
     else return;
     event.preventDefault();
   };

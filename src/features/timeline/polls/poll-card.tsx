@@ -1,4 +1,4 @@
-import type { KeyboardEvent, MouseEvent } from "react";
+import type { MouseEvent } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { useStore, useStorePart } from "../../../common/core/use-store.ts";
 import type { MessageItem, PollCardInfo } from "../../../shared/core-port/messages.ts";
@@ -65,23 +65,13 @@ const onSinglePress =
     if (detail < 2) act();
   };
 
-/** Nor is an Enter that is still held down. */
-const onlyOnce = (event: KeyboardEvent): void => {
-  if (event.key === "Enter" && event.repeat) event.preventDefault();
-};
-
 /** A press changes the words of its button, not the button: the keyboard stays at the poll. */
 function PollFootButtons({ buttons, onLook, onVote, onRemoveVote }: PollFootButtonsProps) {
   const { showResults, vote, goBack, removeVote } = buttons;
   return (
     <div className={styles.buttons}>
       {(showResults || goBack) && (
-        <Button
-          kind={goBack ? "Secondary" : "Row"}
-          type="button"
-          onKeyDown={onlyOnce}
-          onClick={onSinglePress(() => onLook(!goBack))}
-        >
+        <Button kind={goBack ? "Secondary" : "Row"} type="button" onClick={onSinglePress(() => onLook(!goBack))}>
           {goBack ? "Go back to vote" : "Show results"}
         </Button>
       )}
@@ -90,7 +80,6 @@ function PollFootButtons({ buttons, onLook, onVote, onRemoveVote }: PollFootButt
           kind={removeVote ? "Secondary" : "Primary"}
           type="button"
           disabled={vote === "Faded"}
-          onKeyDown={onlyOnce}
           onClick={onSinglePress(removeVote ? onRemoveVote : onVote)}
         >
           {removeVote ? "Remove Vote" : "Vote"}
