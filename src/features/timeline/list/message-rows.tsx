@@ -35,7 +35,7 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
         item={item}
         host={host}
         today={today}
-        reveals={hasSpoiler(item) ? reveals : NO_SPOILERS}
+        reveals={mayHaveSpoiler(item) ? reveals : NO_SPOILERS}
         mosaic={mosaics.mosaics.get(itemId)}
         edit={edit?.itemId === itemId ? edit : undefined}
         room={kind === "TimelineStart" ? room : undefined}
@@ -47,7 +47,9 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
 /** Given to rows that have nothing to reveal, so that a revealed spoiler draws none of them anew. */
 const NO_SPOILERS: SpoilerReveals = { isRevealed: () => false, reveal: () => {} };
 
-const hasSpoiler = ({ rich }: MessageItem): boolean => rich.some(({ runs }) => runs.some(({ spoiler }) => spoiler));
+/** The rest of a long message comes with a press. */
+const mayHaveSpoiler = ({ rich, isCut }: MessageItem): boolean =>
+  isCut || rich.some(({ runs }) => runs.some(({ spoiler }) => spoiler));
 
 const NO_MARKERS: ReadonlySet<ItemId> = new Set();
 
