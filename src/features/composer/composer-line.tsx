@@ -1,4 +1,4 @@
-import { type RefObject, useState } from "react";
+import { type MouseEvent, type RefObject, useState } from "react";
 import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
 import { RichTextEditor, type RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
@@ -31,8 +31,12 @@ export function ComposerLine(props: ComposerLineProps) {
   const hasSendButton = useStore(core.settingFlag("SendButton")) === true;
   const form = useFieldForm(core);
   const [isBlank, setIsBlank] = useState(true);
+  const pressed = (event: MouseEvent): void => {
+    if (event.target === event.currentTarget) editor.current?.takePress(event);
+  };
   return (
-    <div className={styles.line}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it takes the presses that miss the text and the buttons.
+    <div className={styles.line} onMouseDown={pressed}>
       <PlusMenu core={core} timelineKey={timelineKey} onPick={onPickFiles} />
       <RichTextEditor
         ref={editor}
@@ -47,7 +51,8 @@ export function ComposerLine(props: ComposerLineProps) {
         onBlankChange={setIsBlank}
         className={styles.field}
       />
-      <div className={styles.end}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the same. */}
+      <div className={styles.end} onMouseDown={pressed}>
         <EmojiButton core={core} onPick={(emoji) => editor.current?.insertText(emoji)} />
         {hasSendButton && <SendButton nothingToSend={isBlank && !filesWait} onSend={() => editor.current?.submit()} />}
       </div>

@@ -400,7 +400,7 @@ test("says who is typing in the room, and moves its dots only in the window in u
   await line.waitFor({ state: "detached" });
 });
 
-test("a press beside the text's line puts the caret into it", async () => {
+test("a press beside the text's line or a button puts the caret into it", async () => {
   const { page, field, text, type } = await openBox();
   await type("to the boat");
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
@@ -410,4 +410,10 @@ test("a press beside the text's line puts the caret into it", async () => {
   await page.mouse.click(x + 300, y + height + 12);
   await type(" at nine");
   expect((await text()).trim()).toBe("down to the boat at nine");
+
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  const emoji = await page.getByRole("button", { name: "Select emoji" }).boundingBox();
+  await page.mouse.click(emoji?.x ?? 0, (emoji?.y ?? 0) - 8);
+  await type("!");
+  expect((await text()).trim()).toBe("down to the boat at nine!");
 });

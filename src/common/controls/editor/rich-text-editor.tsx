@@ -15,6 +15,7 @@ import { clamp } from "../cards/placing.ts";
 import { classNames } from "../class-names.ts";
 import { ScrollArea } from "../focus/scroll-area.tsx";
 import type { AvatarPictures } from "../people/avatar-content.ts";
+import { useLatest } from "../use-latest.ts";
 import { applyFormat } from "./apply-format.ts";
 import { Completion } from "./completion.ts";
 import { CompletionCard, completionRowId } from "./completion-card.tsx";
@@ -39,6 +40,8 @@ export interface RichTextEditorHandle {
   readonly appendPill: (pill: Pill) => void;
   /** Does what Enter does. */
   readonly submit: () => void;
+  /** Takes a press that just misses the text: the caret goes into the nearest line. */
+  readonly takePress: (event: MouseEvent) => void;
 }
 
 interface RichTextEditorProps extends FieldEvents {
@@ -99,6 +102,19 @@ export function RichTextEditor({
     };
   }, [editor, cardId, lit]);
 
+  const takePress = useLatest((event: MouseEvent): void => {
+    if (event.button !== 0 || disabled) return;
+    event.preventDefault();
+    const { view, state } = editor;
+    const text = view.dom.getBoundingClientRect();
+    const place = view.posAtCoords({
+      left: clamp(event.clientX, text.left + 1, text.right - 1),
+      top: clamp(event.clientY, text.top + 1, text.bottom - 1),
+    });
+    if (place) view.dispatch(state.tr.setSelection(Selection.near(state.doc.resolve(place.pos))));
+    view.focus();
+  });
+
   useImperativeHandle(ref, (): RichTextEditorHandle => {
     const focusAtEnd = (): void => {
       const { view, state } = editor;
@@ -124,27 +140,18 @@ export function RichTextEditor({
       },
       appendPill: (pill) => appendPill(editor, pill),
       submit: () => events.current.onSubmit(editorMarkdown(editor)),
+      takePress,
     };
-  }, [editor, completion]);
+  }, [editor, completion, takePress]);
 
-  /** The room that the host leaves round the text belongs to it: a press there puts the caret into the nearest line. */
-  const pressBeside = (event: MouseEvent): void => {
-    const isBeside = event.target === event.currentTarget || event.target === scroller.current?.firstElementChild;
-    if (!isBeside || event.button !== 0 || disabled) return;
-    event.preventDefault();
-    const { view, state } = editor;
-    const text = view.dom.getBoundingClientRect();
-    const place = view.posAtCoords({
-      left: clamp(event.clientX, text.left + 1, text.right - 1),
-      top: clamp(event.clientY, text.top + 1, text.bottom - 1),
-    });
-    if (place) view.dispatch(state.tr.setSelection(Selection.near(state.doc.resolve(place.pos))));
-    view.focus();
+  /** The room that the host leaves round the text belongs to it. */
+  const pressed = (event: MouseEvent): void => {
+    if (event.target === event.currentTarget || event.target === scroller.current?.firstElementChild) takePress(event);
   };
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it takes the presses that just miss the text.
-    <div ref={root} className={classNames(styles.root, className)} onMouseDown={pressBeside}>
+    <div ref={root} className={classNames(styles.root, className)} onMouseDown={pressed}>
       <ScrollArea bar="Regular" className={styles.field} contentClassName={styles.content} ref={scroller}>
         {empty && (
           <div aria-hidden="true" className={styles.placeholder}>

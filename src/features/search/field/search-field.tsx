@@ -1,6 +1,7 @@
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from "react";
 import { IconButton } from "../../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
+import { classNames } from "../../../common/controls/class-names.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { type RoomDrawing, roomAddress } from "../../../common/controls/room-drawing.ts";
 import type { Core } from "../../../common/core/core.ts";
@@ -65,6 +66,12 @@ export function SearchField(props: SearchFieldProps) {
   }, [chipCount]);
 
   const refocus = (): void => input.current?.focus();
+  const pressedBeside = (event: MouseEvent): void => {
+    if (event.button !== 0 || event.target !== event.currentTarget) return;
+    event.preventDefault();
+    refocus();
+    onPress();
+  };
   const clear = (): void => {
     empty();
     onCloseResults();
@@ -84,7 +91,8 @@ export function SearchField(props: SearchFieldProps) {
   };
 
   return (
-    <div ref={frame} className={styles.frame}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it takes the presses that just miss the field.
+    <div ref={frame} className={styles.frame} onMouseDown={pressedBeside}>
       <div ref={line} className={styles.line}>
         {chipCount > 0 && <FieldChips search={search} members={members} refocus={refocus} />}
         <input
@@ -115,7 +123,7 @@ export function SearchField(props: SearchFieldProps) {
           <IconButton label="Clear" icon="X" onClick={clear} className={styles.end} />
         </Tooltip>
       ) : (
-        <Glyph name="MagnifyingGlassRegular" className={styles.end} />
+        <Glyph name="MagnifyingGlassRegular" className={classNames(styles.end, styles.magnifier)} />
       )}
       {suggestions && (
         <SearchCard

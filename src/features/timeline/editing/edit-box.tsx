@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import type { CompletionSource } from "../../../common/controls/editor/completion-source.ts";
 import { RichTextEditor, type RichTextEditorHandle } from "../../../common/controls/editor/rich-text-editor.tsx";
@@ -36,6 +36,9 @@ export function EditBox({ edit, core, form, avatars, complete, onSave, onCancel,
     return () => onGone(opened, typed.current);
   }, [opened, text, takesFocus, onGone]);
 
+  const pressed = (event: MouseEvent): void => {
+    if (event.target === event.currentTarget) editor.current?.takePress(event);
+  };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are the editor's, on their way up.
     <div className={styles.edit} onKeyDown={(event) => escapeLeaves(event, onCancel)} {...{ [EDIT_BOX_ATTRIBUTE]: "" }}>
@@ -53,7 +56,8 @@ export function EditBox({ edit, core, form, avatars, complete, onSave, onCancel,
           onSubmit={onSave}
           className={styles.field}
         />
-        <div className={styles.emoji}>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: it takes the presses that miss the button. */}
+        <div className={styles.emoji} onMouseDown={pressed}>
           <EmojiButton core={core} onPick={(emoji) => editor.current?.insertText(emoji)} />
         </div>
       </div>
