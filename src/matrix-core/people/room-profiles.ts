@@ -1,8 +1,8 @@
 import { Logger } from "../../shared/log.ts";
 import { backgroundWork } from "../background-work.ts";
 import { type Content, text } from "../matrix-event.ts";
-import { patiently } from "../rooms/membership.ts";
 import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
+import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";

@@ -1,7 +1,7 @@
 import { Logger } from "../../shared/log.ts";
 import type { Follower } from "../interface.ts";
+import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { patiently } from "./membership.ts";
 import type { RoomBook } from "./room-book.ts";
 import { isJoinedSpace } from "./room-book.ts";
 import type { SpaceDirectory } from "./space-tree.ts";

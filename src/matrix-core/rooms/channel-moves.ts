@@ -1,8 +1,8 @@
 import { Logger } from "../../shared/log.ts";
 import { WriteChain } from "../../shared/write-chain.ts";
+import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
-import { patiently } from "./membership.ts";
 import { eventLevel, levelOf, powersIn } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 

@@ -5,6 +5,7 @@ import { record } from "../matrix-event.ts";
 import { faceOf, givenName } from "../people/face.ts";
 import type { PublicRoom } from "../session/answers.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
+import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
 import { drawableText } from "../text/drawable.ts";
@@ -12,7 +13,7 @@ import { unknownHere } from "../unknown-here.ts";
 import { type RoomAddress, roomAddressOf } from "./address.ts";
 import { ENCRYPTED } from "./direct-messages.ts";
 import { serverOf } from "./links.ts";
-import { type Arrivals, failed, patiently } from "./membership.ts";
+import { type Arrivals, failed } from "./membership.ts";
 import { ownLevels, powersIn } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 

@@ -3,12 +3,14 @@ import type { NewPicture } from "../../shared/core-port/people.ts";
 import type { AddFailure } from "../../shared/core-port/rooms.ts";
 import { record } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { MEGOLM } from "../storage/room-store.ts";
 import { takeOwnAccountData } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
-import { type Arrivals, type membershipOperations, patiently } from "./membership.ts";
+import type { Arrivals, membershipOperations } from "./membership.ts";
 import { CLOSED_CONVERSATION } from "./own-data.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
@@ -63,7 +65,7 @@ export function directMessageOperations(
         initial_state: [ENCRYPTED],
         ...more,
       });
-      await patiently(() => markDirect(room_id, userIds));
+      await markDirect(room_id, userIds);
       // It bears the names of the invited, of whom the homeserver tells last.
       await arrivals.until(() => {
         const room = rooms.numberOf(room_id);
@@ -111,19 +113,24 @@ export function directMessageOperations(
       });
     },
 
-    /** Adds as many as can be added; those who can't are answered with the reason. */
+    /** Adds as many as can be added; those who can't are answered with the reason. Fails without a homeserver. */
     async addToGroup(roomId: string, userIds: readonly string[]): Promise<readonly AddFailure[]> {
       const added: string[] = [];
       const failures: AddFailure[] = [];
-      for (const userId of userIds) {
+      for (const [index, userId] of userIds.entries()) {
         try {
           await patiently(() => homeserver.invite(roomId, userId));
           added.push(userId);
         } catch (error) {
-          failures.push({ userId, message: reasonOf(error) });
+          const isOut = error instanceof HomeserverError && error.kind === "Network";
+          if (isOut && index === 0) throw error;
+          // Nobody else can be added then, and each try may take a minute.
+          const refused = isOut ? userIds.slice(index) : [userId];
+          failures.push(...refused.map((each) => ({ userId: each, message: reasonOf(error) })));
+          if (isOut) break;
         }
       }
-      if (added.length > 0 && book.directWith(roomId).length > 0) await patiently(() => markDirect(roomId, added));
+      if (added.length > 0 && book.directWith(roomId).length > 0) await markDirect(roomId, added);
       return failures;
     },
 

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
 import { serverOf } from "./links.ts";
@@ -14,7 +15,6 @@ const log = new Logger("matrix-core/rooms/membership");
 const ARRIVAL_LIMIT_MS = 20_000;
 const DEPARTURE_LIMIT_MS = 5000;
 const FIRST_CHANNEL_LIMIT_MS = 3000;
-const MOST_TRIES = 4;
 
 export interface Arrivals {
   /** Completes once the lists have it so. What never comes is not waited for for ever. */
@@ -86,11 +86,7 @@ export function membershipOperations(
       const via = invitation ? [serverOf(invitation.sender)] : [];
       await patiently(() => homeserver.joinRoom(roomId, via));
       const welcomed = arrivals.welcomed(roomId);
-      if (invitation?.content.is_direct === true) {
-        await markDirect(roomId, [invitation.sender]).catch((error: unknown) => {
-          log.warn("a joined conversation could not be marked as direct", { roomId, error });
-        });
-      }
+      if (invitation?.content.is_direct === true) await markDirect(roomId, [invitation.sender]);
       await welcomed;
     },
 
@@ -116,19 +112,6 @@ export function membershipOperations(
       await leave(spaceId);
     },
   };
-}
-
-/** Waits as long as the homeserver asks, a few times, where an operation is made of several requests. */
-export async function patiently<Answer>(request: () => Promise<Answer>): Promise<Answer> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await request();
-    } catch (error) {
-      const wait = error instanceof HomeserverError && error.kind === "RateLimited" ? (error.retryAfterMs ?? 1000) : 0;
-      if (wait === 0 || wait > 10_000 || attempt === MOST_TRIES) throw error;
-      await sleep(wait);
-    }
-  }
 }
 
 export const failed = (kind: string, message: string): CoreError => new CoreError({ kind, message });

@@ -1,6 +1,7 @@
-import { expect, inject, test } from "vitest";
+import { expect, inject, onTestFinished, test } from "vitest";
 import type { SpaceTree } from "../../shared/core-port/rooms.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { latest, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 
@@ -113,6 +114,18 @@ test("a conversation is made once, closed until somebody writes, pinned, and lef
   await until(direct.rows, (rows) => rows[0]?.groupMemberIds.length === 2);
   await kim.leave(group);
   await until(direct.names, (names) => names.length === 1);
+});
+
+test("a group that was made counts as made whatever fails after it, and without a network the adding ends at once", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [kim, ada, ben] = await Promise.all([newAccount(proxy.address, "kim"), person("ada"), person("ben")]);
+  const reader = await syncedReader(kim);
+  proxy.intercept((_, path) => (path.endsWith("/m.direct") ? { status: 500, body: {} } : undefined));
+  const group = await reader.createGroup([ada.userId], "Trip");
+  proxy.intercept((_, path) => (path.endsWith("/invite") ? "Lost" : undefined));
+  await expect(reader.addToGroup(group, [ben.userId, "@eve:nowhere.test"])).rejects.toMatchObject({ kind: "Network" });
+  expect(proxy.requests.filter((request) => request.endsWith("/invite"))).toHaveLength(1);
 });
 
 test("leaving a space leaves its channels, but not those of another space", async () => {
