@@ -27,6 +27,9 @@ interface Underway {
   readonly failure?: MessageItem["sendFailure"] | undefined;
 }
 
+/** A message's key can reach the backup so much later than the message its room. */
+const BACKED_UP_AFTER_MS = 60_000;
+
 const MESSAGE_TYPES = new Set(["m.text", "m.emote", "m.notice", "m.image", "m.video", "m.audio", "m.file"]);
 const TEXT_TYPES = new Set(["m.text", "m.emote", "m.notice"]);
 
@@ -160,7 +163,8 @@ function reasonOf({ event, locked }: StoredEvent, { view, device }: ItemSources)
   if (locked === "unverified") return "WithheldForUnverified";
   if (locked === "withheld" || locked === "broken") return "WithheldBySender";
   if (time > device.signedInAt) return "WaitingForKey";
-  return device.hasBackup() ? "HistoryUnavailable" : "HistoryNeedsVerification";
+  if (!device.hasBackup()) return "HistoryNeedsVerification";
+  return time > device.signedInAt - BACKED_UP_AFTER_MS ? "WaitingForKey" : "HistoryUnavailable";
 }
 
 export function replyOf(eventId: string, sources: Pick<ItemSources, "context" | "view" | "editOf" | "missing">): Reply {

@@ -92,3 +92,14 @@ it("leaves a card's own field the focus, and gives it back to the opener", async
   expect(await page.getByRole("dialog").count()).toBe(0);
   expect(await focusedName(page), "the press outside moved the focus on").toBe("Something else");
 });
+
+it("keeps an open card inside a window that shrinks", async () => {
+  const page = await open("cards");
+  await page.locator("[data-pointed]").getByRole("button").click();
+  const card = page.getByRole("dialog", { name: "Card from there" });
+  const { x = 0, y = 0, width = 0, height = 0 } = (await card.boundingBox()) ?? {};
+  const room = { width: Math.round(x + width / 2), height: Math.round(y + height / 2) };
+  await page.setViewportSize(room);
+  await expect.poll(async () => (await card.boundingBox())?.x).toBeLessThan(x);
+  expect((await card.boundingBox())?.y).toBeLessThan(y);
+});

@@ -41,7 +41,7 @@ interface FloatingCardProps {
 const isNowhere = (focused: Element | null): boolean => !focused || focused === document.body;
 
 /**
- * A card over the page, placed once by its anchor. It takes the focus when it opens and gives it back when it goes,
+ * A card over the page, placed by its anchor. It takes the focus when it opens and gives it back when it goes,
  * unless the focus has moved on; keys belong to the owner. React hands the card's events to the components round its
  * owner: their handlers must test that the event's target lies inside their own element.
  */
@@ -66,7 +66,7 @@ export function FloatingCard({
 
   // By its value: owners write the anchor anew at every drawing, and the card keeps its place meanwhile.
   const place = JSON.stringify(anchor);
-  useLayoutEffect(() => {
+  const put = useEffectEvent(() => {
     const element = card.current;
     if (!element) return;
     // Back at the corner first: the place of the last anchor would narrow the card that is measured.
@@ -75,7 +75,14 @@ export function FloatingCard({
     const { left, top } = placeCard(anchor, element.getBoundingClientRect(), clientSize());
     element.style.left = `${left}px`;
     element.style.top = `${top}px`;
-  }, [place]);
+  });
+  useLayoutEffect(() => put(), [place]);
+  useEffect(() => {
+    // A window that shrinks keeps the card inside.
+    const resize = (): void => put();
+    window.addEventListener("resize", resize);
+    return () => window.removeEventListener("resize", resize);
+  }, []);
 
   useEffect(() => {
     const element = card.current;
