@@ -278,11 +278,18 @@ describe("files", () => {
     expect(await tiles.allInnerTexts()).toEqual(["a.txt"]);
   });
 
-  test("don't wait for a server that is slow to tell its limit", async () => {
-    const { core, page, tiles } = await openBox();
-    void core.holds("uploadLimit");
+  test("stand there at once, and go with an Enter that comes before they are read", async () => {
+    const { core, page, tiles, type, press } = await openBox();
+    const asking = core.holds("uploadLimit");
+    const sending = core.holds("sendFiles");
     await pick(page, "a.txt");
-    await tiles.first().waitFor();
+    await asking;
+    await tiles.first().waitFor({ timeout: 1000 });
+    await type("look");
+    await press("Enter");
+    // The server never tells its limit, and is not waited for.
+    const { args } = await sending;
+    expect([args[1].map(({ name }) => name), args[2]]).toEqual([["a.txt"], "look"]);
   });
 
   test("leave the text its place in a low window", async () => {

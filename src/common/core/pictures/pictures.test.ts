@@ -128,22 +128,25 @@ test("waiting files keep their order and ids, and each preview is freed once", a
   await pair.signIn("@ada:home");
   const staged = new StagedFilesStore(core.account, urls);
   const key = { roomId: "!a" };
-  const entry = (name: string) => ({ file: { bytes: BYTES, name, mimeType: "" }, picture: new Blob() });
+  const entry = (name: string) => ({
+    name,
+    reading: Promise.resolve({ file: { bytes: BYTES, name, mimeType: "" }, picture: new Blob() }),
+  });
   staged.stage(key, [entry("one")]);
   staged.stage(key, [entry("two"), entry("three")]);
   staged.stage({ ...key, threadRootId: "$t" }, [entry("four")]);
   staged.remove(key, 2);
   staged.remove(key, 2);
   staged.refuse(key, new Map([[3, { kind: "NotSent" }]]));
-  expect(staged.tilesOf(key).map(({ id, file, refusal }) => [id, file.name, refusal?.kind])).toEqual([
+  expect(staged.tilesOf(key).map(({ id, name, refusal }) => [id, name, refusal?.kind])).toEqual([
     [1, "one", undefined],
     [3, "three", "NotSent"],
   ]);
+  await vi.waitFor(() => expect(urls.held.size).toBe(3));
   const [untouched] = staged.tilesOf(key);
   staged.refuse(key, new Map());
   expect(staged.tilesOf(key)[0]).toBe(untouched);
   expect(Object.keys(staged.tilesOf(key)[1] ?? {})).not.toContain("refusal");
-  expect(urls.held.size).toBe(3);
   await pair.signIn("@eve:home");
   await vi.waitFor(() => expect([urls.held.size, staged.snapshot().size]).toEqual([0, 0]));
   staged.close();

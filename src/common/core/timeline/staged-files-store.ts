@@ -10,17 +10,24 @@ import { Subscribers } from "../subscribers.ts";
 export type FileRefusal =
   { readonly kind: "TooLarge"; readonly size: number; readonly limit: number } | { readonly kind: "NotSent" };
 
-/** A file that waits in a composer's box. */
+/** A file that waits in a composer's box, from when it is chosen on: it may still be being read. */
 export interface StagedTile {
   /** Unique for the page's life, in the order of staging. */
   readonly id: number;
-  readonly file: ComposerFile;
+  readonly name: string;
+  /** What will be sent. Where this fails, the tile leaves the box. */
+  readonly file: Promise<ComposerFile>;
   /** The object URL of the file's picture. */
   readonly preview?: string;
   readonly refusal?: FileRefusal;
 }
 
 export interface StagedEntry {
+  readonly name: string;
+  readonly reading: Promise<ReadFile>;
+}
+
+export interface ReadFile {
   readonly file: ComposerFile;
   /** The bytes of a picture to preview. */
   readonly picture?: Blob;
@@ -60,9 +67,15 @@ export class StagedFilesStore implements ReadableStore<Boxes> {
   /** Adds files behind those that wait in the timeline's box. */
   stage(key: TimelineKey, files: readonly StagedEntry[]): void {
     if (files.length === 0) return;
-    const added = files.map(({ file, picture }): StagedTile => {
+    const added = files.map(({ name, reading }): StagedTile => {
       const id = this.#nextId++;
-      return picture ? { id, file, preview: this.#urls.create(picture) } : { id, file };
+      reading.then(
+        ({ picture }) => picture && this.#preview(key, id, picture),
+        () => this.remove(key, id),
+      );
+      const file = reading.then((read) => read.file);
+      file.catch(() => undefined);
+      return { id, name, file };
     });
     this.#put(key, [...this.tilesOf(key), ...added]);
   }
@@ -105,6 +118,16 @@ export class StagedFilesStore implements ReadableStore<Boxes> {
   close(): void {
     this.#unfollow();
     this.#dropAll();
+  }
+
+  #preview(key: TimelineKey, id: number, picture: Blob): void {
+    const tiles = this.tilesOf(key);
+    if (!tiles.some((tile) => tile.id === id)) return;
+    const preview = this.#urls.create(picture);
+    this.#put(
+      key,
+      tiles.map((tile) => (tile.id === id ? { ...tile, preview } : tile)),
+    );
   }
 
   #release(tiles: readonly StagedTile[]): void {

@@ -1,4 +1,4 @@
-import type { StagedEntry } from "../../../common/core/timeline/staged-files-store.ts";
+import type { ReadFile } from "../../../common/core/timeline/staged-files-store.ts";
 import { Logger } from "../../../shared/log.ts";
 import { type MediaReading, type PlayableKind, readWithMediaElement } from "./media-reading.ts";
 
@@ -16,7 +16,7 @@ export interface FileReaders {
 }
 
 /** Reads a file as it will be sent, with a picture's preview. */
-async function fileToStage(file: File, readers: FileReaders): Promise<StagedEntry> {
+export async function readFile(file: File, readers: FileReaders): Promise<ReadFile> {
   const { name, type: mimeType } = file;
   const bare = { bytes: new Uint8Array(await file.arrayBuffer()), name, mimeType };
   if (mimeType.startsWith("image/")) {
@@ -31,10 +31,6 @@ function playableKindOf(mimeType: string): PlayableKind | undefined {
   if (mimeType.startsWith("video/")) return "Video";
   return mimeType.startsWith("audio/") ? "Sound" : undefined;
 }
-
-/** Reads all files at the same time; they keep their order. */
-export const filesToStage = (files: readonly File[], readers: FileReaders): Promise<readonly StagedEntry[]> =>
-  Promise.all(files.map((file) => fileToStage(file, readers)));
 
 async function decodeWithPage(content: Blob): Promise<PictureSize | undefined> {
   try {

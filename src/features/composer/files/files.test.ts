@@ -1,20 +1,17 @@
 import { describe, expect, test } from "vitest";
 import type { StagedTile } from "../../../common/core/timeline/staged-files-store.ts";
-import { type FileReaders, filesToStage } from "./file-reading.ts";
+import { type FileReaders, readFile } from "./file-reading.ts";
 import { readingOf } from "./media-reading.ts";
 import { resultOf } from "./use-file-sending.ts";
 
-/** Reads pictures whose names hold no "broken", the earlier ones later. */
+/** Reads pictures whose names hold no "broken". */
 const readers: FileReaders = {
-  picture: async (content) => {
-    await new Promise((resolve) => setTimeout(resolve, (content as File).name === "first.png" ? 20 : 0));
-    return (content as File).name.includes("broken") ? undefined : { width: 4, height: 3 };
-  },
+  picture: async (content) => ((content as File).name.includes("broken") ? undefined : { width: 4, height: 3 }),
   playable: async (_, kind) => (kind === "Sound" ? { durationMs: 1500 } : undefined),
 };
 
 describe("reading files", () => {
-  test("keeps their order, and takes what can't be read as it is", async () => {
+  test("takes what can't be read as it is", async () => {
     const files = [
       new File(["1"], "first.png", { type: "image/png" }),
       new File(["2"], "broken.png", { type: "image/png" }),
@@ -22,7 +19,7 @@ describe("reading files", () => {
       new File(["4"], "film.mp4", { type: "video/mp4" }),
       new File(["5"], "notes"),
     ];
-    const [first, ...others] = await filesToStage(files, readers);
+    const [first, ...others] = await Promise.all(files.map((file) => readFile(file, readers)));
     const bytes = (content: string) => new TextEncoder().encode(content);
     expect(first).toEqual({
       file: { bytes: bytes("1"), name: "first.png", mimeType: "image/png", width: 4, height: 3 },
@@ -51,7 +48,11 @@ test.each([
   [1, [1], [[2, { kind: "NotSent" }]]],
   [5, [1, 2], []],
 ])("a sending that stopped at place %i", (index, gone, refusals) => {
-  const tiles: StagedTile[] = [1, 2].map((id) => ({ id, file: { bytes: new Uint8Array(), name: "", mimeType: "" } }));
+  const tiles: StagedTile[] = [1, 2].map((id) => ({
+    id,
+    name: "",
+    file: Promise.resolve({ bytes: new Uint8Array(), name: "", mimeType: "" }),
+  }));
   const result = resultOf({ kind: "Stopped", index, error: { kind: "Failed", message: "" } }, tiles);
   expect([result.gone.map(({ id }) => id), [...result.refusals]]).toEqual([gone, refusals]);
 });

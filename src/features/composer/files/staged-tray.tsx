@@ -32,9 +32,9 @@ interface StagedFileTileProps {
   readonly onDelete: (id: number) => void;
 }
 
-function StagedFileTile({ tile: { id, file, preview, refusal }, onDelete }: StagedFileTileProps) {
+function StagedFileTile({ tile: { id, name, preview, refusal }, onDelete }: StagedFileTileProps) {
   return (
-    <li aria-label={file.name} className={styles.tile}>
+    <li aria-label={name} className={styles.tile}>
       <div className={styles.field}>
         {preview ? (
           <img src={preview} alt="" draggable={false} className={styles.picture} />
@@ -42,8 +42,8 @@ function StagedFileTile({ tile: { id, file, preview, refusal }, onDelete }: Stag
           <Glyph name="File" className={styles.glyph} />
         )}
       </div>
-      <div title={file.name} className={styles.name}>
-        {file.name}
+      <div title={name} className={styles.name}>
+        {name}
       </div>
       {refusal && <div className={styles.problem}>{fileRefusalText(refusal)}</div>}
       <div className={styles.actions}>

@@ -1,13 +1,18 @@
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
-import type { FileRefusal, StagedFilesStore, StagedTile } from "../../../common/core/timeline/staged-files-store.ts";
+import type {
+  FileRefusal,
+  ReadFile,
+  StagedFilesStore,
+  StagedTile,
+} from "../../../common/core/timeline/staged-files-store.ts";
 import { readUploadLimit } from "../../../common/core/upload-limit.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { FilesOutcome } from "../../../shared/core-port/composing.ts";
 import { Logger } from "../../../shared/log.ts";
 import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
 import type { TakenReply } from "../use-reply.ts";
-import { type FileReaders, filesToStage } from "./file-reading.ts";
+import { type FileReaders, readFile } from "./file-reading.ts";
 import { fileRefusalText, refusalsOfOversized } from "./file-refusals.ts";
 
 const logger = new Logger("features/composer/files/use-file-sending");
@@ -54,21 +59,39 @@ export function useFileSending(
     return files.filter(({ size }) => size <= limit);
   };
 
-  const add = async (files: readonly File[]): Promise<void> => {
-    if (files.length === 0) return;
+  const read = async (file: File, taken: Promise<readonly File[]>): Promise<ReadFile> => {
+    if (!(await taken).includes(file)) throw new Error("the file is too large");
     try {
-      staged.stage(key, await filesToStage(await withinLimit(files), readers));
+      return await readFile(file, readers);
     } catch (error) {
       logger.warn("a file could not be read", { ...key, error });
       fail("The file could not be read.");
+      throw error;
     }
   };
 
+  const add = (files: readonly File[]): void => {
+    if (files.length === 0) return;
+    const taken = withinLimit(files);
+    staged.stage(
+      key,
+      files.map((file) => ({ name: file.name, reading: read(file, taken) })),
+    );
+  };
+
+  /** The files that wait now, once they are read. Those that can't be have left the box by then. */
+  const readTiles = async (): Promise<readonly StagedTile[]> => {
+    const waiting = staged.tilesOf(key);
+    await Promise.allSettled(waiting.map(({ file }) => file));
+    return staged.tilesOf(key).filter(({ id }) => waiting.some((tile) => tile.id === id));
+  };
+
   const send = async ({ markdown, takeReply, clear }: Caption): Promise<void> => {
-    const sent = staged.tilesOf(key);
     const reply = takeReply();
+    const sent = await readTiles();
+    if (sent.length === 0) return reply?.giveBack();
     try {
-      const files = sent.map(({ file }) => file);
+      const files = await Promise.all(sent.map(({ file }) => file));
       const outcome = await core.sendFiles(key, files, markdown, reply?.to);
       const { gone, refusals } = resultOf(outcome, sent);
       for (const { id } of gone) staged.remove(key, id);
@@ -86,7 +109,7 @@ export function useFileSending(
 
   return {
     tiles,
-    add: (files) => void add(files),
+    add,
     remove: (id) => staged.remove(key, id),
     send: (caption) => void staged.sendOnce(key, () => send(caption)),
   };
