@@ -292,8 +292,9 @@ describe("files", () => {
     expect([args[1].map(({ name }) => name), args[2]]).toEqual([["a.txt"], "look"]);
   });
 
-  test("leave the text its place in a low window", async () => {
-    const { page, field, type, press, tiles } = await openBox(livelyAccount(), LEAST_SIZE);
+  test.each([1, 1.25])("leave the text its place in a low window, zoomed by %f", async (zoom) => {
+    const size = { width: LEAST_SIZE.width / zoom, height: LEAST_SIZE.height / zoom };
+    const { page, field, type, press, tiles } = await openBox(livelyAccount(), size);
     await reply(page);
     await pick(page, "a.txt");
     await tiles.first().waitFor();
@@ -301,7 +302,8 @@ describe("files", () => {
     await type("the end");
     const { y = 0, height = 0 } = (await field.getByText("the end").boundingBox()) ?? {};
     expect(height).toBeGreaterThan(0);
-    expect(y + height).toBeLessThan(500);
+    expect(y + height).toBeLessThan(size.height);
+    expect(await field.locator("xpath=ancestor::*[@data-bar]").evaluate((box) => box.clientHeight)).toBeGreaterThan(24);
   });
 
   test("can be pasted and dropped; a paste of both leaves the text out", async () => {

@@ -3,7 +3,7 @@ import type { EmojiCategory, EmojiEntry, EmojiSection } from "../../../shared/co
 const GRID_COLUMNS = 9;
 const ROW_HEIGHT = 40;
 export const HEADING_HEIGHT = 32;
-/** The height of the part of the grid that the reader sees. */
+/** The height of the part of the grid that the reader sees; a low window leaves it less. */
 export const LIST_HEIGHT = 336;
 
 interface HeadingRow {

@@ -15,28 +15,32 @@ const litName = (page: Page) =>
     return id ? document.getElementById(id)?.getAttribute("aria-label") : undefined;
   });
 
-test("the arrow keys move the selection while the search field keeps the focus, and Enter picks", async () => {
-  const page = await openGallery("emoji");
-  await openButton(page, 0).click();
-  await page.getByRole("tab", { name: "Flags" }).waitFor();
-  expect(await litName(page)).toBe("beaming face with smiling eyes");
+test.each([700, 380])(
+  "the arrow keys move the selection from the search field, and Enter picks, %i px high",
+  async (height) => {
+    const page = await openGallery("emoji", { height });
+    await openButton(page, 0).click();
+    await page.getByRole("tab", { name: "Flags" }).waitFor();
+    expect(await litName(page)).toBe("beaming face with smiling eyes");
 
-  // Far down: the selected emoji is always drawn and in view.
-  for (let press = 0; press < 30; press++) await page.keyboard.press("ArrowDown");
-  const lit = page.getByRole("option", { selected: true });
-  expect(await litName(page)).toBe(await lit.getAttribute("aria-label"));
-  const [list, box] = [await page.getByRole("tablist").boundingBox(), await lit.boundingBox()];
-  expect(box && list && box.y >= list.y && box.y + box.height <= list.y + list.height).toBe(true);
-  expect(await page.getByRole("option").count()).toBeLessThan(9 * 28);
+    // Far down: the selected emoji is always drawn and in view.
+    for (let press = 0; press < 30; press++) await page.keyboard.press("ArrowDown");
+    const lit = page.getByRole("option", { selected: true });
+    expect(await litName(page)).toBe(await lit.getAttribute("aria-label"));
+    const [list, box] = [await page.getByRole("tablist").boundingBox(), await lit.boundingBox()];
+    expect(box && list && box.y >= list.y && box.y + box.height <= list.y + list.height).toBe(true);
+    expect((list?.y ?? 0) + (list?.height ?? 0)).toBeLessThan(height);
+    expect(await page.getByRole("option").count()).toBeLessThan(9 * 28);
 
-  await page.keyboard.type("waffle");
-  await page.getByText(":waffle:").waitFor();
-  expect(await litName(page)).toBe("waffle");
-  await page.keyboard.press("Enter");
-  expect(await page.getByLabel("Picked").textContent()).toBe("🧇");
-  expect(await picker(page).count()).toBe(0);
-  expect(await openButton(page, 0).evaluate((button) => button === document.activeElement)).toBe(true);
-});
+    await page.keyboard.type("waffle");
+    await page.getByText(":waffle:").waitFor();
+    expect(await litName(page)).toBe("waffle");
+    await page.keyboard.press("Enter");
+    expect(await page.getByLabel("Picked").textContent()).toBe("🧇");
+    expect(await picker(page).count()).toBe(0);
+    expect(await openButton(page, 0).evaluate((button) => button === document.activeElement)).toBe(true);
+  },
+);
 
 test("the key that opened the picker picks nothing while it is still held", async () => {
   const page = await openGallery("emoji");

@@ -136,7 +136,8 @@ export function EmojiPicker({ core, mode, anchor, onPick, onClose, opener }: Emo
     if (next === undefined || grid.emoji.length === 0) return;
     event.preventDefault();
     picker.select(next);
-    scrollTo(scrollShowing(grid, next, scrollTop, LIST_HEIGHT, isSearching ? 0 : HEADING_HEIGHT));
+    const height = scroller.current?.clientHeight ?? LIST_HEIGHT;
+    scrollTo(scrollShowing(grid, next, scrollTop, height, isSearching ? 0 : HEADING_HEIGHT));
   };
 
   return (
