@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { DirectoryRoom } from "../../shared/core-port/rooms.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { drawnSince, notesDrawings, subjectsOf } from "../../testing/drawings.ts";
-import { livelyAccount, rooms, spaces } from "../../testing/stories.ts";
+import { gardenTree, livelyAccount, rooms, spaces } from "../../testing/stories.ts";
 
 const openPage = builtPages();
 
@@ -123,4 +123,20 @@ test("with 2,000 cards on show a further page draws only its own", async () => {
   answer({ rooms: many(2000, 30) });
   await expect.poll(() => cards(page).count()).toBe(2030);
   expect(subjectsOf(await drawnSince(page), "room", "onChoose")).toHaveLength(30);
+});
+
+test("whoever is put out of the room under the search goes on searching, and is led on when they come back", async () => {
+  const core = livelyAccount().answers("searchDirectory", { rooms: [] });
+  const page = await openPage(core);
+  await page.getByRole("heading", { level: 1, name: "seedlings" }).waitFor();
+  await explore(page);
+  await field(page).click();
+  await page.keyboard.type("ch");
+  const categories = gardenTree.categories.map((category) => ({ ...category, rooms: [] }));
+  core.answers("roomPlace", undefined).feeds("spaceTree", { ...gardenTree, categories }, spaces.garden.spaceId);
+  await page.waitForTimeout(200);
+  await page.keyboard.type("ess");
+  expect(await field(page).inputValue()).toBe("chess");
+  await page.getByRole("button", { name: "Rooftop Garden" }).first().click();
+  await page.getByRole("heading", { level: 1, name: "welcome" }).waitFor();
 });

@@ -13,9 +13,9 @@ import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../../common/core/use-store.ts";
+import rows from "../rows/room-rows.module.css";
 import { acceptInvitation, answersUnderWay, askAndDecline } from "./invitation-answers.ts";
 import styles from "./invitations-section.module.css";
-import rows from "../rows/room-rows.module.css";
 import { SectionHeading } from "./section-heading.tsx";
 
 interface InvitationsSectionProps {

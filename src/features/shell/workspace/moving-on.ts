@@ -21,6 +21,8 @@ interface MovingOnProps {
 /** Watches whether the lists hold what is open. It draws nothing, so that a change of a list draws nothing else. */
 export function MovingOn({ core, chosenPlace }: MovingOnProps) {
   const chosen = useStore(chosenPlace);
+  // Whoever explores is led nowhere: what lies under that is looked at again when they come back to it.
+  const isCovered = useStore(chosenPlace.explore);
   const rail = useStore(core.rail);
   const place = chosen?.place ?? HOME;
   // Whichever list of these changes, the place's rooms are read anew.
@@ -33,8 +35,8 @@ export function MovingOn({ core, chosenPlace }: MovingOnProps) {
   const listed = useRef<ChosenPlace>(undefined);
   useEffect(() => {
     if (isListed) listed.current = chosen;
-    if (chosen && isMissing) void moveOn(core, chosenPlace, chosen, listed.current === chosen);
-  }, [core, chosenPlace, chosen, isListed, isMissing]);
+    if (chosen && isMissing && !isCovered) void moveOn(core, chosenPlace, chosen, listed.current === chosen);
+  }, [core, chosenPlace, chosen, isListed, isMissing, isCovered]);
   return null;
 }
 
@@ -47,7 +49,7 @@ async function moveOn(core: Core, chosenPlace: ChosenPlaceStore, from: ChosenPla
   try {
     const listing = roomId === undefined ? undefined : await core.roomPlace(roomId);
     const spaceId = place.kind === "Space" ? await core.spacePlace(place.spaceId) : undefined;
-    if (chosenPlace.snapshot() !== from) return;
+    if (chosenPlace.snapshot() !== from || chosenPlace.explore.snapshot()) return;
     const shownIn: Place = place.kind !== "Space" ? place : spaceId === undefined ? HOME : { kind: "Space", spaceId };
     const isPlaceGone = !isSamePlace(shownIn, place);
     if (listing && roomId !== undefined) {
