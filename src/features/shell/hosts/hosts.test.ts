@@ -78,7 +78,12 @@ test("invitations name the space and the channel in which people land, whatever 
   expect(await subjectOfRoom(core, chosenPlace, rooms.welcome)).toEqual(landing);
 
   host.answers("landingChannel", "!unlisted");
-  expect(await subjectOfSpace(core, "!unknown")).toMatchObject({ name: "!unknown", landing: "!unlisted" });
+  host.answers("roomPrivacy", { isPrivate: true, openTo: "SpaceMembers", canChange: true });
+  expect(await subjectOfSpace(core, "!unknown")).toMatchObject({
+    name: "!unknown",
+    landing: "!unlisted",
+    isPrivate: true,
+  });
   host.refuses("landingChannel", "Network");
   expect(await subjectOfSpace(core, spaceId)).toEqual({ roomId: spaceId, name: "Rooftop Garden", isPrivate: false });
   expect(logged.filter(({ level }) => level === "warn")).toHaveLength(3);
