@@ -2,8 +2,10 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Content } from "../matrix-event.ts";
 import type { Homeserver } from "../session/homeserver.ts";
+import { Vault } from "../secrets/vault.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
+import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { ChangeFeed } from "../sync/changes.ts";
@@ -41,6 +43,7 @@ function club(name: string) {
   shows(name);
   const context: Partial<SessionContext> = {
     ...stores,
+    events: new EventStore(database, new Vault(new Uint8Array(32))),
     homeserver: homeserver as Homeserver,
     turns: new Turns(),
     synced: Promise.resolve(),

@@ -87,8 +87,12 @@ export function moderationOperations(context: SessionContext) {
     userId: string,
     reason: string | undefined,
   ): Promise<void> => {
+    const room = roomOf(roomId);
+    const known = (): string | undefined => rooms.member(room, userId)?.event.event_id;
+    const before = known();
     await homeserver[request](roomId, userId, reason);
-    takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
+    // What a sync has told meanwhile is this, or newer: somebody may be back already.
+    if (known() === before) takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
   };
 
   return {

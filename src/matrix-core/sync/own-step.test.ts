@@ -3,11 +3,13 @@ import { expect, test } from "vitest";
 import type { Content } from "../matrix-event.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import { Vault } from "../secrets/vault.ts";
 import { Database } from "../storage/database.ts";
+import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { ChangeFeed } from "./changes.ts";
-import { changeAccountData, changeState } from "./own-step.ts";
+import { changeAccountData, changeState, writeState } from "./own-step.ts";
 import { Turns } from "./turns.ts";
 
 /** A homeserver that takes its time for every answer and may refuse to read. */
@@ -36,6 +38,7 @@ function slowHomeserver(refusal?: ConstructorParameters<typeof HomeserverError>[
     homeserver: homeserver as Homeserver,
     database,
     rooms: new RoomStore(database),
+    events: new EventStore(database, new Vault(new Uint8Array(32))),
     changes: new ChangeFeed(),
     turns: new Turns(),
   };
@@ -67,3 +70,18 @@ test.each(["Network", "Server", "NotOffered", "Forbidden"] as const)(
     expect(kept()).toBeUndefined();
   },
 );
+
+test("an answer that comes after the sync leaves a newer event alone", async () => {
+  const { context } = slowHomeserver();
+  const room = context.rooms.ensure("!r");
+  const told = (event_id: string, name: string): void => {
+    const event = { event_id, type: "t", state_key: "", sender: "@ada:x", origin_server_ts: 1, content: { name } };
+    context.events.appendLive(room, [{ event }], undefined);
+    context.rooms.setState(room, event);
+  };
+  const writing = writeState(context, "!r", "t", "", { name: "Kim's" });
+  told("$1", "Kim's");
+  told("$2", "Ada's");
+  await writing;
+  expect(context.rooms.stateContent(room, "t")).toEqual({ name: "Ada's" });
+});

@@ -13,7 +13,7 @@ import { type Changes, changesOf, roomChange } from "./changes.ts";
  */
 
 type Stores = Pick<SessionContext, "database" | "rooms" | "changes">;
-type Writer = Stores & Pick<SessionContext, "homeserver" | "userId" | "turns">;
+type Writer = Stores & Pick<SessionContext, "events" | "homeserver" | "userId" | "turns">;
 
 /**
  * Takes in at once what the reader has just changed on the homeserver, whose next sync answer tells the same. So a view
@@ -84,7 +84,8 @@ const turnOf = (...event: readonly string[]): string => event.join(" ");
 
 async function putState(context: Writer, roomId: string, type: string, key: string, content: Content): Promise<void> {
   const { event_id } = await context.homeserver.putState(roomId, type, key, content);
-  takeOwnState(context, roomId, type, key, content, event_id);
+  // A sync may have been quicker, and have told of somebody's newer one since.
+  if (!context.events.byId(event_id)) takeOwnState(context, roomId, type, key, content, event_id);
 }
 
 /** What was never written is empty. Any other refusal must not pass for that: everything would be written over. */
