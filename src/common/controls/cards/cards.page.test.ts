@@ -103,3 +103,16 @@ it("keeps an open card inside a window that shrinks", async () => {
   await expect.poll(async () => (await card.boundingBox())?.x).toBeLessThan(x);
   expect((await card.boundingBox())?.y).toBeLessThan(y);
 });
+
+it("moves a card that grows no further than to the window's edge", async () => {
+  const page = await open("cards");
+  await page.locator("[data-pointed]").getByRole("button").click();
+  const card = page.getByRole("dialog", { name: "Card from there" });
+  const before = await card.boundingBox();
+  const grow = (px: number) =>
+    card.evaluate((element, height) => element.style.setProperty("height", height), `${px}px`);
+  await grow(100);
+  expect(await card.boundingBox()).toMatchObject({ x: before?.x, y: before?.y });
+  await grow(600);
+  await expect.poll(async () => (await card.boundingBox())?.y).toBe(700 - 11 - 600);
+});

@@ -13,7 +13,7 @@ import { createPortal } from "react-dom";
 import { classNames } from "../class-names.ts";
 import { heirOfFocus, rememberFocusBefore } from "../focus/focus-memory.ts";
 import styles from "./card-face.module.css";
-import { type CardAnchor, clientSize, placeCard } from "./placing.ts";
+import { type CardAnchor, clientSize, keepInside, placeCard } from "./placing.ts";
 
 /** Marks every floating card: a press inside any of them closes none. */
 export const CARD_ATTRIBUTE = "data-floating-card";
@@ -77,6 +77,18 @@ export function FloatingCard({
     element.style.top = `${top}px`;
   });
   useLayoutEffect(() => put(), [place]);
+  useEffect(() => {
+    const element = card.current;
+    if (!element) return;
+    // What comes late makes a card larger: it keeps its place for as long as it fits there.
+    const grown = new ResizeObserver(() => {
+      const { left, top } = keepInside(element.getBoundingClientRect(), clientSize());
+      element.style.left = `${left}px`;
+      element.style.top = `${top}px`;
+    });
+    grown.observe(element);
+    return () => grown.disconnect();
+  }, []);
   useEffect(() => {
     // A window that shrinks keeps the card inside.
     const resize = (): void => put();

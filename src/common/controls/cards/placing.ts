@@ -150,6 +150,13 @@ export function placeCard(
   return { left: inside(left, card.width, client.width), top: inside(top, card.height, client.height) };
 }
 
+/** Where a card that stands in the window already has to go so that none of it ends beyond the far edges. */
+export function keepInside(card: TargetBox, client: Size): { readonly left: number; readonly top: number } {
+  const kept = (start: number, length: number, room: number): number =>
+    Math.min(start, Math.max(WINDOW_MARGIN, room - WINDOW_MARGIN - length));
+  return { left: kept(card.left, card.width, client.width), top: kept(card.top, card.height, client.height) };
+}
+
 /** The side of a target that has more room for a card. */
 export const besideSide = (target: TargetBox, clientWidth: number): "Left" | "Right" =>
   target.left + target.width / 2 > clientWidth / 2 ? "Left" : "Right";
