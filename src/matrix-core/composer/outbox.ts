@@ -158,6 +158,17 @@ export class Outbox {
     return taken.map(({ transactionId }) => transactionId);
   }
 
+  /** Waits until a message is no longer on its way, but at most so long. */
+  async settled(transactionId: string, atMostMs: number): Promise<void> {
+    const waiting = new AbortController();
+    const isOnItsWay = (): boolean => this.get(transactionId)?.state === "Sending";
+    const unfollow = this.follow(() => {
+      if (!isOnItsWay()) waiting.abort();
+    });
+    if (isOnItsWay()) await pause(atMostMs, AbortSignal.any([this.#context.closing, waiting.signal]));
+    unfollow();
+  }
+
   /** Tries a refused message again, or one that waits, without waiting on. */
   retry(transactionId: string): void {
     const message = this.#messages.get(transactionId);

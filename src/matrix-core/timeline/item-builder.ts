@@ -99,7 +99,7 @@ function contentNow(stored: StoredEvent, { context, editOf }: Pick<ItemSources, 
   return edit ? { content: edit, isEdited: true, revision: current.revision + 1 } : current;
 }
 
-function isEditable(type: string, content: Content): boolean {
+export function isEditable(type: string, content: Content): boolean {
   return (
     type === "m.room.message" && (TEXT_TYPES.has(text(content.msgtype) ?? "") || mediaOf(type, content) !== undefined)
   );

@@ -21,6 +21,7 @@ import { unknownHere } from "../unknown-here.ts";
 import { type Acting, LINK_PREVIEWS, pollStartOf } from "./acting.ts";
 import type { EventSource } from "./event-source.ts";
 import type { History } from "./history.ts";
+import { isEditable } from "./item-builder.ts";
 import type { ItemIds } from "./item-ids.ts";
 import { linkPreviewOf, pictureOf } from "./link-preview.ts";
 import type { LinkedPages } from "./linked-pages.ts";
@@ -41,6 +42,9 @@ const MOST_ROWS = 400;
 
 /** A file that is played lies whole in the memory of this process and of the page. */
 const LARGEST_PLAYED = 512 * 1024 * 1024;
+
+/** Whoever edits what they have just sent waits this long for it to have gone out. */
+const JUST_SENT_MS = 2000;
 
 interface OpenTimelineParts {
   readonly context: SessionContext;
@@ -155,7 +159,17 @@ export class OpenTimeline implements CoreTimeline {
     return acting.editText(refused ? outgoingEvent(refused, view) : this.stored(itemId));
   }
 
+  /** What the reader has sent a moment ago is the message that they mean: it is waited for, and none before it is named. */
   async lastEditable(): Promise<ItemId | undefined> {
+    const { ids, outbox, threadRootId, view } = this.#parts;
+    const latest = outbox
+      .of(view.roomId)
+      .findLast(({ thread, type, content }) => thread === threadRootId && isEditable(type, content));
+    if (latest?.state === "Sending") {
+      await outbox.settled(latest.transactionId, JUST_SENT_MS);
+      const isOnItsWay = outbox.get(latest.transactionId)?.state === "Sending";
+      return isOnItsWay ? undefined : ids.ofTransaction(latest.transactionId);
+    }
     return this.#parts.rows.rows.findLast((row) => row.canEdit)?.itemId;
   }
 

@@ -170,7 +170,9 @@ test("a sent message keeps its row, and what the reader does to messages shows",
   expect(await box.react(itemId, "🎉")).toBe(false);
   expect(chat.rows().at(-1)?.reactions).toEqual([]);
   await box.send("an answer", { itemId, mentionsAuthor: true });
+  const justSent = await chat.timeline.lastEditable();
   await chat.reach((rows) => rows.at(-1)?.sendState === "Sent");
+  expect(justSent, "not the one before it").toBe(chat.rows().at(-1)?.itemId);
   expect(chat.rows().at(-1)).toMatchObject({
     body: "an answer",
     reply: { kind: "Ready", firstLine: [{ text: "bye" }] },
