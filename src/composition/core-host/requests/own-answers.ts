@@ -74,7 +74,9 @@ export function ownAnswers(account: SessionHolder, app: CoreApp, module: CoreMod
     sendMarkdown: async (key, markdown, reply) =>
       fromSendOutcome(await (await timelines.composer(key)).send(markdown, reply)),
     sendFiles: async (key, files, caption, reply) =>
-      fromFilesOutcome(await (await timelines.composer(key)).sendFiles(files, caption, reply)),
+      fromFilesOutcome(
+        await timelines.inBox(account.signedInSession(), key, (box) => box.sendFiles(files, caption, reply)),
+      ),
     retrySend: async (key, itemId) => (await timelines.composer(key)).retry(itemId),
     cancelSend: async (key, itemId) => (await timelines.composer(key)).cancel(itemId),
     editMessage: async (key, itemId, markdown) => (await timelines.composer(key)).edit(itemId, markdown),

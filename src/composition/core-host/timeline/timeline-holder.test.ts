@@ -69,6 +69,18 @@ describe("the open timeline", () => {
     expect(timeline.end).toBe("Ended");
   });
 
+  it("takes files that come after the reader has left, and is not read for that", async () => {
+    const { core, page } = await runSignedIn();
+    core.gives("composer", "sendFiles", { kind: "Sent" });
+    const timeline = page.follow("timeline", ROOM);
+    await turns();
+    timeline.cancel();
+    await turns();
+    core.forget();
+    expect(await page.request("sendFiles", ROOM, [], "look")).toEqual({ kind: "Sent" });
+    expect(core.calls).toEqual(["session.openTimeline", "timeline.composer", "composer.sendFiles", "timeline.close"]);
+  });
+
   it("tells why it can't be opened, to its stream and to the requests that wait", async () => {
     const { core, page } = await runSignedIn();
     core.refuses("session", "openTimeline", "NotFound");

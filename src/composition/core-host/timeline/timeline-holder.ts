@@ -31,6 +31,13 @@ const nameOf = (key: TimelineKey): string =>
   isThread(key) ? `the thread ${key.threadRootId} of ${key.roomId}` : `the timeline of ${key.roomId}`;
 const notOpen = (key: TimelineKey): CoreError => refusal(`${nameOf(key)} is not open`);
 
+const openTimeline = async (
+  session: CoreSession,
+  key: TimelineKey,
+  aroundEventId?: EventId | undefined,
+): Promise<CoreTimeline> =>
+  isThread(key) ? session.openThread(key.roomId, key.threadRootId) : session.openTimeline(key.roomId, aroundEventId);
+
 /**
  * Keeps the one room timeline that the page has open and, beside it, one thread of that room. Leaving a timeline lets
  * the core send the read receipt that it held back, so every timeline opened is left once, also when its opening is
@@ -107,6 +114,21 @@ export class TimelineHolder {
     return opened.composer;
   }
 
+  /** Hands something to the box of a timeline that the reader may have left since they sent it. */
+  async inBox<Outcome>(
+    session: CoreSession,
+    key: TimelineKey,
+    hand: (box: CoreComposer) => Promise<Outcome>,
+  ): Promise<Outcome> {
+    if (await this.timelineIfOpen(key)) return hand(await this.composer(key));
+    const timeline = await openTimeline(session, key);
+    try {
+      return await hand(timeline.composer());
+    } finally {
+      await timeline.close();
+    }
+  }
+
   async setTyping(key: TimelineKey, on: boolean): Promise<void> {
     const opened = this.#find(key);
     const composer = await this.composer(key);
@@ -136,11 +158,8 @@ export class TimelineHolder {
       if (this.#room?.key.roomId !== key.roomId) throw notOpen({ roomId: key.roomId });
     }
     this.#leaveAndEnd(isThread(key) ? this.#thread : this.#room);
-    const opening = async (): Promise<CoreTimeline> =>
-      isThread(key)
-        ? session.openThread(key.roomId, key.threadRootId)
-        : session.openTimeline(key.roomId, aroundEventId);
-    const opened: OpenedTimeline = { key, timeline: opening(), sink, left: false, typing: false };
+    const timeline = openTimeline(session, key, aroundEventId);
+    const opened: OpenedTimeline = { key, timeline, sink, left: false, typing: false };
     if (isThread(key)) this.#thread = opened;
     else this.#room = opened;
     return opened;
