@@ -239,9 +239,10 @@ describe("files", () => {
     // Nor does one in the box that stands there after a look at another room.
     await page.getByRole("button", { name: "welcome" }).click();
     await tiles.first().waitFor({ state: "detached" });
+    core.answers("draft", "look");
     await page.getByRole("button", { name: "seedlings" }).click();
     await tiles.first().waitFor();
-    await field.click();
+    await field.getByText("look").click();
     await press("Enter");
     answer({ kind: "Sent" });
     await tiles.first().waitFor({ state: "detached" });
@@ -290,6 +291,22 @@ describe("files", () => {
     // The server never tells its limit, and is not waited for.
     const { args } = await sending;
     expect([args[1].map(({ name }) => name), args[2]]).toEqual([["a.txt"], "look"]);
+  });
+
+  test("take only their own text out of the box when the reader writes on before they have gone", async () => {
+    const { core, page, tiles, text, type, press } = await openBox();
+    const sending = core.holds("sendFiles");
+    await pick(page, "a.txt");
+    await type("look");
+    await press("Enter");
+    const { answer } = await sending;
+    await type(" and then");
+    answer({ kind: "Sent" });
+    await tiles.first().waitFor({ state: "detached" });
+    expect(await text()).toBe("and then");
+    await type(" this");
+    await press("Enter");
+    expect((await core.asked("sendMarkdown"))[1]).toBe("and then this");
   });
 
   test.each([1, 1.25])("leave the text its place in a low window, zoomed by %f", async (zoom) => {

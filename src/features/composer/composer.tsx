@@ -80,6 +80,7 @@ export function Composer(props: ComposerProps) {
     spaceId,
     isOpen: state === "Open",
     unkept: composing.unkeptTexts,
+    staged: composing.stagedFiles,
     editor,
     files,
     replying,

@@ -1,4 +1,5 @@
 import type { RefObject } from "react";
+import { isBlankMarkdown } from "../../common/controls/editor/editor-markdown.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 
 /** The text of one box as the editor reported it last, or was given it. The editor shows the same. */
@@ -34,4 +35,14 @@ export function emptiedIfHolding(typed: TypedText, markdown: string): boolean {
   if (typed.text !== markdown) return false;
   typed.put("");
   return true;
+}
+
+/**
+ * Takes a sent text out of the box. What the reader has written on behind it stays, and is given back: else it would go
+ * out with the sent text once more.
+ */
+export function restWithout(typed: TypedText, sent: string): string | undefined {
+  if (emptiedIfHolding(typed, sent) || isBlankMarkdown(sent) || !typed.text.startsWith(sent)) return undefined;
+  typed.put(typed.text.slice(sent.length).trimStart());
+  return typed.text;
 }

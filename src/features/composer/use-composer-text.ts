@@ -1,10 +1,11 @@
-import { type RefObject, useMemo, useState } from "react";
+import { type RefObject, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { type CompletionSource, completionSource } from "../../common/controls/editor/completion-source.ts";
 import { isBlankMarkdown } from "../../common/controls/editor/editor-markdown.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import { stillIdle } from "../../common/core/reader-input.ts";
+import type { StagedFilesStore } from "../../common/core/timeline/staged-files-store.ts";
 import type { UnkeptTexts } from "../../common/core/timeline/unkept-texts.ts";
 import type { SendOutcome } from "../../shared/core-port/composing.ts";
 import type { SpaceId } from "../../shared/core-port/identifiers.ts";
@@ -13,7 +14,7 @@ import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
 import type { FileSending } from "./files/use-file-sending.ts";
 import { keepText, putSeed, useKeptDraft, useUnkeptText } from "./kept-text.ts";
 import { answerOutcome, type CommandSteps } from "./send-outcomes.ts";
-import { emptiedIfHolding, TypedText } from "./typed-text.ts";
+import { emptiedIfHolding, restWithout, TypedText } from "./typed-text.ts";
 import { useCommandModeration } from "./use-command-moderation.ts";
 import type { Replying } from "./use-reply.ts";
 
@@ -27,6 +28,7 @@ interface ComposerTextInputs {
   /** Whether the box's timeline is open: before, nothing is sent or kept. */
   readonly isOpen: boolean;
   readonly unkept: UnkeptTexts;
+  readonly staged: StagedFilesStore;
   readonly editor: RefObject<RichTextEditorHandle | null>;
   readonly files: FileSending;
   readonly replying: Replying;
@@ -48,7 +50,7 @@ export interface ComposerText {
 }
 
 export function useComposerText(inputs: ComposerTextInputs): ComposerText {
-  const { core, timelineKey: key, spaceId, isOpen, unkept, editor, files, replying, steps, toPresent } = inputs;
+  const { core, timelineKey: key, spaceId, isOpen, unkept, staged, editor, files, replying, steps, toPresent } = inputs;
   const { roomId, threadRootId } = key;
   const toast = useToast();
   const moderate = useCommandModeration(core, roomId);
@@ -58,6 +60,16 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
   const complete = useMemo(
     () => completionSource(core, timelineKeyOf(roomId, threadRootId), spaceId),
     [core, roomId, threadRootId, spaceId],
+  );
+
+  const captionSent = useEffectEvent((caption: string) => {
+    const rest = restWithout(typed, caption);
+    if (rest !== undefined) keepText(core, key, rest);
+    toPresent();
+  });
+  useEffect(
+    () => staged.followSent(timelineKeyOf(roomId, threadRootId), (caption) => captionSent(caption)),
+    [staged, roomId, threadRootId],
   );
 
   const send = async (markdown: string): Promise<void> => {
@@ -97,15 +109,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     submit: (markdown) => {
       if (!isOpen) return;
       if (files.tiles.length > 0) {
-        const caption = typed.text;
-        files.send({
-          markdown: caption,
-          takeReply: replying.take,
-          clear: () => {
-            emptiedIfHolding(typed, caption);
-            toPresent();
-          },
-        });
+        files.send({ markdown: typed.text, takeReply: replying.take });
       } else if (!isBlankMarkdown(markdown)) {
         void send(markdown);
       }

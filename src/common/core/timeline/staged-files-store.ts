@@ -49,6 +49,7 @@ export class StagedFilesStore implements ReadableStore<Boxes> {
   readonly #subscribers = new Subscribers();
   #boxes: Boxes = new Map();
   readonly #sending = new Set<string>();
+  readonly #followers = new Set<(box: string, caption: string) => void>();
   #nextId = 1;
   readonly #unfollow: () => void;
   readonly subscribe = this.#subscribers.add;
@@ -113,6 +114,20 @@ export class StagedFilesStore implements ReadableStore<Boxes> {
     } finally {
       this.#sending.delete(box);
     }
+  }
+
+  /** Hears of the texts that went out with files from a timeline's box, also from the one that stood there before. */
+  followSent(key: TimelineKey, onSent: (caption: string) => void): () => void {
+    const followed = timelineKeyText(key);
+    const follower = (box: string, caption: string): void => {
+      if (box === followed) onSent(caption);
+    };
+    this.#followers.add(follower);
+    return () => void this.#followers.delete(follower);
+  }
+
+  sent(key: TimelineKey, caption: string): void {
+    for (const follower of [...this.#followers]) follower(timelineKeyText(key), caption);
   }
 
   close(): void {

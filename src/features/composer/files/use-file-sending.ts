@@ -22,8 +22,6 @@ interface Caption {
   readonly markdown: string;
   /** Takes the box's reply, if it has one; called only when the files really go. */
   readonly takeReply: () => TakenReply | undefined;
-  /** Empties the box if it still holds the caption. */
-  readonly clear: () => void;
 }
 
 export interface FileSending {
@@ -86,7 +84,7 @@ export function useFileSending(
     return staged.tilesOf(key).filter(({ id }) => waiting.some((tile) => tile.id === id));
   };
 
-  const send = async ({ markdown, takeReply, clear }: Caption): Promise<void> => {
+  const send = async ({ markdown, takeReply }: Caption): Promise<void> => {
     const reply = takeReply();
     const sent = await readTiles();
     if (sent.length === 0) return reply?.giveBack();
@@ -98,7 +96,7 @@ export function useFileSending(
       if (outcome.kind !== "Sent") staged.refuse(key, refusals);
       if (outcome.kind === "Stopped") logger.warn("a file could not be sent", { ...key, error: outcome.error });
       // The caption and the reply went with the first file.
-      if (gone.length > 0) clear();
+      if (gone.length > 0) staged.sent(key, markdown);
       else reply?.giveBack();
     } catch (error) {
       reply?.giveBack();
