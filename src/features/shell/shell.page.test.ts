@@ -83,6 +83,17 @@ test("a shortcut that turns a dialogue does so once while its keys are held", as
   await page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
+test("with reduced motion a change shows everywhere at once", async () => {
+  const page = await openPage(livelyAccount(), { reducedMotion: true });
+  await page.getByRole("region", { name: "User panel" }).waitFor();
+  await page.locator("[data-motion=reduced]").waitFor({ state: "attached" });
+  const onTheirWay = await page.evaluate(() => {
+    document.documentElement.dataset.theme = "light";
+    return document.getAnimations().filter((each) => each instanceof CSSTransition).length;
+  });
+  expect(onTheirWay).toBe(0);
+});
+
 test("on macOS the system draws the window's buttons", async () => {
   const page = await openPage(livelyAccount(), { bridge: new StubBridge("macOS") });
   await page.getByRole("region", { name: "User panel" }).waitFor();
