@@ -96,6 +96,7 @@ function readUnsigned(value: unknown): Unsigned | undefined {
     transaction_id: text(unsigned.transaction_id),
     redacted_because: readEvent(unsigned.redacted_because),
     prev_content: record(unsigned.prev_content),
+    replaces_state: text(unsigned.replaces_state),
     "m.relations":
       relations &&
       present({

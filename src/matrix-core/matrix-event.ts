@@ -19,6 +19,8 @@ export interface Unsigned {
   readonly transaction_id?: string;
   readonly redacted_because?: MatrixEvent;
   readonly prev_content?: Content;
+  /** The event whose place a state event took. */
+  readonly replaces_state?: string;
   readonly "m.relations"?: {
     readonly "m.replace"?: MatrixEvent;
     readonly "m.thread"?: { readonly latest_event?: MatrixEvent; readonly [name: string]: unknown };

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Content } from "../matrix-event.ts";
-import type { Homeserver } from "../session/homeserver.ts";
 import { Vault } from "../secrets/vault.ts";
+import type { Homeserver } from "../session/homeserver.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";

@@ -1,9 +1,9 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Content } from "../matrix-event.ts";
+import { Vault } from "../secrets/vault.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
-import { Vault } from "../secrets/vault.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";

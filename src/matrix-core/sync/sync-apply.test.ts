@@ -104,6 +104,26 @@ test("what an invitation told, and what an earlier stay left, is forgotten when 
   expect(stores.rooms.members(1, "join").map(({ userId }) => userId)).toEqual([KIM]);
 });
 
+test("of changes made at the same time none brings back what another has replaced", async () => {
+  const topic = (text: string, replaced?: MatrixEvent): MatrixEvent => ({
+    ...event("m.room.topic", { topic: text }, ""),
+    ...(replaced ? { unsigned: { replaces_state: replaced.event_id } } : {}),
+  });
+  const first = topic("first");
+  const second = topic("second", first);
+  const third = topic("third", second);
+  await take("1", joined({ timeline: { events: [first] } }));
+  await take("2", joined({ timeline: { events: [second, third] } }));
+  const name = event("m.room.name", { name: "harbour" }, "");
+  const now = () => stores.rooms.stateContent(stores.rooms.ensure(ROOM), "m.room.topic").topic;
+  for (const before of [second, first]) {
+    await take("3", joined({ state: { events: [before] }, timeline: { events: [name] } }));
+    expect(now()).toBe("third");
+  }
+  await take("4", joined({ state: { events: [topic("behind a gap")] }, timeline: { events: [name], limited: true } }));
+  expect(now()).toBe("behind a gap");
+});
+
 test("after a gap the member list is no longer taken for whole", async () => {
   await take("1", joined({ state: { events: [member(KIM, "join")] } }));
   stores.database.run("UPDATE room SET whole_members = 1");

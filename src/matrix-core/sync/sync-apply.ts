@@ -165,7 +165,10 @@ function writeRoom(
     rooms.setState(room, event);
     state.set(`${event.type} ${event.state_key}`, { type: event.type, state_key: event.state_key });
   };
-  for (const event of sync.state?.events ?? []) setState(event);
+  const goesOn = since !== undefined && before?.membership === "join";
+  for (const event of sync.state?.events ?? []) {
+    if (!goesOn || !hasReplaced(rooms.state(room, event.type, event.state_key), event, events)) setState(event);
+  }
 
   const timeline = sync.timeline?.events ?? [];
   for (const event of timeline) setState(event);
@@ -228,6 +231,24 @@ function writeRoom(
     ...(typing ? { typing } : {}),
     changedEvents,
   };
+}
+
+/** So many changes of one thing may have been made beside another change. */
+const MOST_REPLACED = 10;
+
+/**
+ * Whether what is known of a room's state took the place of this event. Of two changes made at the same time the
+ * homeserver tells one after the other, and before the second the state that it was made in: without the first.
+ */
+function hasReplaced(known: MatrixEvent | undefined, told: MatrixEvent, events: EventStore): boolean {
+  let later = known;
+  for (let count = 0; count < MOST_REPLACED; count++) {
+    const replaced = later?.unsigned?.replaces_state;
+    if (replaced === undefined) return false;
+    if (replaced === told.event_id) return true;
+    later = events.byId(replaced)?.event;
+  }
+  return false;
 }
 
 /** Takes the reader out of the rooms that an answer about the whole account doesn't name. */
