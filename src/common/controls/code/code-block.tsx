@@ -1,6 +1,7 @@
 import { type CSSProperties, memo, type ReactNode, useMemo } from "react";
 import { useStore } from "../../core/use-store.ts";
 import { IconButton } from "../buttons/icon-button.tsx";
+import { textNodes } from "../text-nodes.ts";
 import styles from "./code-block.module.css";
 import { codeColourOf } from "./code-colours.ts";
 import { codeTokens } from "./code-reader.ts";
@@ -11,7 +12,7 @@ const COPY_CODE = "Copy Code";
 /** The tokens as text in spans, each span in its scope's colour if the scope has one. */
 function tokenElements(tokens: readonly CodeToken[]): readonly ReactNode[] {
   return tokens.map((token, index) => {
-    if (typeof token === "string") return token;
+    if (typeof token === "string") return textNodes(token);
     const colour = codeColourOf(token.scope);
     return (
       <span key={index} data-code={colour} style={colour && { color: `var(--brush-code-${colour.toLowerCase()})` }}>

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { textNodes } from "../text-nodes.ts";
 import { emojiPieces } from "./emoji-pieces.ts";
 import styles from "./emoji-spans.module.css";
 
@@ -11,7 +12,7 @@ export function EmojiSpans({ text }: { readonly text: string }) {
         {piece.text}
       </span>
     ) : (
-      piece.text
+      textNodes(piece.text)
     ),
   );
 }

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { startGallery } from "../../../testing/gallery-page.ts";
-import { messageItem, textBlock } from "../../../testing/messages.ts";
+import { messageItem, textBlock, textRun } from "../../../testing/messages.ts";
 
 const openGallery = startGallery();
 
@@ -84,6 +84,17 @@ test("code that no grammar reads in time stays plain, and holds up neither the p
   for (const text of texts) await page.evaluate((item) => window.list.show(item), code(text.slice(0, 9), text));
   await page.locator("[data-code=Keyword]", { hasText: "const" }).waitFor();
   expect(await page.locator("pre").first().locator("[data-code]").count()).toBe(0);
+});
+
+test("the engine gets a word of ten thousand letters in pieces: as one it would hold up the page at every new width", async () => {
+  const page = await openGallery("message-list");
+  await page.getByText("Message 29.").waitFor();
+  const word = "w".repeat(10_000);
+  const runs = [word, textRun(word, { code: true })];
+  await page.evaluate((item) => window.list.show(item), messageItem({ itemId: "long", rich: [textBlock(runs)] }));
+  const text = page.locator("p", { hasText: word });
+  const parts = await text.evaluate((line) => [line.childNodes.length, line.querySelector("code")?.childNodes.length]);
+  expect(Math.min(...parts.map(Number))).toBeGreaterThan(20);
 });
 
 test("a row that can't be drawn takes no other with it, and is tried again with other content", async () => {

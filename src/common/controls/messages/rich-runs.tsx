@@ -5,6 +5,7 @@ import { classNames } from "../class-names.ts";
 import ring from "../focus/focus-ring.module.css";
 import { isWebAddress, namesOtherAddress } from "../links/link-words.ts";
 import { WebLink } from "../links/web-link.tsx";
+import { textNodes } from "../text-nodes.ts";
 import { EmojiSpans } from "./emoji-spans.tsx";
 import { SPOILER_WORD } from "./message-item.ts";
 import styles from "./rich-runs.module.css";
@@ -42,7 +43,7 @@ interface StyledRunProps {
 }
 
 function StyledRun({ run, link }: StyledRunProps) {
-  const content = styled(run, run.code || run.command ? run.text : <EmojiSpans text={run.text} />);
+  const content = styled(run, run.code || run.command ? textNodes(run.text) : <EmojiSpans text={run.text} />);
   if (run.code) return <code className={styles.code}>{content}</code>;
   if (run.command) {
     return (

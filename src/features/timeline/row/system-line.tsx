@@ -3,6 +3,7 @@ import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { PersonName } from "../../../common/controls/people/person-name.tsx";
 import type { NameColouring } from "../../../common/controls/room-drawing.ts";
+import { textNodes } from "../../../common/controls/text-nodes.ts";
 import { headerTime } from "../../../common/controls/time-texts.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem, SystemChange } from "../../../shared/core-port/messages.ts";
@@ -37,7 +38,7 @@ export function SystemLine({ item, change, colouring, today, openRoom }: SystemL
           colouring={colouring}
           className={styles.name}
         />
-        {sentence}
+        {textNodes(sentence)}
         {time && (
           <>
             {" "}
