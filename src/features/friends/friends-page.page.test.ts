@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
-import { person } from "../../testing/records.ts";
+import { person, room } from "../../testing/records.ts";
 import { livelyAccount, people } from "../../testing/stories.ts";
 
 const openPage = builtPages();
@@ -34,4 +34,17 @@ test("of a thousand friends those near the view are drawn, and the others as the
   expect(before).toBeLessThan(120);
   await rows.last().scrollIntoViewIfNeeded();
   await expect.poll(() => rows.count()).toBeGreaterThan(before);
+});
+
+test("whoever comes to Home finds friends and invitations there, and no list that they push down a moment later", async () => {
+  const invitation = { ...room("Chess night"), inviterName: "Yuki Tanaka" };
+  const core = livelyAccount().starts("invitations", [{ kind: "Reset", values: [invitation] }]);
+  const page = await openPage(core);
+  await page.getByRole("region", { name: "User panel" }).waitFor();
+  core.feeds("presence", { userId: people.priya.userId, state: "Idle" });
+  // What is asked for only now is long in coming.
+  for (const stream of ["invitations", "friends", "presence"] as const) core.starts(stream, () => undefined);
+  await page.getByRole("button", { name: "Direct Messages" }).click();
+  await page.getByRole("heading", { name: "Online – 1" }).waitFor();
+  await page.getByRole("list", { name: "Invitations" }).getByText("Chess night").waitFor();
 });

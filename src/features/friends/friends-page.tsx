@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from "react";
+import { classNames } from "../../common/controls/class-names.ts";
 import { countedHeading } from "../../common/controls/counted-heading.ts";
 import { SearchField } from "../../common/controls/fields/search-field.tsx";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
@@ -48,7 +49,11 @@ export function FriendsPage({ core, avatars, notices, menuFor, actions }: Friend
       {notices}
       <SearchField value={typed} onChange={setTyped} placeholder="Search" label="Search" className={styles.search} />
       {rows?.length === 0 && (
-        <EmptyState icon="PersonWaving" text={emptySentenceOf(shown, typed)} className={styles.empty} />
+        <EmptyState
+          icon="PersonWaving"
+          text={emptySentenceOf(shown, typed)}
+          className={classNames(styles.empty, typed === "" && styles.untyped)}
+        />
       )}
       {rows && rows.length > 0 && (
         <>

@@ -4,14 +4,15 @@ import { followedListsOf, placementListsOf } from "../../common/core/places/plac
 import { useStore } from "../../common/core/use-store.ts";
 
 /**
- * Follows the rail and the rooms' lists for as long as somebody is signed in, whatever the window shows: the workspace
- * comes with them, and no place opens on an empty list.
+ * Follows the rail, the rooms' lists and what Home shows of people for as long as somebody is signed in, whatever the
+ * window shows: the workspace comes with them, no place opens on an empty list, and nothing is pushed down by what follows.
  */
 export function useFollowedLists(core: Core): void {
   const lists = placementListsOf(useStore(core.roomsPlacement));
   useEffect(() => {
     const rooms = followedListsOf(lists).map((name) => core[name]);
-    const stops = [core.rail, core.ownProfile, core.ownStatus, ...rooms].map((store) => store.subscribe(() => {}));
+    const people = [core.ownProfile, core.ownStatus, core.invitations, core.friends, core.presence];
+    const stops = [core.rail, ...people, ...rooms].map((store) => store.subscribe(() => {}));
     return () => {
       for (const stop of stops) stop();
     };
