@@ -3,6 +3,7 @@ import type { Place, RememberedPlaces } from "../../shared/core-port/rooms.ts";
 import type { SettingFlag } from "../../shared/core-port/settings.ts";
 import { openAppDatabase } from "./app-database.ts";
 import { type EmojiBook, openEmojiBook } from "./emoji.ts";
+import { type EmojiUses, readEmojiUses } from "./emoji-uses.ts";
 import { openPlaces } from "./places.ts";
 import { openSettings, type SettingName, type SettingsStore, type SettingValue } from "./settings-store.ts";
 
@@ -24,13 +25,14 @@ export function openAppParts(folder: string): AppParts {
   const database = openAppDatabase(folder);
   const settings = openSettings(database);
   const places = openPlaces(database);
+  const emojiUses = readEmojiUses(database);
   let book: Promise<EmojiBook> | undefined;
   const emoji = (): Promise<EmojiBook> => {
-    book ??= openEmojiBook(database);
+    book ??= openEmojiBook(emojiUses);
     return book;
   };
   return {
-    operations: operationsOf(settings, places, emoji),
+    operations: operationsOf(settings, places, emojiUses, emoji),
     settings,
     emojiUsed: (used) => void emoji().then((opened) => opened.used(used)),
     forgetPlaces: places.forget,
@@ -40,7 +42,12 @@ export function openAppParts(folder: string): AppParts {
   };
 }
 
-function operationsOf(settings: SettingsStore, places: ReturnType<typeof openPlaces>, emoji: () => Promise<EmojiBook>) {
+function operationsOf(
+  settings: SettingsStore,
+  places: ReturnType<typeof openPlaces>,
+  emojiUses: EmojiUses,
+  emoji: () => Promise<EmojiBook>,
+) {
   const reads =
     <Name extends SettingName>(name: Name) =>
     async (): Promise<SettingValue<Name>> =>
@@ -89,6 +96,6 @@ function operationsOf(settings: SettingsStore, places: ReturnType<typeof openPla
     setEmojiSkinTone: writes("emojiSkinTone"),
     emojiSections: async (): Promise<readonly EmojiSection[]> => (await emoji()).sections(tone()),
     searchEmoji: async (text: string): Promise<readonly EmojiEntry[]> => (await emoji()).search(text, tone()),
-    quickReactions: async (count: number): Promise<readonly string[]> => (await emoji()).favourites(count, tone()),
+    quickReactions: async (count: number): Promise<readonly string[]> => emojiUses.favourites(count, tone()),
   };
 }
