@@ -1,11 +1,11 @@
-import { createHash } from "node:crypto";
-import { globSync, readFileSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { builtinModules, createRequire } from "node:module";
 import { dirname, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
 import { buildPageScripts } from "./build-page-scripts.ts";
 import { buildPages, SHARED } from "./build-pages.ts";
+import { entryRules } from "./entry-rules.ts";
 import { KEPT_PACKAGES } from "./kept-packages.ts";
 import { markBuilt } from "./fresh-build.ts";
 
@@ -19,15 +19,6 @@ const NODE_MODULES = [...builtinModules, /^node:/];
 /** The Matrix SDK and what it brings: each module is only there for those that use something of it. */
 const OF_THE_SDK = /[\\/]node_modules[\\/](matrix-|sdp-transform|unhomoglyph)/;
 
-/** A name for the core's sources as they are: what one build of the core derived and stored, another one makes anew. */
-function coreSources(): string {
-  const hash = createHash("sha256");
-  for (const path of globSync("src/{matrix-core,shared}/**/*.ts", { cwd: root, exclude: ["**/*.test.ts"] }).sort()) {
-    hash.update(readFileSync(from(path)));
-  }
-  return hash.digest("hex").slice(0, 16);
-}
-
 /** Builds a Node program: one file for each entry, everything but the kept packages inside. */
 async function buildProgram(outDir: string, input: Record<string, string>, extension = "js"): Promise<void> {
   await build({
@@ -35,7 +26,7 @@ async function buildProgram(outDir: string, input: Record<string, string>, exten
     define: {
       ...SHARED.define,
       MATRIX_SDK_VERSION: JSON.stringify(matrixSdk.version),
-      CORE_SOURCES: JSON.stringify(coreSources()),
+      ENTRY_RULES: JSON.stringify(entryRules()),
     },
     ssr: { noExternal: true, external: [] },
     build: {

@@ -150,7 +150,8 @@ const KEPT_CATEGORIES: Readonly<Record<string, string>> = {
 const isIn = (path: string, folder: string): boolean =>
   folder === "" || path === folder || path.startsWith(`${folder}/`);
 const areaOf = (path: string): Area | undefined => AREAS.find((area) => isIn(path, area.folder));
-const IMPORT =
+/** An import or export of another file: whether it is of types alone, and the path, or the path of a late one. */
+export const IMPORT =
   /(?:^|\n)\s*(?:import|export)\s+(type\s+)?(?:[^"'`;]*?\sfrom\s+)?["']([^"'\n]+)["']|\bimport\(\s*["']([^"'\n]+)["']\s*\)/g;
 
 /** Whether `importer` (below `src`) may import `target`; a page feature may reach only into its own folder. */

@@ -14,12 +14,12 @@ import { goesOnElsewhere } from "./upgrades.ts";
 
 const log = new Logger("matrix-core/rooms/room-book");
 
-/** Names the core's sources; the build defines it. */
-declare const CORE_SOURCES: string | undefined;
+/** Names the rules by which entries are made; the build takes it from the files that make them. */
+declare const ENTRY_RULES: string | undefined;
 
-/** What made the stored entries. Another build may put other things into them, so it makes them anew. */
+/** The rules that the stored entries were made by. Under other ones they are made anew. */
 const MADE_BY = "rooms/summaries";
-const THIS_BUILD = typeof CORE_SOURCES === "string" ? CORE_SOURCES : "sources";
+const RULES = typeof ENTRY_RULES === "string" ? ENTRY_RULES : "sources";
 const OTHER_SPACES = "rooms/other-spaces";
 
 /** Account data of a room that its entry shows. */
@@ -143,7 +143,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
     for (const look of [...waiting]) look();
   };
 
-  const isOutdated = rooms.kept<string>(MADE_BY) !== THIS_BUILD;
+  const isOutdated = rooms.kept<string>(MADE_BY) !== RULES;
   const stored = new Map<string, RoomEntry | undefined>();
   if (!isOutdated) {
     for (const { summary } of database.each<{ summary: string }>(
@@ -155,7 +155,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
   } else {
     database.transaction(() => {
       for (const room of rooms.rooms("join", "invite")) write(room, entryOf(room, surroundings));
-      rooms.keep(MADE_BY, THIS_BUILD);
+      rooms.keep(MADE_BY, RULES);
     });
   }
   commit(isOutdated ? pending : stored);
