@@ -9,38 +9,32 @@ export function pageRecord<Value>(value: Value): OnPage<Value> {
 }
 
 /** The fields that the page holds otherwise. Only rooms have an `inviter`, only remembered places `spaceRooms`. */
-const TURNED: ReadonlyMap<string, { readonly name: string; readonly turn: (value: object) => unknown }> = new Map([
-  ["inviter", { name: "inviterName", turn: (name) => name }],
-  ["spaceRooms", { name: "spaceRooms", turn: (rooms) => new Map(Object.entries(rooms)) }],
+const TURNED: ReadonlyMap<string, (value: unknown) => readonly [name: string, value: unknown]> = new Map([
+  ["inviter", (name) => ["inviterName", name]],
+  ["spaceRooms", (rooms) => ["spaceRooms", new Map(Object.entries(rooms as object))]],
 ]);
 
+/**
+ * Whether the value needs no change, nor anything in it. The first list of a start has thousands of fields, and all of
+ * this runs for the first time then, so it is written for that.
+ */
+function isAsRead(value: unknown): boolean {
+  if (typeof value !== "object") return value !== undefined;
+  if (value === null) return false;
+  if (Array.isArray(value)) return value.every(isAsRead);
+  if (ArrayBuffer.isView(value) || value instanceof ArrayBuffer) return true;
+  for (const name in value) {
+    if (TURNED.has(name) || !isAsRead((value as Record<string, unknown>)[name])) return false;
+  }
+  return true;
+}
+
 function converted(value: unknown): unknown {
-  if (typeof value !== "object" || value === null) return value ?? undefined;
-  if (ArrayBuffer.isView(value) || value instanceof ArrayBuffer) return value;
-  return Array.isArray(value) ? convertedList(value) : convertedRecord(value as Record<string, unknown>);
-}
-
-function convertedList(list: readonly unknown[]): readonly unknown[] {
-  let next: unknown[] | undefined;
-  for (const [index, element] of list.entries()) {
-    const turned = converted(element);
-    if (turned === element) continue;
-    next ??= [...list];
-    next[index] = turned;
-  }
-  return next ?? list;
-}
-
-function convertedRecord(record: Readonly<Record<string, unknown>>): unknown {
-  const names = Object.keys(record);
-  let next: Record<string, unknown> | undefined;
-  for (const [at, name] of names.entries()) {
-    const field = record[name] ?? undefined;
-    const other = TURNED.get(name);
-    const turned = field !== undefined && other ? other.turn(field as object) : converted(field);
-    if (!next && turned === field && field !== undefined && !other) continue;
-    next ??= Object.fromEntries(names.slice(0, at).map((earlier) => [earlier, record[earlier]]));
-    if (turned !== undefined) next[other?.name ?? name] = turned;
-  }
-  return next ?? record;
+  if (isAsRead(value)) return value;
+  if (typeof value !== "object" || value === null) return undefined;
+  if (Array.isArray(value)) return value.map(converted);
+  const fields = Object.entries(value).filter(([, field]) => field !== undefined && field !== null);
+  return Object.fromEntries(
+    fields.map(([name, field]) => TURNED.get(name)?.(field) ?? ([name, converted(field)] as const)),
+  );
 }
