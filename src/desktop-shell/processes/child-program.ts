@@ -8,13 +8,24 @@ import type { PortRelay } from "../ports/port-relay.ts";
 const log = new Logger("desktop-shell/processes/child-program");
 
 /**
+ * A child process takes in little at a time, so that it needs neither a large space for what is new nor a memory pool for
+ * each thread.
+ */
+const SWITCHES = ["--max-semi-space-size=1"];
+const MEMORY = { MALLOC_ARENA_MAX: "1" };
+
+/**
  * Starts one of the app's own programs as a child process. Its exit is reported after its last message; its ports end
  * with it.
  */
 export function startChildProgram(script: string, relay: PortRelay): ChildProgram {
   const stdio = ["ignore", "inherit", "inherit", "ipc"] as const;
-  // The switches that Node runs this process with are not the child's.
-  const child = fork(script, [], { execArgv: [], serialization: "advanced", stdio: [...stdio] });
+  const child = fork(script, [], {
+    execArgv: SWITCHES,
+    env: { ...process.env, ...MEMORY },
+    serialization: "advanced",
+    stdio: [...stdio],
+  });
   const messages = new Listeners<[message: unknown]>();
   const exits = new Listeners<[code: number]>();
   const ports = new Set<number>();
