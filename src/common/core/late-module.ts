@@ -4,18 +4,9 @@ import { ValueStore } from "./value-store.ts";
 
 const logger = new Logger("common/core/late-module");
 
-/** A page that is never idle loads the rest after this long. */
-const LONGEST_WAIT_MS = 1000;
-
 /** A part of the page's script that the first paint does not wait for; nothing until it is there. */
 export function lateModule<Module>(loading: Promise<Module>): ReadableStore<Module | undefined> {
   const store = new ValueStore<Module | undefined>(undefined);
   loading.then(store.set, (error) => logger.error("a part of the page's script could not be loaded", { error }));
   return store;
-}
-
-/** The same for what shows only when the reader opens it: its script loads once the page has nothing else to do. */
-export function idleModule<Module>(load: () => Promise<Module>): ReadableStore<Module | undefined> {
-  const idle = new Promise((resolve) => requestIdleCallback(resolve, { timeout: LONGEST_WAIT_MS }));
-  return lateModule(idle.then(load));
 }

@@ -2,12 +2,14 @@ import { useRef, useState } from "react";
 import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
 import type { CardAnchor } from "../../common/controls/cards/placing.ts";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
+import { lateView } from "../../common/controls/late-view.tsx";
 import { Menu } from "../../common/controls/menus/menu.tsx";
 import { type MenuEntry, menuItem } from "../../common/controls/menus/menu-entries.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { TimelineKey } from "../../shared/timeline-key.ts";
 import styles from "./composer-line.module.css";
-import { CreatePollDialog } from "./polls/create-poll-dialog.tsx";
+
+const CreatePollDialog = lateView(async () => (await import("./polls/create-poll-dialog.tsx")).CreatePollDialog);
 
 const UPLOAD = "Upload a File";
 const MENU_GAP = 8;

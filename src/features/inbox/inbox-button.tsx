@@ -3,13 +3,15 @@ import { columnToBarFoot, type TargetBox } from "../../common/controls/cards/pla
 import { classNames } from "../../common/controls/class-names.ts";
 import ring from "../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../common/controls/glyphs/glyph.tsx";
+import { lateView } from "../../common/controls/late-view.tsx";
 import { useWindowShortcut } from "../../common/controls/shortcuts/use-window-shortcut.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import styles from "./inbox-button.module.css";
-import { InboxCard } from "./inbox-card.tsx";
 import { INBOX, type InboxTab } from "./inbox-words.ts";
+
+const InboxCard = lateView(async () => (await import("./inbox-card.tsx")).InboxCard);
 
 interface InboxButtonProps {
   readonly core: Core;

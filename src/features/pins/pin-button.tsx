@@ -1,9 +1,12 @@
 import { CardToggle } from "../../common/controls/cards/card-toggle.tsx";
+import { lateView } from "../../common/controls/late-view.tsx";
 import { useStore } from "../../common/core/use-store.ts";
 import { isShortcutPressed } from "../../shared/shortcuts/shortcut-catalogue.ts";
 import styles from "./pin-button.module.css";
-import { PinnedCard, type PinnedCardProps } from "./pinned-card.tsx";
+import type { PinnedCardProps } from "./pinned-card.tsx";
 import { PINNED_MESSAGES } from "./pinned-lines.ts";
+
+const PinnedCard = lateView(async () => (await import("./pinned-card.tsx")).PinnedCard);
 
 const isPinsKey = (event: KeyboardEvent): boolean => isShortcutPressed(event, "TogglePins");
 

@@ -189,6 +189,7 @@ test("a profile that is open loses its warning once the reader has taken the per
   const warning = column.getByRole("img", { name: "Their identity changed since you verified them" });
   await warning.waitFor();
   await sender(page, "Jonas Weber").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Withdraw verification" }).waitFor();
   core.answers("personCard", { ...changed, verification: "NotVerified" });
   await choose("Withdraw verification");
   await warning.waitFor({ state: "detached" });

@@ -1,15 +1,19 @@
 import { useMemo } from "react";
 import type { TargetBox } from "../../common/controls/cards/placing.ts";
+import { lateView } from "../../common/controls/late-view.tsx";
 import type { ProfileHost, WindowPoint } from "../../common/controls/people/profile-host.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { SpaceSummary } from "../../shared/core-port/rooms.ts";
-import { ProfilePopout } from "./card/profile-popout.tsx";
-import { OwnProfileDialog } from "./editor/own-profile-dialog.tsx";
-import { FullProfileDialog } from "./full-profile/full-profile-dialog.tsx";
-import { NicknameDialog } from "./menus/nickname-dialog.tsx";
-import { PersonMenu } from "./menus/person-menu.tsx";
-import { ProfileMenu } from "./menus/profile-menu.tsx";
+
+const ProfilePopout = lateView(async () => (await import("./card/profile-popout.tsx")).ProfilePopout);
+const OwnProfileDialog = lateView(async () => (await import("./editor/own-profile-dialog.tsx")).OwnProfileDialog);
+const FullProfileDialog = lateView(
+  async () => (await import("./full-profile/full-profile-dialog.tsx")).FullProfileDialog,
+);
+const NicknameDialog = lateView(async () => (await import("./menus/nickname-dialog.tsx")).NicknameDialog);
+const PersonMenu = lateView(async () => (await import("./menus/person-menu.tsx")).PersonMenu);
+const ProfileMenu = lateView(async () => (await import("./menus/profile-menu.tsx")).ProfileMenu);
 
 /** The open views of people, and how each is closed. */
 export interface PeopleLayerState {

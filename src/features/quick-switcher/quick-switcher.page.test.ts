@@ -96,8 +96,8 @@ test("the keyboard combos show the keys of the reader's keyboard, and nothing un
     prepare: (opening) =>
       opening.addInitScript(() => {
         const keys = { KeyY: "z", KeyZ: "y", Slash: "-", BracketRight: "+", Backslash: "#", Digit7: "7" };
-        const getLayoutMap = () =>
-          new Promise((resolve) => window.addEventListener("known", () => resolve(new Map(Object.entries(keys)))));
+        const known = new Promise((resolve) => window.addEventListener("known", resolve));
+        const getLayoutMap = () => known.then(() => new Map(Object.entries(keys)));
         Object.defineProperty(navigator, "keyboard", { value: { getLayoutMap } });
       }),
   });

@@ -1,9 +1,11 @@
 import { useMemo, useState } from "react";
+import { lateView } from "../../common/controls/late-view.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
-import { EditGroupDialog } from "./edit-group-dialog.tsx";
+
+const EditGroupDialog = lateView(async () => (await import("./edit-group-dialog.tsx")).EditGroupDialog);
 
 /** The group conversation that is asked to be edited. */
 export interface EditGroupRequest {

@@ -77,6 +77,8 @@ test("a shortcut that turns a dialogue does so once while its keys are held", as
   await page.getByRole("region", { name: "User panel" }).waitFor();
   await page.keyboard.down("Control");
   for (let press = 0; press < 4; press++) await page.keyboard.down("k");
+  await page.getByRole("dialog").waitFor();
+  await page.keyboard.down("k");
   expect(await page.getByRole("dialog").count()).toBe(1);
   await page.keyboard.up("k");
   await page.keyboard.press("k");

@@ -12,9 +12,9 @@ import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import styles from "./thread-list-card.module.css";
 import { ThreadRow } from "./thread-row.tsx";
+import { THREADS } from "./threads-words.ts";
 import { type ThreadListStatus, useThreadList } from "./use-thread-list.ts";
 
-export const THREADS = "Threads";
 const WIDTH = 400;
 
 /** What the card says over its threads. */

@@ -1,10 +1,13 @@
 import { CardToggle } from "../../common/controls/cards/card-toggle.tsx";
+import { lateView } from "../../common/controls/late-view.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import type { TimelineKey } from "../../shared/timeline-key.ts";
-import { THREADS, ThreadListCard } from "./thread-list-card.tsx";
+import { THREADS } from "./threads-words.ts";
+
+const ThreadListCard = lateView(async () => (await import("./thread-list-card.tsx")).ThreadListCard);
 
 interface ThreadsButtonProps {
   readonly core: Core;

@@ -6,11 +6,13 @@ import { usePointed } from "../cards/use-pointed.ts";
 import { classNames } from "../class-names.ts";
 import ring from "../focus/focus-ring.module.css";
 import { Glyph } from "../glyphs/glyph.tsx";
+import { lateView } from "../late-view.tsx";
 import styles from "./emoji-button.module.css";
 import { buttonFaces, nextFace } from "./emoji-faces.ts";
-import { EmojiPicker } from "./emoji-picker.tsx";
 import { useSilhouette } from "./silhouette.ts";
 import type { EmojiRequests } from "./use-emoji-picker.ts";
+
+const EmojiPicker = lateView(async () => (await import("./emoji-picker.tsx")).EmojiPicker);
 
 const logger = new Logger("common/controls/emoji/emoji-button");
 

@@ -3,10 +3,12 @@ import { menuStateOf } from "../../../common/controls/buttons/button.tsx";
 import { SecondaryIconButton } from "../../../common/controls/buttons/icon-button.tsx";
 import { besideSide, type CardAnchor, clientSize } from "../../../common/controls/cards/placing.ts";
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
+import { lateView } from "../../../common/controls/late-view.tsx";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
-import { ProfileMenu } from "../menus/profile-menu.tsx";
 import { BandButton } from "./band-button.tsx";
+
+const ProfileMenu = lateView(async () => (await import("../menus/profile-menu.tsx")).ProfileMenu);
 
 const GAP = 8;
 

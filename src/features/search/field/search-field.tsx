@@ -3,13 +3,13 @@ import { IconButton } from "../../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
+import { lateView } from "../../../common/controls/late-view.tsx";
 import { type RoomDrawing, roomAddress } from "../../../common/controls/room-drawing.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { SearchQuery } from "../../../shared/core-port/reading.ts";
-import { FiltersDialog } from "../filters/filters-dialog.tsx";
 import { FieldChips } from "./field-chips.tsx";
 import { holdsNothing, withChip, withoutLastChip, withoutTypedWord } from "./field-value.ts";
 import { SearchCard } from "./search-card.tsx";
@@ -20,6 +20,8 @@ import type { SuggestionPicks } from "./suggestion-rows.tsx";
 import { type SearchSuggestions, suggestionsOf } from "./suggestions.ts";
 import { useRoomMembers } from "./use-room-members.ts";
 import type { SearchFieldState } from "./use-search-field-state.ts";
+
+const FiltersDialog = lateView(async () => (await import("../filters/filters-dialog.tsx")).FiltersDialog);
 
 /** More than anybody searches for. What is pasted is cut there. */
 const MOST_LETTERS = 1000;

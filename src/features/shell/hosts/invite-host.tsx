@@ -1,4 +1,5 @@
 import { useMemo, useRef, useState } from "react";
+import { lateView } from "../../../common/controls/late-view.tsx";
 import type { RoomToInviteTo } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
@@ -6,9 +7,10 @@ import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-
 import { stillIdle } from "../../../common/core/reader-input.ts";
 import type { System } from "../../../common/core/system.ts";
 import type { SpaceId } from "../../../shared/core-port/identifiers.ts";
-import { InviteDialog } from "../../inviting/invite/invite-dialog.tsx";
 import type { InviteSubject } from "../../inviting/invite/invite-subject.ts";
 import { subjectOfRoom, subjectOfSpace } from "./subject-reading.ts";
+
+const InviteDialog = lateView(async () => (await import("../../inviting/invite/invite-dialog.tsx")).InviteDialog);
 
 export interface InviteRequest {
   readonly asked: InviteSubject | undefined;

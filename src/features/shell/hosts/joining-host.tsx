@@ -1,4 +1,5 @@
 import { useMemo, useState } from "react";
+import { lateView } from "../../../common/controls/late-view.tsx";
 import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
@@ -8,8 +9,13 @@ import { stillThere } from "../../../common/core/places/still-there.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { SpaceCategory } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
-import { CreateInSpaceDialog } from "../../joining/create-in-space-dialog.tsx";
-import { JoinOrCreateDialog } from "../../joining/join-or-create-dialog.tsx";
+
+const CreateInSpaceDialog = lateView(
+  async () => (await import("../../joining/create-in-space-dialog.tsx")).CreateInSpaceDialog,
+);
+const JoinOrCreateDialog = lateView(
+  async () => (await import("../../joining/join-or-create-dialog.tsx")).JoinOrCreateDialog,
+);
 
 const logger = new Logger("features/shell/hosts/joining-host");
 

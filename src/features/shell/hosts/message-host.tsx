@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from "react";
+import { lateView } from "../../../common/controls/late-view.tsx";
 import { partnerFaceOf } from "../../../common/controls/people/partner-face.ts";
 import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
@@ -8,9 +9,14 @@ import type { AvatarImages } from "../../../common/core/pictures/avatar-images.t
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
-import { GroupInviteDialog } from "../../inviting/dm-dialogs/group-invite-dialog.tsx";
-import { MessageDialog } from "../../inviting/dm-dialogs/message-dialog.tsx";
 import type { MessageDialogSubject } from "../../inviting/dm-dialogs/use-message-dialog.ts";
+
+const GroupInviteDialog = lateView(
+  async () => (await import("../../inviting/dm-dialogs/group-invite-dialog.tsx")).GroupInviteDialog,
+);
+const MessageDialog = lateView(
+  async () => (await import("../../inviting/dm-dialogs/message-dialog.tsx")).MessageDialog,
+);
 
 const logger = new Logger("features/shell/hosts/message-host");
 

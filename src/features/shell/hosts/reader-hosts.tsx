@@ -1,10 +1,10 @@
 import { useEffect } from "react";
 import { useDialogSlots } from "../../../common/controls/dialogs/dialog-slots.ts";
+import { lateView } from "../../../common/controls/late-view.tsx";
 import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { Core } from "../../../common/core/core.ts";
-import { idleModule } from "../../../common/core/late-module.ts";
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
 import type { BoxSeed, PageStores } from "../../../common/core/page-stores.ts";
@@ -15,14 +15,18 @@ import { useStore } from "../../../common/core/use-store.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
 import type { SwitchEntry } from "../../../shared/core-port/rooms.ts";
-import { KeyboardCombosDialog } from "../../quick-switcher/keyboard-combos-dialog.tsx";
-import { QuickSwitcherDialog } from "../../quick-switcher/quick-switcher-dialog.tsx";
 import type { SettingsDialogProps } from "../../settings/settings-dialog.tsx";
 import { AccessibilityPreview } from "../../timeline/accessibility-preview.tsx";
 import { chooseSpace } from "../workspace/choose-space.ts";
 import { openReport } from "./report-opening.ts";
 
-const settingsDialog = idleModule(() => import("../../settings/settings-dialog.tsx"));
+const SettingsDialog = lateView(async () => (await import("../../settings/settings-dialog.tsx")).SettingsDialog);
+const KeyboardCombosDialog = lateView(
+  async () => (await import("../../quick-switcher/keyboard-combos-dialog.tsx")).KeyboardCombosDialog,
+);
+const QuickSwitcherDialog = lateView(
+  async () => (await import("../../quick-switcher/quick-switcher-dialog.tsx")).QuickSwitcherDialog,
+);
 
 interface OpenDialog {
   readonly open: boolean;
@@ -85,7 +89,6 @@ interface SettingsHostProps {
 export function SettingsHost(props: SettingsHostProps) {
   const { shown, seeds, opener, notifications, open, setOpen, editOwnProfile } = props;
   const toast = useToast();
-  const dialog = useStore(settingsDialog);
   // The room of a clicked notification would open beneath them. What the settings ask comes first.
   const isAsking = useDialogSlots().stack.length > 1;
   const giveWay = useLatest(() => {
@@ -93,12 +96,12 @@ export function SettingsHost(props: SettingsHostProps) {
   });
   const areSettingsOpen = useLatest(() => open);
   useEffect(() => (open ? notifications.onOpenRoom(giveWay) : undefined), [open, notifications, giveWay]);
-  if (!open || !dialog) return null;
+  if (!open) return null;
   const { settings, ...surroundings } = shown;
   const { core, avatars, clock, diagnostics } = surroundings;
   const close = (): void => setOpen(false);
   return (
-    <dialog.SettingsDialog
+    <SettingsDialog
       {...surroundings}
       stores={settings}
       preview={<AccessibilityPreview core={core} avatars={avatars} clock={clock} />}

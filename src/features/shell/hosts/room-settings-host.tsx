@@ -1,18 +1,19 @@
 import { useMemo, useState } from "react";
+import { lateView } from "../../../common/controls/late-view.tsx";
 import type { RoomToInviteTo } from "../../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../../common/core/core.ts";
-import { idleModule } from "../../../common/core/late-module.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { followedListsOf, placementListsOf } from "../../../common/core/places/places.ts";
 import { roomInTree } from "../../../common/core/places/room-in-tree.ts";
-import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
 import type { InviteRequest } from "./invite-host.tsx";
 
-const roomSettingsDialog = idleModule(() => import("../../room-settings/room-settings-dialog.tsx"));
+const RoomSettingsDialog = lateView(
+  async () => (await import("../../room-settings/room-settings-dialog.tsx")).RoomSettingsDialog,
+);
 
 interface AskedSettings {
   readonly roomId: RoomId;
@@ -69,10 +70,9 @@ export function RoomSettingsHost({
   inviting,
   chosenPlace,
 }: RoomSettingsHostProps) {
-  const dialog = useStore(roomSettingsDialog);
-  if (!asked || !dialog) return null;
+  if (!asked) return null;
   return (
-    <dialog.RoomSettingsDialog
+    <RoomSettingsDialog
       key={asked.roomId}
       core={core}
       roomId={asked.roomId}

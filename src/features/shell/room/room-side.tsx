@@ -1,14 +1,12 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
+import { lateView } from "../../../common/controls/late-view.tsx";
 import { partnerFaceOf } from "../../../common/controls/people/partner-face.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { timelineKeyText } from "../../../shared/timeline-key.ts";
 import { MemberList } from "../../members/member-list.tsx";
-import { ModViewColumn } from "../../moderation/mod-view-column.tsx";
 import { ProfileColumn } from "../../profiles/card/profile-column.tsx";
-import { FilesPanel } from "../../room-files/files-panel.tsx";
-import { ResultsPanel } from "../../search/results/results-panel.tsx";
 import { searchOriginOf } from "../../search/search-origin.ts";
 import { ThreadPanel } from "../../threads/thread-panel.tsx";
 import { useThreadTitle } from "../../threads/use-thread-title.ts";
@@ -19,6 +17,10 @@ import { FileDrop } from "./file-drop.tsx";
 import styles from "./room-side.module.css";
 import type { ShownRoomProps } from "./shown-room-props.ts";
 import { isInThread, THREAD_COLUMN, useTypingAnywhere } from "./use-typing-anywhere.ts";
+
+const ModViewColumn = lateView(async () => (await import("../../moderation/mod-view-column.tsx")).ModViewColumn);
+const FilesPanel = lateView(async () => (await import("../../room-files/files-panel.tsx")).FilesPanel);
+const ResultsPanel = lateView(async () => (await import("../../search/results/results-panel.tsx")).ResultsPanel);
 
 interface RoomSideProps extends ShownRoomProps {
   readonly senders: SenderActions;

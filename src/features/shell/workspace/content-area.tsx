@@ -1,4 +1,5 @@
 import { memo, type ReactNode, useCallback, useEffect, useMemo, useState } from "react";
+import { lateView } from "../../../common/controls/late-view.tsx";
 import type { ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
@@ -14,7 +15,6 @@ import type { System } from "../../../common/core/system.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import { FriendsPage } from "../../friends/friends-page.tsx";
-import { ExplorePage } from "../../joining/explore-page.tsx";
 import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
 import { useSearchFieldState } from "../../search/field/use-search-field-state.ts";
 import { useSearchRun, useSearchSort } from "../../search/results/use-search-run.ts";
@@ -30,6 +30,8 @@ import styles from "./content-area.module.css";
 import { EmptyPlace } from "./empty-place.tsx";
 import { HomeOpening } from "./home-opening.ts";
 import { PlacementFollowing } from "./placement-following.ts";
+
+const ExplorePage = lateView(async () => (await import("../../joining/explore-page.tsx")).ExplorePage);
 
 interface ContentAreaProps {
   readonly core: Core;

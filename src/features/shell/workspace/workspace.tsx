@@ -1,6 +1,7 @@
-import { memo, useCallback, useMemo, useRef, useState } from "react";
+import { memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { focusStop } from "../../../common/controls/focus/roving-focus.ts";
+import { lateView, loadViewsAhead } from "../../../common/controls/late-view.tsx";
 import type { PresenceHost, ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
@@ -10,7 +11,6 @@ import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { NoticeBar } from "../../encryption/notice-bar.tsx";
 import { PersonVerificationDialog } from "../../encryption/person-verification-dialog.tsx";
 import { usePersonVerifying } from "../../encryption/use-person-verifying.ts";
-import { SetStatusDialog } from "../../presence/set-status-dialog.tsx";
 import { PeopleLayer } from "../../profiles/people-layer.tsx";
 import { FindButton } from "../../quick-switcher/find-button.tsx";
 import { OutsideApplicationsNotice } from "../../settings/updates/update-notices.tsx";
@@ -28,6 +28,8 @@ import { RailAndList } from "./rail-and-list.tsx";
 import { useReaderDialogs } from "./use-reader-dialogs.ts";
 import styles from "./workspace.module.css";
 import { WorkspaceGrid } from "./workspace-grid.tsx";
+
+const SetStatusDialog = lateView(async () => (await import("../../presence/set-status-dialog.tsx")).SetStatusDialog);
 
 interface WorkspaceProps extends Surroundings {
   readonly userId: UserId;
@@ -58,6 +60,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   const playback = usePlayback(core, reading.timeline);
   const [noticesHost] = useState(() => new NoticesHost());
   const [notices] = useState(<NoticesPlace host={noticesHost} />);
+  useEffect(() => void loadViewsAhead(), []);
   const { show } = readerDialogs.switcher;
   const slots = useMemo(() => ({ find: <FindButton onOpen={show} /> }), [show]);
   const listRef = useRef<HTMLDivElement>(null);

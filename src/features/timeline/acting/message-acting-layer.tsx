@@ -1,9 +1,11 @@
-import { EmojiPicker } from "../../../common/controls/emoji/emoji-picker.tsx";
 import type { EmojiRequests } from "../../../common/controls/emoji/use-emoji-picker.ts";
+import { lateView } from "../../../common/controls/late-view.tsx";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { MessageActing } from "./use-message-acting.ts";
+
+const EmojiPicker = lateView(async () => (await import("../../../common/controls/emoji/emoji-picker.tsx")).EmojiPicker);
 
 interface MessageActingLayerProps {
   readonly acting: MessageActing;

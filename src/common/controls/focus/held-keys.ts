@@ -1,0 +1,26 @@
+/** Keeps the keys that are pressed while a view is still to come, and gives them to whatever has the focus by then. */
+export class HeldKeys {
+  readonly #held: KeyboardEvent[] = [];
+  readonly #take = (press: KeyboardEvent): void => {
+    // An input method writes where it has begun.
+    if (press.isComposing) return;
+    press.preventDefault();
+    press.stopImmediatePropagation();
+    this.#held.push(press);
+  };
+
+  readonly hold = (): void => window.addEventListener("keydown", this.#take, { capture: true });
+
+  readonly release = (): void => {
+    window.removeEventListener("keydown", this.#take, { capture: true });
+    for (const press of this.#held.splice(0)) pressAgain(press);
+  };
+}
+
+/** The engine itself does nothing for a press that a script makes: what it would write is written here. */
+function pressAgain(press: KeyboardEvent): void {
+  const isFree = (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent("keydown", press));
+  if (!isFree || press.ctrlKey || press.altKey || press.metaKey) return;
+  if (press.key === "Backspace") document.execCommand("delete");
+  else if (press.key.length === 1) document.execCommand("insertText", false, press.key);
+}

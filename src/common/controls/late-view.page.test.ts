@@ -1,0 +1,38 @@
+import type { Page, Route } from "playwright-core";
+import { expect, test } from "vitest";
+import { builtPages } from "../../testing/built-page.ts";
+import { livelyAccount } from "../../testing/stories.ts";
+
+const openPage = builtPages();
+
+/** Opens the page with the script of the quick switcher held back until something is done with it. */
+async function openWithHeldScript() {
+  const { promise: asked, resolve } = Promise.withResolvers<Route>();
+  const prepare = (page: Page) => page.route(/\/quick-switcher-dialog-.*\.js$/, resolve);
+  const page = await openPage(livelyAccount(), { prepare });
+  const box = page.getByRole("textbox", { name: /^Message/ });
+  await box.and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Control+k");
+  return { page, box, script: await asked };
+}
+
+test("what is typed into a view whose script is still to come is in its field once it shows", async () => {
+  const { page, box, script } = await openWithHeldScript();
+  await page.keyboard.type("gaX");
+  await page.keyboard.press("Backspace");
+  await page.keyboard.type("r");
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  await script.fallback();
+  await page.getByRole("dialog").waitFor();
+  await expect.poll(() => page.locator(":focus").inputValue()).toBe("gar");
+  expect(await box.innerText()).not.toContain("g");
+});
+
+test("a view whose script can't be loaded leaves the page as it was, with the keys in it", async () => {
+  const { page, box, script } = await openWithHeldScript();
+  await page.keyboard.type("hello");
+  await script.abort();
+  await expect.poll(() => box.innerText()).toContain("hello");
+  await page.keyboard.type(" again");
+  await expect.poll(() => box.innerText()).toContain("hello again");
+});
