@@ -255,6 +255,26 @@ test("a recovery key that changes on one device leaves the other where it was", 
   await network.close();
 });
 
+test.each([
+  ["never took", /\/m\.secret_storage\.key\./],
+  ["took before another device made the next", /\/m\.cross_signing\.master$/],
+])("a failed change leaves no trace of the key that the homeserver %s", async (_, refused) => {
+  const network = await openHomeserverProxy(inject("homeserver"));
+  const first = await device(ada, network.address);
+  await first.reach("Disabled");
+  const second = await device(ada);
+  await second.session.recover(await first.session.setUpRecovery());
+  await first.session.recoveryKeySaved();
+  network.intercept((method, path) => (method === "PUT" && refused.test(path) ? { status: 500, body: {} } : undefined));
+  await expect(first.session.changeRecoveryKey()).rejects.toThrow();
+  network.intercept(undefined);
+  await second.session.changeRecoveryKey();
+  await first.app.close();
+  const again = watch((await (await first.folder.open()).restore()) as CoreSession);
+  await again.reach("Enabled");
+  await network.close();
+});
+
 test("a recovery key that was on the screen when the app ended is one that nobody has", async () => {
   const { folder, app, session, reach } = await device(ada);
   await reach("Disabled");

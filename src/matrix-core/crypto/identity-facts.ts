@@ -7,7 +7,7 @@ import { keptValue } from "../storage/kept-values.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { IdentityFacts } from "./recovery-state.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
-import { isKeyLost } from "./unsaved-key.ts";
+import { forgetUntakenKey, isKeyLost } from "./unsaved-key.ts";
 
 const IDENTITY_SECRETS = ["m.cross_signing.master", "m.cross_signing.self_signing", "m.cross_signing.user_signing"];
 const BACKUP_SECRET = "m.megolm_backup.v1";
@@ -32,6 +32,7 @@ export async function readIdentityFacts(
   const [hasIdentity, serverBackup] = await Promise.all([
     crypto.userHasCrossSigningKeys(userId, true),
     readBackup(homeserver),
+    forgetUntakenKey(own, homeserver),
   ]);
   const [held, activeBackup, devices] = await Promise.all([
     crypto.olmMachine.crossSigningStatus(),

@@ -3,7 +3,7 @@ import { keepValue } from "../storage/kept-values.ts";
 import { OUTDATED_RECOVERY, readBackup, recoveryKeyId } from "./identity-facts.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
-import { keepUnsavedKey, loseUnsavedKey } from "./unsaved-key.ts";
+import { forgetUntakenKey, keepUnsavedKey, loseUnsavedKey } from "./unsaved-key.ts";
 
 /**
  * Makes a recovery key and puts the account's secrets behind it; gives the key for the reader to keep. With `newBackup`
@@ -19,19 +19,27 @@ export async function newRecovery(
   const created = await crypto.createRecoveryKeyFromPassphrase();
   if (created.encodedPrivateKey === undefined) throw new Error("the recovery key has no written form");
   const replaces = recoveryKeyId(rooms);
-  keepUnsavedKey(own, replaces);
-  try {
-    await holder.during(undefined, () =>
-      crypto.bootstrapSecretStorage({
+  keepUnsavedKey(own, { replaces });
+  let made: string | undefined;
+  const putSecretsBehindIt = async (): Promise<void> => {
+    try {
+      await crypto.bootstrapSecretStorage({
         createSecretStorageKey: async () => created,
         setupNewSecretStorage: true,
         setupNewKeyBackup,
-      }),
-    );
+      });
+    } finally {
+      made = holder.id();
+    }
+  };
+  try {
+    await holder.during(undefined, putSecretsBehindIt);
   } catch (error) {
-    loseUnsavedKey(own, replaces);
+    loseUnsavedKey(own, { replaces, made });
+    await forgetUntakenKey(own, homeserver).catch(() => undefined);
     throw error;
   }
+  keepUnsavedKey(own, { replaces, made });
   keepValue(own, OUTDATED_RECOVERY, undefined);
   return created.encodedPrivateKey;
 }

@@ -4,6 +4,8 @@ import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
 export interface RecoveryKeyHolder {
   /** How the encryption layer asks for the key, and hands over one that it has just made. */
   readonly callbacks: CryptoCallbacks;
+  /** The id of the key that is held. */
+  id(): string | undefined;
   /** Holds the key while `work` runs; without one, the key that `work` makes. */
   during<Result>(key: HeldKey | undefined, work: () => Promise<Result>): Promise<Result>;
 }
@@ -24,6 +26,7 @@ export function recoveryKeyHolder(): RecoveryKeyHolder {
         held = { id, key };
       },
     },
+    id: () => held?.id,
     async during(key, work) {
       held = key;
       try {
