@@ -6,6 +6,7 @@ import {
   globSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -67,7 +68,7 @@ const publicKeyOf = (key: KeyObject): string =>
 async function fillStage(stage: string, settings: PackedSettings): Promise<void> {
   cpSync(process.execPath, join(stage, "node"));
   for (const name of APP_FOLDERS) cpSync(join(ROOT, "dist", name), join(stage, name), { recursive: true });
-  cpSync(join(ROOT, "licences"), join(stage, "licences"), { recursive: true });
+  copyLicences(join(stage, "licences"));
   for (const name of withTheirOwn(KEPT_PACKAGES)) {
     cpSync(join(ROOT, "node_modules", name), join(stage, "node_modules", name), {
       recursive: true,
@@ -91,6 +92,20 @@ function withTheirOwn(names: readonly string[]): ReadonlySet<string> {
       if (existsSync(join(ROOT, "node_modules", other))) found.add(other);
   }
   return found;
+}
+
+/** Everything that is built in comes with the words of its licence. */
+function copyLicences(folder: string): void {
+  cpSync(join(ROOT, "licences"), folder, { recursive: true });
+  const lock = readFileSync(join(ROOT, "node_modules/.package-lock.json"), "utf8");
+  const { packages } = JSON.parse(lock) as { packages: Record<string, { dev?: boolean }> };
+  for (const [path, { dev }] of Object.entries(packages)) {
+    if (dev) continue;
+    const files = readdirSync(join(ROOT, path));
+    const licences = files.filter((name) => /^(licen[cs]e|notice|copying)/i.test(name));
+    for (const name of licences.length > 0 ? licences : ["README.md"])
+      cpSync(join(ROOT, path, name), join(folder, path.replace("node_modules/", ""), name));
+  }
 }
 
 async function writeResources(folder: string): Promise<void> {
