@@ -1,16 +1,36 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { createHash, generateKeyPairSync, sign } from "node:crypto";
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createServer, type Server } from "node:http";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { canCutPower, openPower } from "../testing/power-cut.ts";
 import type { Feed, FeedPackage } from "./feed.ts";
 import { FeedManager } from "./feed-manager.ts";
 import { ICON_SIZES } from "./linux/desktop-places.ts";
 import { LinuxCopies } from "./linux/linux-copies.ts";
+
+/** How many changes of the disk there are still before the power goes, and what hears of it. */
+const powerCut = vi.hoisted(() => ({ stepsLeft: Number.POSITIVE_INFINITY, tell: (): void => undefined }));
+
+vi.mock("node:fs/promises", async (original) => {
+  const real = await original<typeof import("node:fs/promises")>();
+  const changes = ["mkdir", "rename", "rm", "symlink", "writeFile", "link"] as const;
+  const stopping = changes.map((name) => {
+    const change = real[name] as (...args: readonly unknown[]) => Promise<unknown>;
+    const changeOrStop = (...args: readonly unknown[]): Promise<unknown> => {
+      // One icon is like another, and there are many.
+      if (!`${args[0]}`.includes("/icons/")) powerCut.stepsLeft -= 1;
+      if (powerCut.stepsLeft >= 0) return change(...args);
+      powerCut.tell();
+      return new Promise(() => undefined);
+    };
+    return [name, changeOrStop];
+  });
+  return { ...real, ...Object.fromEntries(stopping) };
+});
 
 const { publicKey, privateKey } = generateKeyPairSync("ed25519");
 const key = publicKey.export({ format: "der", type: "spki" }).toString("base64");
@@ -19,12 +39,13 @@ let folder: string;
 let home: string;
 let copies: LinuxCopies;
 let server: Server;
-/** What the update server has, by its files' names. */
-let served: Map<string, Buffer>;
+/** What the update server has, by its files' names, or how it answers for one. */
+let served: Map<string, Buffer | ((response: ServerResponse) => void)>;
 let asked: string[];
 
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), "talvero-copies-"));
+  // A home may have any name.
+  folder = mkdtempSync(join(tmpdir(), `Zoë O'Neil "$x" 100%-`));
   home = join(folder, "talvero");
   copies = new LinuxCopies(home, { data: folder });
   served = new Map();
@@ -32,7 +53,9 @@ beforeEach(async () => {
   server = createServer(({ url = "" }, response) => {
     const name = url.slice("/talvero/feed/".length);
     asked.push(name);
-    response.writeHead(served.has(name) ? 200 : 404).end(served.get(name));
+    const file = served.get(name);
+    if (typeof file === "function") file(response);
+    else response.writeHead(file ? 200 : 404).end(file);
   });
   await new Promise<void>((ready) => server.listen(0, "127.0.0.1", ready));
 });
@@ -119,6 +142,16 @@ it("brings the next version by its changes alone, and goes back when that one fa
   expect(versions()).toHaveLength(2);
 });
 
+it("keeps a new version that works where the desktop's menu can't be written", async () => {
+  await installFirst();
+  rmSync(join(folder, "applications"), { recursive: true });
+  writeFileSync(join(folder, "applications"), "no folder");
+  await copies.add(unpacked(filesOf("2.0.0")));
+  await copies.putInForce("2.0.0");
+  await expect(copies.cameUp("2.0.0")).rejects.toThrow("EEXIST");
+  expect([start(), start(), start()]).toEqual(["2.0.0", "2.0.0", "2.0.0"]);
+});
+
 it("takes the whole package when that of the changes doesn't fit, and keeps two versions", async () => {
   await installFirst();
   const delta = serve("delta", unpacked(filesOf("2.0.0"), ["node"]));
@@ -148,19 +181,41 @@ it.each<[string, Partial<Feed>]>([
   expect(await managerOf("1.0.0").checkForUpdates()).toBeUndefined();
 });
 
-it("trusts nobody but the key, and no package with other bytes than the feed names", async () => {
+it("trusts nobody but the key", async () => {
+  offer({});
+  const forged = served.get("linux-x64-stable.json")?.toString().replace("2.0.0", "3.0.0") ?? "";
+  served.set("linux-x64-stable.json", Buffer.from(forged));
+  await expect(managerOf("1.0.0").checkForUpdates()).rejects.toThrow("signature");
+  expect(() => managerOf("1.0.0", "http://updates.example.org")).toThrow("https only");
+});
+
+/** Sends the same bytes until the other side has had enough. */
+function sendForEver(response: ServerResponse, bytes: Buffer): void {
+  const more = (): void => void response.write(bytes, (error) => error ?? more());
+  more();
+}
+
+it.each<[string, string, (response: ServerResponse, right: Buffer) => void]>([
+  ["other bytes", "isn't what", (response, right) => response.end(Buffer.from(right).fill(1, 9, 12))],
+  ["fewer bytes", "isn't what", (response, right) => response.end(right.subarray(1))],
+  ["bytes without an end", "isn't what", sendForEver],
+  ["another address", "redirect", (response) => response.writeHead(302, { location: "elsewhere" }).end()],
+])("lays down no package when the server sends %s", async (_, reason, answer) => {
   await installFirst();
   const full = serve("full", unpacked(filesOf("2.0.0")));
+  const right = served.get("full") as Buffer;
+  served.set("elsewhere", right);
+  served.set("full", (response) => answer(response, right));
   offer({ full });
   const manager = managerOf("1.0.0");
   const update = await manager.checkForUpdates();
-  served.set("full", Buffer.from(served.get("full") ?? "").fill(1, 9, 12));
-  await expect(manager.downloadUpdate(update ?? expect.fail(), () => undefined)).rejects.toThrow("isn't what");
-  expect([manager.waiting, versions()]).toEqual([undefined, ["1.0.0"]]);
-  const forged = served.get("linux-x64-stable.json")?.toString().replace("2.0.0", "3.0.0") ?? "";
-  served.set("linux-x64-stable.json", Buffer.from(forged));
-  await expect(manager.checkForUpdates()).rejects.toThrow("signature");
-  expect(() => managerOf("1.0.0", "http://updates.example.org")).toThrow("https only");
+  await expect(manager.downloadUpdate(update ?? expect.fail(), () => undefined)).rejects.toThrow(reason);
+  expect([manager.waiting, versions(), existsSync(join(home, "download"))]).toEqual([undefined, ["1.0.0"], false]);
+});
+
+it("reads no feed without an end", async () => {
+  served.set("linux-x64-stable.json", (response) => sendForEver(response, Buffer.alloc(10_000, " ")));
+  await expect(managerOf("1.0.0").checkForUpdates()).rejects.toThrow("too long");
 });
 
 it("leaves what is in force alone when a package is damaged or cut off", async () => {
@@ -187,6 +242,35 @@ it.runIf(canCutPower)("starts after a power cut that follows on its installation
   power.cut(folder);
   expect(start()).toBe("1.0.0");
   expect(readFileSync(join(folder, "applications/Talvero.desktop"), "utf8")).toContain("Exec=");
+});
+
+it("has one of the two versions whole wherever the power goes during an update, and can begin it again", async () => {
+  const archive = join(folder, "archive");
+  execFileSync("tar", ["-cJf", archive, "-C", unpacked(filesOf("2.0.0")), "."]);
+  const update = async (): Promise<void> => {
+    await copies.lay("2.0.0", archive, () => undefined);
+    await copies.putInForce("2.0.0");
+    await copies.cameUp("2.0.0");
+  };
+  await installFirst();
+  const first = home;
+  const seen = new Set<string>();
+  for (let steps = 0, isDone = false; !isDone; steps += 1) {
+    home = join(folder, `${steps}`);
+    cpSync(first, home, { recursive: true, verbatimSymlinks: true });
+    copies = new LinuxCopies(home, { data: folder });
+    isDone = await new Promise<boolean>((resolve, reject) => {
+      Object.assign(powerCut, { stepsLeft: steps, tell: () => resolve(false) });
+      update().then(() => resolve(true), reject);
+    });
+    powerCut.stepsLeft = Number.POSITIVE_INFINITY;
+    const left = start();
+    seen.add(left);
+    copies = new LinuxCopies(home, { data: folder });
+    if (left === "1.0.0") await update();
+    expect(start(), `after ${steps} steps that left ${left}`).toBe("2.0.0");
+  }
+  expect([...seen]).toEqual(["1.0.0", "2.0.0"]);
 });
 
 it("keeps the newer version that waits when the feed goes back to an older one", async () => {

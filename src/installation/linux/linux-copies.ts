@@ -69,8 +69,12 @@ export class LinuxCopies implements Copies {
   cameUp(version: string): Promise<void> {
     return this.#changes.run(async () => {
       if (existsSync(this.#at("trial")) && this.#versionOf("current") === version) {
-        await showOnDesktop(this.#at("current"), this.#at(LAUNCHER), this.#desktop);
-        await rm(this.#at("trial"));
+        try {
+          await showOnDesktop(this.#at("current"), this.#at(LAUNCHER), this.#desktop);
+        } finally {
+          // It works, whatever the desktop's folders take.
+          await rm(this.#at("trial"));
+        }
       }
       await this.#tidy();
     });
