@@ -1,6 +1,16 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { createHash, generateKeyPairSync, sign } from "node:crypto";
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -292,6 +302,36 @@ it("neither offers nor starts a waiting version that has gone from the disk", as
   expect(manager.waiting).toBeUndefined();
   await expect(manager.installAfterExit({ Version: "2.0.0" }, true)).rejects.toThrow("any more");
   expect(start()).toBe("1.0.0");
+});
+
+/** The file that installs version 2.0.0, whose own installer does what the script says. */
+function installerThat(script: string): string {
+  const files = { ...filesOf("2.0.0"), node: `#!/bin/sh\n${script}\n` };
+  const archive = execFileSync("tar", ["-cJ", "-C", unpacked(files), "."]);
+  const head = readFileSync(join(import.meta.dirname, "linux/installer-head.sh"), "utf8");
+  const text = head.replace("@VERSION@", "2.0.0").replace("@FIRST_LINE@", `${head.split("\n").length}`);
+  const file = join(folder, "Talvero.run");
+  writeFileSync(file, Buffer.concat([Buffer.from(text), archive]));
+  return file;
+}
+
+const run = (installer: string, PATH = process.env.PATH) =>
+  spawnSync("/bin/sh", [installer], { env: { PATH, XDG_DATA_HOME: folder }, encoding: "utf8" });
+
+it("says which program it lacks to install itself, and else what stopped it", () => {
+  const installer = installerThat("echo there is no room >&2; exit 1");
+  const fewPrograms = join(folder, "bin");
+  mkdirSync(fewPrograms);
+  for (const name of ["uname", "tar"]) symlinkSync(`/usr/bin/${name}`, join(fewPrograms, name));
+  expect(run(installer, fewPrograms).stderr).toContain("the package xz-utils");
+  expect(run(installer).stderr).toBe("Talvero could not be installed: there is no room\n");
+});
+
+it("starts the version that the running one has put in force itself as it ended for the installation", async () => {
+  await installFirst();
+  await copies.add(unpacked(filesOf("2.0.0")));
+  const installer = installerThat(`ln -sfn versions/2.0.0 "$XDG_DATA_HOME/talvero/current"; exit 1`);
+  expect(run(installer).stdout).toMatch(/2\.0\.0\n$/);
 });
 
 it.each(["current", "current/main"])(

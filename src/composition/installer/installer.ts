@@ -9,6 +9,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { LOGIN_ITEM_FILES_ON_DISK, linuxLoginItem } from "../../features/system-start/login-item/linux-login-item.ts";
 import { showOnDesktop, takeOffDesktop } from "../../installation/linux/desktop-places.ts";
 import { homeOf, LAUNCHER, LinuxCopies } from "../../installation/linux/linux-copies.ts";
+import { reasonOf } from "../../shared/core-error.ts";
 import { applicationDataFolder } from "../main/run-record.ts";
 
 /** How long a running Talvero may take to end in order. */
@@ -73,4 +74,9 @@ async function remove(): Promise<void> {
 }
 
 const [, , task = ""] = process.argv;
-await (task === "--remove" ? remove() : install(resolve(task)));
+try {
+  await (task === "--remove" ? remove() : install(resolve(task)));
+} catch (error) {
+  console.error(reasonOf(error));
+  process.exitCode = 1;
+}

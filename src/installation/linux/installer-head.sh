@@ -8,6 +8,8 @@ new=$home/unpacked
 
 # Says it in a window where nobody reads a terminal.
 fail() {
+  # Another click needn't wait until this one is read.
+  exec 9>&-
   echo "$1" >&2
   if [ ! -t 2 ]; then
     if command -v zenity; then
@@ -47,8 +49,10 @@ fi
 
 [ "$(uname -sm)" = "Linux x86_64" ] || fail "This Talvero is for Linux on x64."
 start_if_installed "$@"
-command -v tar >/dev/null && command -v xz >/dev/null ||
-  fail "Talvero comes packed with tar and xz: please install them (on Debian and Ubuntu, the packages tar and xz-utils)."
+for need in tar:tar xz:xz-utils flock:util-linux; do
+  command -v "${need%:*}" >/dev/null ||
+    fail "Talvero needs ${need%:*} to unpack itself: please install it first (on Debian and Ubuntu, the package ${need#*:})."
+done
 mkdir -p "$home" && touch "$home/installing" || fail "Talvero can't write to $home."
 
 # A second click waits for the first one's installation, and starts it.
@@ -60,8 +64,10 @@ trap 'rm -rf "$new"; exit 1' HUP INT TERM
 rm -rf "$new"
 # What can't start is nothing to keep.
 is_whole || rm -f "$home/current"
-if mkdir "$new" && tail -n "+@FIRST_LINE@" "$0" | tar -xJ -C "$new" 2>/dev/null && "$new/node" "$new/main/installer.js" "$new"; then
-  exec "$home/Talvero" "$@" 9>&-
+if mkdir "$new" && tail -n "+@FIRST_LINE@" "$0" | tar -xJ -C "$new" 2>/dev/null; then
+  problem=$("$new/node" "$new/main/installer.js" "$new" 2>&1) && exec "$home/Talvero" "$@" 9>&-
 fi
 rm -rf "$new"
-fail "Talvero could not be installed: this file may be damaged, or the disk full."
+# The Talvero that ran may have put this version in force itself as it ended.
+start_if_installed "$@"
+fail "Talvero could not be installed: ${problem:-this file may be damaged, or the disk full.}"
