@@ -110,6 +110,7 @@ test("emoji come by section, in the reader's skin tone, and are found by what pe
   expect(await first("  Heart ")).toBe("❤️");
   expect(await first("laugh floor")).toBe("🤣");
   expect(await first("flag german")).toBe("🇩🇪");
+  expect(await first(":sm")).toBe("😃");
   expect(await first("👋")).toBe("👋");
   expect(await operations.searchEmoji("no such thing")).toEqual([]);
 

@@ -125,9 +125,11 @@ function found(entries: readonly Entry[], text: string): Entry[] {
 }
 
 /** 0 for the very short code or name, 1 for its beginning, 2 when words begin so, 3 when they hold it, 4 for no match. */
-function distanceOf({ shortcodes, name, words }: Entry, whole: string, terms: readonly string[]): number {
+function distanceOf({ category, shortcodes, name, words }: Entry, whole: string, terms: readonly string[]): number {
   const names = [...shortcodes, name.toLowerCase()];
-  if (names.includes(whole)) return 0;
+  // Two letters are also the beginning of a word, which whoever types "sm" means sooner than San Marino.
+  const isCountry = category === "Flags" && whole.length === 2;
+  if (names.includes(whole) && !isCountry) return 0;
   if (names.some((one) => one.startsWith(whole))) return 1;
   const begins = (term: string): boolean =>
     words.some((word) => word.startsWith(term) || word.includes(` ${term}`) || word.includes(`_${term}`));
