@@ -96,7 +96,7 @@ export function startApp(dist: string, data: string, pixels: string): Promise<Co
         "own code": timeOf("the app starts"),
         "engine answers": timeOf("the windows' engine runs"),
         "core is open": timeOf("the core is open"),
-        port: timeOf("the page has loaded"),
+        port: timeOf("the page loads"),
         mounted: timeOf("the page is mounted"),
       };
     },

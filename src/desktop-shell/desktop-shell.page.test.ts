@@ -81,6 +81,9 @@ async function inPage(task: string): Promise<unknown> {
   return reports.slice(before).find(({ name }) => name === task)?.value;
 }
 
+/** How many of its loads have taken their port: their scripts have run by then. */
+const portsTaken = (): number => reports.filter(({ name }) => name === "port").length;
+
 function givePort(): void {
   loads += 1;
   const ports = run.relay.newPorts();
@@ -102,9 +105,9 @@ beforeAll(async () => {
     return payload;
   });
   window.page.onAddress((url) => addresses.push(url));
-  window.page.onLoaded(givePort);
+  window.page.onDocument(givePort);
   await opening;
-  await until("the first port", () => reports.some(({ name }) => name === "port"));
+  await until("the first port", () => portsTaken() === 1);
 });
 
 afterAll(async () => {
@@ -150,7 +153,7 @@ it("sends addresses out and lets the page go nowhere", async () => {
 it("hands a reloaded page a new port and closes the old one", async () => {
   const before = loads;
   window.page.tell("run", { task: "reload" });
-  await until("the new load", () => loads === before + 1 && fromChild.length > 0);
+  await until("the new load", () => portsTaken() === before + 1 && fromChild.length > 0);
   expect(fromChild).toEqual([{ closed: `port ${before}` }]);
   expect(await inPage("echo")).toMatchObject({ sizes: [true, true, true] });
 });
@@ -236,7 +239,7 @@ it("loads a crashed page again, with a new port", async () => {
     (words) => words.includes(profile) && words.includes("--type=renderer") && !words.includes("--extension-process"),
   );
   for (const [id] of pages) process.kill(Number(id), "SIGKILL");
-  await until("the page is back", () => loads === before + 1);
+  await until("the page is back", () => portsTaken() === before + 1);
   expect(crashes).toEqual(["crashed"]);
   expect(await inPage("echo")).toMatchObject({ sizes: [true, true, true] });
 });

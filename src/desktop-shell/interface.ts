@@ -72,8 +72,8 @@ export interface AppPage {
   tell(channel: string, payload: unknown): void;
   /** Hands the present document its port; the one that it held before closes. */
   givePort(end: PortEnd): void;
-  /** Each finished load, a reload's too. */
-  onLoaded(listener: () => void): Stop;
+  /** Each new document, a reload's too. What it is told and given then waits until its scripts have run. */
+  onDocument(listener: () => void): Stop;
   /** The page asked for an address outside the app: by a link, a new window or a drop. */
   onAddress(listener: (url: string) => void): Stop;
   /** The page's process ended on its own; the shell loads the page again, at most three times a minute. */
@@ -187,8 +187,11 @@ export interface ProcessEnd {
 export type ThemeSource = "system" | "light" | "dark";
 
 export interface DesktopShell {
-  /** The engine that draws the windows, such as "Chromium 140.0.1". */
-  readonly engineVersion: string;
+  /**
+   * The engine that draws the windows, such as "Chromium 140.0.1", once it runs; fails when it doesn't come up. What is
+   * asked of a window before that waits.
+   */
+  readonly engine: Promise<string>;
   readonly windows: readonly AppWindow[];
   openWindow(options: WindowOptions): AppWindow;
   chooseSavePath(window: AppWindow, defaultPath: string, filters: readonly FileFilter[]): Promise<ChosenPath>;

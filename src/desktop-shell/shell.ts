@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { MessageBus } from "dbus-native";
 import { Logger } from "../shared/log.ts";
+import { isDiskFull } from "../shared/node/disk-space.ts";
 import { ExtensionLink } from "./engine/extension-link.ts";
 import type { Engine } from "./engine/launch-engine.ts";
 import type { ProtocolLink } from "./engine/protocol-link.ts";
@@ -38,6 +39,9 @@ import { X11Windows } from "./windows/x11-window.ts";
 
 const log = new Logger("desktop-shell/shell");
 
+/** How long an engine may take to answer at all. */
+const COMES_UP_WITHIN_MS = 20_000;
+
 /** How long a page may take to answer when the app ends. */
 const ANSWERS_WITHIN_MS = 300;
 
@@ -63,7 +67,7 @@ export async function openDisplay(): Promise<X11Display | undefined> {
 
 /** The engine that has been started and all that the desktop offers beside it. */
 export class Shell implements DesktopShell {
-  engineVersion = "";
+  readonly engine: Promise<string>;
   readonly opener: WindowOpener;
   readonly #engine: Engine;
   readonly #profile: string;
@@ -76,6 +80,8 @@ export class Shell implements DesktopShell {
   readonly #notifications: Promise<BusNotifications | undefined>;
   readonly #processEnds = new Listeners<[end: ProcessEnd]>();
   readonly #lost = new Listeners<[]>();
+  /** Empty until it runs. */
+  #engineName = "";
   #closing = false;
 
   constructor(engine: Engine, options: ShellOptions, display: X11Display | undefined) {
@@ -104,19 +110,35 @@ export class Shell implements DesktopShell {
       firstAddress: firstWindow && pageAddress(firstWindow.entry),
       colour,
     });
+    engine.ended.then((exitCode) => this.#engineEnded(exitCode));
+    this.engine = this.#setUpEngine();
   }
 
-  /** Sets the engine up for the app's pages; afterwards windows can open. */
-  async prepare(): Promise<void> {
+  /** Sets the engine up for the app's pages, before any window opens. */
+  async #setUpEngine(): Promise<string> {
     const { browser } = this.#link;
-    this.#engine.ended.then((exitCode) => this.#engineEnded(exitCode));
-    const [{ product }] = await Promise.all([
-      browser.call("Browser.getVersion"),
-      this.#server.start(),
-      this.opener.start(),
-      browser.call("Browser.setDownloadBehavior", { behavior: "deny" }),
-    ]);
-    this.engineVersion = product;
+    const timer = setTimeout(() => {
+      log.error("the engine gives no answer; an administrator may have forbidden its remote debugging");
+      this.#engine.kill();
+    }, COMES_UP_WITHIN_MS);
+    try {
+      const [{ product }] = await Promise.all([
+        browser.call("Browser.getVersion"),
+        this.#server.start(),
+        this.opener.start(),
+        browser.call("Browser.setDownloadBehavior", { behavior: "deny" }),
+      ]);
+      this.#engineName = product;
+      return product;
+    } catch (error) {
+      // An engine that ended by itself has said why, which stands in the log.
+      if ((await this.#endEngine()) === 0) throw error;
+      const hasDisplay = process.platform !== "linux" || this.#display !== undefined || process.env.WAYLAND_DISPLAY;
+      const reason = isDiskFull(this.#profile) ? ": the disk is full" : hasDisplay ? "" : ": there is no display";
+      throw new Error(`the browser that draws the windows ended at once${reason}`);
+    } finally {
+      clearTimeout(timer);
+    }
   }
 
   get windows(): readonly AppWindow[] {
@@ -180,7 +202,7 @@ export class Shell implements DesktopShell {
   }
 
   onLastWindowClosed(listener: () => void): Stop {
-    return this.opener.onLastClosed(() => this.#closing || listener());
+    return this.opener.onLastClosed(() => this.#runs && listener());
   }
 
   onEngineLost(listener: () => void): Stop {
@@ -195,13 +217,18 @@ export class Shell implements DesktopShell {
         keepWindowColour(this.#profile, window.page).catch(() => undefined),
         sleep(ANSWERS_WITHIN_MS),
       ]);
-    await this.endEngine();
+    await this.#endEngine();
     this.#display?.close();
     await (await this.#bus)?.close();
   }
 
+  /** Whether the engine has come up and nobody has ended it; who waits for it hears of a failure by that. */
+  get #runs(): boolean {
+    return this.#engineName !== "" && !this.#closing;
+  }
+
   /** Ends the engine and answers its exit code; one that doesn't end by itself is made to. */
-  async endEngine(): Promise<number> {
+  async #endEngine(): Promise<number> {
     this.#closing = true;
     this.#link.browser.post("Browser.close");
     const timer = setTimeout(() => this.#engine.kill(), ENDS_WITHIN_MS);
@@ -213,8 +240,8 @@ export class Shell implements DesktopShell {
 
   #engineEnded(exitCode: number): void {
     const reason = exitCode === 0 ? "clean-exit" : "crashed";
-    this.#processEnds.tell({ type: "Engine", name: this.engineVersion, reason, exitCode });
-    if (this.#closing) return;
+    this.#processEnds.tell({ type: "Engine", name: this.#engineName, reason, exitCode });
+    if (!this.#runs) return;
     this.#closing = true;
     this.opener.allGone();
     this.#lost.tell();

@@ -4,6 +4,7 @@ import { join, resolve } from "node:path";
 import { LEAST_SIZE } from "../composition/main/window-zoom.ts";
 import { findEngine } from "../desktop-shell/engine/find-engine.ts";
 import type { AppWindow, DesktopShell, WindowOptions } from "../desktop-shell/interface.ts";
+import type { ShellPage } from "../desktop-shell/pages/app-page.ts";
 import type { PageFiles } from "../desktop-shell/pages/page-files.ts";
 import { PortRelay } from "../desktop-shell/ports/port-relay.ts";
 import { startDesktopShell } from "../desktop-shell/start-shell.ts";
@@ -84,7 +85,8 @@ export async function openLoaded(shell: DesktopShell, options: Partial<WindowOpt
     page: { bridge: { name: "app", values: {}, operations: {} }, caughtKeys: [], portMessage: "test:port" },
     ...options,
   });
-  await new Promise<void>((loaded) => window.page.onLoaded(loaded));
+  await new Promise<void>((begun) => window.page.onDocument(begun));
+  await (window.page as ShellPage).call("() => new Promise((loaded) => addEventListener('load', loaded))");
   return window;
 }
 

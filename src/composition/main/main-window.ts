@@ -72,10 +72,10 @@ export function openMainWindow(shell: DesktopShell, wiring: MainWindowWiring): A
   const tellMaximised = (): void => window.page.tell(SHELL_CHANNELS.maximised, { maximised: window.maximised });
   window.onMaximisedChange(tellMaximised);
   window.page.onAddress((url) => void wiring.openInBrowser(url));
-  window.page.onLoaded(() => {
+  window.page.onDocument(() => {
     tellMaximised();
     window.page.givePort(wiring.portForPage());
-    logger.info("the page has loaded");
+    logger.info("the page loads");
   });
   window.page.onCaughtKey((action) => window.page.tell(SHELL_CHANNELS.zoomPress, { action }));
   takeSends(window, wiring);

@@ -33,7 +33,7 @@ export function openStartupWindow(shell: DesktopShell): OpenStartupWindow {
     window.page.tell(STARTUP_CHANNELS.look, look);
     window.page.tell(STARTUP_CHANNELS.stage, stage);
   };
-  window.page.onLoaded(tell);
+  window.page.onDocument(tell);
   return {
     window,
     draw: ({ colourTheme, theme, deviceDarkTheme, syncContrast, lookSheet, measuresSheet }) => {

@@ -152,8 +152,9 @@ export class Talvero {
         this.#startsHidden = startsHidden(platform, packed, args, settings.current());
       },
       whenReady: () => this.#startProcesses(),
-      open: async (settings) => this.#open(settings),
+      open: (settings) => this.#open(settings),
       failStart: (error) => {
+        if (this.#quitting !== undefined) return this.#quitting;
         logger.error("the app could not start", { error });
         return this.#fail("Talvero can't start", error);
       },
@@ -230,13 +231,13 @@ export class Talvero {
     return host;
   }
 
-  #open(settings: StartSettingsStore): void {
+  /** Sets all up that the windows need while their engine comes up, and completes with that. */
+  async #open(settings: StartSettingsStore): Promise<void> {
     // A quit that came while the engine started ends it without a window.
     if (this.#quitting !== undefined) return;
     const shell = this.#shell;
     const host = this.#host;
     if (shell === undefined || host === undefined) throw new Error("the app opens only once its processes run");
-    logger.info("the windows' engine runs", { engine: shell.engineVersion });
     watchProcessEnds(shell);
     shell.onEngineLost(() => {
       logger.error("the windows' engine ended on its own");
@@ -259,6 +260,7 @@ export class Talvero {
     this.#pageReady.promise
       .then(() => this.#installed?.copies.cameUp(this.#run.version))
       .catch((error) => logger.warn("older versions of Talvero could not be cleared away", { error }));
+    logger.info("the windows' engine runs", { engine: await shell.engine });
   }
 
   /**

@@ -47,7 +47,6 @@ void start();
 /** Builds the page once the core port is there. What it builds lives until the page is hidden for good. */
 async function start(): Promise<void> {
   try {
-    await talvero.testMode();
     const core = openPortCore(await portArrival);
     const root = document.getElementById("root");
     if (!root) throw new Error("the page has no root element");

@@ -48,7 +48,7 @@ export class ShellPage implements AppPage {
   readonly #relay: PortRelay;
   readonly #answers = new Map<string, (payload: unknown) => unknown>();
   readonly #sends = new Map<string, Listeners<[payload: unknown]>>();
-  readonly #loaded = new Listeners<[]>();
+  readonly #documents = new Listeners<[]>();
   readonly #addresses = new Listeners<[url: string]>();
   readonly #caughtKeys = new Listeners<[action: string]>();
   readonly #crashes = new Listeners<[end: ProcessEnd]>();
@@ -80,8 +80,8 @@ export class ShellPage implements AppPage {
     return this.#caughtKeys.add(listener);
   }
 
-  onLoaded(listener: () => void): Stop {
-    return this.#loaded.add(listener);
+  onDocument(listener: () => void): Stop {
+    return this.#documents.add(listener);
   }
 
   onAddress(listener: (url: string) => void): Stop {
@@ -152,7 +152,6 @@ export class ShellPage implements AppPage {
     session.on("Page.loadEventFired", () => {
       // Leaving a page raises its question only after the reader has touched it; this counts as a touch.
       session.post("Runtime.evaluate", { expression: "0", userGesture: true });
-      if (this.#document !== undefined) this.#loaded.tell();
     });
     session.on("Inspector.targetCrashed", () => this.#crashed());
 
@@ -161,6 +160,8 @@ export class ShellPage implements AppPage {
     this.#guardFrames(session, objectScript);
     session.post("Page.enable");
     session.post("Runtime.enable");
+    // Nobody reads the engine's own record of where each error was made, which slows all scripts down.
+    session.post("Runtime.setMaxCallStackSizeToCapture", { size: 0 });
     session.post("Runtime.addBinding", { name: BINDING, executionContextName: RELAY_WORLD });
     session.post("Page.addScriptToEvaluateOnNewDocument", {
       source: withSettings(scripts.relay),
@@ -211,7 +212,10 @@ export class ShellPage implements AppPage {
     const kind = payload[0];
     if (kind === EVENT) {
       const event = JSON.parse(payload.slice(1)) as PageEvent;
-      if (event.kind === "Started") this.#replaceDocument(this.#openDocument(context));
+      if (event.kind === "Started") {
+        this.#replaceDocument(this.#openDocument(context));
+        this.#documents.tell();
+      }
       if (event.kind === "CaughtKey") this.#caughtKeys.tell(event.action);
       this.#events.tell(event);
       return;

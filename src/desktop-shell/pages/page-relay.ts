@@ -22,6 +22,7 @@ function startRelay(up: (text: string) => void): void {
   const ports = new Map<number, PagePort>();
   let channels: PagePort | undefined;
   const early: [port: number, text: string][] = [];
+  const scriptsRan = new Promise((ran) => document.addEventListener("DOMContentLoaded", ran, { once: true }));
 
   const takeBridge = (event: MessageEvent): void => {
     const [end] = event.ports;
@@ -37,7 +38,7 @@ function startRelay(up: (text: string) => void): void {
     openPort(port) {
       const { port1, port2 } = new MessageChannel();
       ports.set(port, new PagePort(port, port1, up));
-      window.postMessage({ type: SHELL_PAGE.portMessage }, "*", [port2]);
+      void scriptsRan.then(() => window.postMessage({ type: SHELL_PAGE.portMessage }, "*", [port2]));
     },
     text(port, text, isChannels) {
       if (!isChannels) ports.get(port)?.take(port, text);

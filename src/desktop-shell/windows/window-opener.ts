@@ -146,7 +146,7 @@ export class WindowOpener {
     const options = { title: "", size, resizable: false, shown: false, entry, page };
     const surroundings = { ...this.#surroundings(), zoom: async () => undefined };
     const window = new ShellWindow(options, surroundings, blankAddress(entry));
-    const loaded = new Promise<void>((resolve) => window.page.onLoaded(resolve));
+    const loaded = new Promise<void>((resolve) => window.page.onDocument(resolve));
     return this.#inTurn(async () => {
       const windowId = await this.#open(window);
       // The zoom is its host's only once the page is there.
