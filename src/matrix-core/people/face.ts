@@ -5,8 +5,6 @@ import { drawableText } from "../text/drawable.ts";
 const PALETTE_SIZE = 8;
 const MARKS = /^[\s#@!*+_.~-]+/;
 const VISIBLE = /[^\s\p{Default_Ignorable_Code_Point}]/u;
-/** Marks that turn the text after them round, as far as the end of the sentence that a name stands in. */
-const TURNS = /[\u202A-\u202E\u2066-\u2069]/g;
 const graphemes = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
 /**
@@ -14,9 +12,7 @@ const graphemes = new Intl.Segmenter(undefined, { granularity: "grapheme" });
  * seen. Every name that leaves the core goes through here. Letters that run from right to left stay as they are.
  */
 export function givenName(name: unknown): string | undefined {
-  const shown = drawableText(text(name) ?? "")
-    .replace(TURNS, "")
-    .trim();
+  const shown = drawableText(text(name) ?? "").trim();
   return VISIBLE.test(shown) ? shown : undefined;
 }
 

@@ -17,15 +17,21 @@ const PIECES_IN_TEXT = /\n|\p{Emoji_Presentation}|\uFE0F/gu;
 /** The highest pile that a script needs stands in Tibetan, with nine marks on one letter. */
 const MARKS_BEYOND_NEED = /(\p{M}{9})\p{M}+/gu;
 
+/** Marks that turn the text after them round, as far as the end of the sentence that a name stands in. */
+const TURNS = /[\u202A-\u202E\u2066-\u2069]/g;
+
 /** The blocks of a text, or of its beginning. */
 export interface TextBlocks {
   readonly blocks: readonly RichBlock[];
   readonly isCut: boolean;
 }
 
-/** A text that is drawn in one piece, such as a name or a poll's answer, as far as anybody reads it. */
+/**
+ * A text that is drawn in one piece, or within a sentence of ours, such as a name, a topic or a poll's answer, as far as
+ * anybody reads it. Letters that run from right to left stay as they are.
+ */
 export function drawableText(text: string, length = LINE_LENGTH): string {
-  return text.slice(0, length).replace(MARKS_BEYOND_NEED, "$1");
+  return text.slice(0, length).replace(MARKS_BEYOND_NEED, "$1").replace(TURNS, "");
 }
 
 /** As much of a message as fits into the given room, without the marks that no script piles up on one character. */

@@ -3,6 +3,7 @@ import type { RichBlock } from "../../shared/core-port/messages.ts";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
+import { drawableText } from "./drawable.ts";
 import { blocksOfHtml } from "./formatted-body.ts";
 import { mentionsOf, messageText } from "./message-text.ts";
 import { firstLineOf, previewOfBlocks } from "./runs.ts";
@@ -156,4 +157,8 @@ test("marks piled up on a character are drawn as far as a script needs them", ()
   const { blocks, isCut } = messageText({ body: `e${"\u0301".repeat(500)} ${syllable}` }, nameOf, { room: 1000 });
   expect(sketch(blocks)).toEqual([`e${"\u0301".repeat(9)} ${syllable}`]);
   expect(isCut).toBe(false);
+});
+
+test("a topic or a poll's question turns nothing round that stands behind it", () => {
+  expect(drawableText("all about \u202eboats\u2067 \u05d3\u05e0\u05d4")).toBe("all about boats \u05d3\u05e0\u05d4");
 });
