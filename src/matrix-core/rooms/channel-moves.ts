@@ -1,5 +1,4 @@
 import { Logger } from "../../shared/log.ts";
-import { WriteChain } from "../../shared/write-chain.ts";
 import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
@@ -11,16 +10,11 @@ const log = new Logger("matrix-core/rooms/channel-moves");
 const CHILD = "m.space.child";
 const PARENT = "m.space.parent";
 
-interface ChannelMoves {
-  readonly chain: WriteChain;
-  /** The last move, as it was asked for. */
-  last?: { readonly fromId: string; readonly toId: string };
-}
-
 /** Moves a channel from one place of its space to another. */
 export function channelMoving(context: SessionContext, book: RoomBook) {
-  const { rooms, userId, serverName } = context;
-  const moves = new Map<string, ChannelMoves>();
+  const { rooms, userId, serverName, turns } = context;
+  /** Each channel's last move, as it was asked for. */
+  const lastMoves = new Map<string, { readonly fromId: string; readonly toId: string }>();
 
   const childIn = (placeId: string, channelId: string) =>
     book.entries.get(placeId)?.children?.find((child) => child.roomId === channelId);
@@ -42,15 +36,13 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
     }
   };
 
-  return (channelId: string, fromId: string, toId: string): Promise<void> => {
-    const own = moves.get(channelId) ?? { chain: new WriteChain() };
-    moves.set(channelId, own);
-    return own.chain.run(async () => {
+  return (channelId: string, fromId: string, toId: string): Promise<void> =>
+    turns.run(`move ${channelId}`, async () => {
+      const last = lastMoves.get(channelId);
       // Whoever moves a channel twice at once still sees it where it first was.
-      const isBehind = own.last?.fromId === fromId && !childIn(fromId, channelId);
-      const placeId = isBehind && own.last ? own.last.toId : fromId;
+      const isBehind = last?.fromId === fromId && !childIn(fromId, channelId);
+      const placeId = isBehind ? last.toId : fromId;
       if (placeId !== toId) await move(channelId, placeId, toId);
-      own.last = { fromId, toId };
+      lastMoves.set(channelId, { fromId, toId });
     });
-  };
 }
