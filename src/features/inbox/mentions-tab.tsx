@@ -30,7 +30,7 @@ export function MentionsTab({ core, clock, avatars, onJump }: MentionsTabProps) 
     return state.kind === "Failed" ? (
       <StateLine kind="Problem" text="The mentions could not be loaded." />
     ) : (
-      <StateLine kind="Status" text="Loading..." />
+      <StateLine kind="Loading" text="Loading..." />
     );
   }
   const { mentions, hasMore, more } = state;

@@ -25,7 +25,7 @@ export function UnreadTab({ marking, clock, avatars, onOpen }: UnreadTabProps) {
     const top = rooms?.[0];
     if (top) void markRoom(top.room.roomId);
   });
-  if (!rooms) return <StateLine kind="Status" text="Loading..." />;
+  if (!rooms) return <StateLine kind="Loading" text="Loading..." />;
   if (rooms.length === 0) return <InboxEmptyState kind="CaughtUp" />;
   return (
     <ScrollArea bar="Thin" className={styles.list} contentClassName={styles.listContent}>

@@ -63,7 +63,7 @@ export function PinnedCard({ core, room, opening, avatars, clock, opener, system
   const messages = status.kind === "Listed" ? status.list.messages : [];
   return (
     <HeaderCard glyph="PushPin" title={PINNED_MESSAGES} width={WIDTH} opening={opening}>
-      {loading && <StateLine kind="Status" text={loading} />}
+      {loading && <StateLine kind="Loading" text={loading} />}
       {problem && <StateLine kind="Problem" text={problem} />}
       {empty && (
         <ScrollArea bar="Thin" className={styles.scroller} contentClassName={styles.empty}>

@@ -44,7 +44,7 @@ export function FilesPanel({ core, roomId, system, objectUrls, onJump, onClose }
     <section aria-label="Files" className={styles.panel}>
       <PanelHeading glyph="FolderSimple" title="Files" onClose={onClose} />
       <ScrollArea bar="Thin" className={styles.scroller} contentClassName={styles.content}>
-        {loading && <StateLine kind="Status" text={loading} />}
+        {loading && <StateLine kind="Loading" text={loading} />}
         {empty && <StateLine kind="Status" text={empty} />}
         {problem && <StateLine kind="Problem" text={problem} />}
         {pictures && shown.length > 0 && (

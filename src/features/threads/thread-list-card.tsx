@@ -19,12 +19,13 @@ const WIDTH = 400;
 
 /** What the card says over its threads. */
 interface ThreadListLines {
+  readonly loading?: string;
   readonly status?: string;
   readonly problem?: string;
 }
 
 function threadListLinesOf({ phase, threads, more, moreFailed }: ThreadListStatus): ThreadListLines {
-  if (phase === "Loading") return { status: `Loading threads${ELLIPSIS}` };
+  if (phase === "Loading") return { loading: `Loading threads${ELLIPSIS}` };
   if (phase === "Refused") return { problem: "The threads could not be loaded." };
   if (moreFailed) return { problem: "More threads could not be loaded." };
   return threads.length === 0 && !more ? { status: "There are no threads yet." } : {};
@@ -41,10 +42,11 @@ interface ThreadListCardProps {
 /** The room's threads, hanging from the header. */
 export function ThreadListCard({ core, roomId, avatars, opening, openThread }: ThreadListCardProps) {
   const { loadMore, ...list } = useThreadList(core, roomId);
-  const { status, problem } = threadListLinesOf(list);
+  const { loading, status, problem } = threadListLinesOf(list);
   useEscapeCloses(opening.close);
   return (
     <HeaderCard glyph="Spool" title={THREADS} width={WIDTH} opening={opening}>
+      {loading && <StateLine kind="Loading" text={loading} />}
       {status && <StateLine kind="Status" text={status} />}
       {problem && <StateLine kind="Problem" text={problem} />}
       {list.threads.length > 0 && (

@@ -2,7 +2,8 @@ import { classNames } from "../class-names.ts";
 import styles from "./state-line.module.css";
 
 interface StateLineProps {
-  readonly kind: "Status" | "Problem";
+  /** A loading's line waits a moment: what is there sooner than that comes without a flicker. */
+  readonly kind: "Loading" | "Status" | "Problem";
   readonly text: string;
 }
 
@@ -10,7 +11,10 @@ interface StateLineProps {
 export function StateLine({ kind, text }: StateLineProps) {
   const isProblem = kind === "Problem";
   return (
-    <p role={isProblem ? "alert" : "status"} className={classNames(styles.line, isProblem && styles.problem)}>
+    <p
+      role={isProblem ? "alert" : "status"}
+      className={classNames(styles.line, isProblem && styles.problem, kind === "Loading" && styles.loading)}
+    >
       {text}
     </p>
   );
