@@ -42,7 +42,10 @@ export function UnreadTile({ unread: { room, latest }, now, avatars, onOpen, onM
             #
           </span>
         )}
-        <span className={styles.name}>{displayName}</span>
+        {/* The button over the tile says it. */}
+        <span aria-hidden="true" className={styles.name}>
+          {displayName}
+        </span>
         <Tooltip text={MARK_AS_READ} placement="Above">
           <IconButton label={MARK_AS_READ} icon="Check" onClick={() => onMarkRead()} className={styles.action} />
         </Tooltip>

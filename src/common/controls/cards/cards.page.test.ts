@@ -18,7 +18,7 @@ it("shows a tooltip after a rest of 400 ms, and at once to the keyboard", async 
   expect(await tooltips(page)).toEqual([]);
   await page.clock.runFor(1);
   expect(await tooltips(page)).toEqual(["Reply"]);
-  expect(await reply.getAttribute("aria-describedby")).toBe(await page.getByRole("tooltip").getAttribute("id"));
+  expect(await reply.getAttribute("aria-describedby"), "its own name once more").toBeNull();
 
   await page.keyboard.press("Escape");
   await page.clock.runFor(1000);
@@ -28,6 +28,8 @@ it("shows a tooltip after a rest of 400 ms, and at once to the keyboard", async 
   expect(await tooltips(page), "focused by the pointer").toEqual([]);
   await page.keyboard.press("Tab");
   expect(await tooltips(page)).toEqual(["Direct Messages"]);
+  const described = await page.getByRole("button", { name: "Home" }).getAttribute("aria-describedby");
+  expect(described).toBe(await page.getByRole("tooltip").getAttribute("id"));
   await page.mouse.move(0, 0);
   await reply.hover();
   await page.clock.runFor(400);

@@ -93,10 +93,12 @@ export function Tooltip({ text, lead, placement, children, shut = false, atOnce 
     };
   }, [shown, hide]);
 
+  // Most tooltips show their control's name, which is not to be read out twice.
+  const describes = shown && (target.ariaLabel ?? target.textContent) !== text;
   return (
     <>
       {cloneElement(children, {
-        "aria-describedby": [own["aria-describedby"], shown && id].filter(Boolean).join(" ") || undefined,
+        "aria-describedby": [own["aria-describedby"], describes && id].filter(Boolean).join(" ") || undefined,
         onPointerEnter: (event: PointerEvent<never>) => {
           own.onPointerEnter?.(event);
           if (isOwn(event)) setResting(event.currentTarget);

@@ -1,4 +1,4 @@
-import { type FocusEvent, type ReactNode, useState } from "react";
+import { type FocusEvent, type ReactNode, useId, useState } from "react";
 import { Button } from "../buttons/button.tsx";
 import { usePointed } from "../cards/use-pointed.ts";
 import { classNames } from "../class-names.ts";
@@ -22,6 +22,7 @@ interface MessageTileProps {
 
 /** A message away from its timeline, with the way to it. */
 export function MessageTile({ kind, avatar, name, time, children, onJump, end }: MessageTileProps) {
+  const id = useId();
   const { pointed, ...pointing } = usePointed();
   const [focused, setFocused] = useState(false);
   const blurred = ({ currentTarget, relatedTarget }: FocusEvent): void => {
@@ -38,16 +39,26 @@ export function MessageTile({ kind, avatar, name, time, children, onJump, end }:
     >
       {avatar(styles.avatar)}
       <div className={styles.header}>
-        <span className={styles.name}>{name}</span>
+        <span id={`${id}name`} className={styles.name}>
+          {name}
+        </span>
         {time !== undefined && <time className={styles.time}>{time}</time>}
       </div>
       <div className={styles.actions}>
-        <Button kind="Secondary" type="button" className={styles.jump} onClick={() => onJump()}>
+        <Button
+          kind="Secondary"
+          type="button"
+          aria-describedby={`${id}name ${id}words`}
+          className={styles.jump}
+          onClick={() => onJump()}
+        >
           Jump
         </Button>
         {end}
       </div>
-      <div className={styles.body}>{children}</div>
+      <div id={`${id}words`} className={styles.body}>
+        {children}
+      </div>
     </li>
   );
 }
