@@ -2,6 +2,7 @@ import { type FormEvent, useId, useRef } from "react";
 import { Button } from "../../common/controls/buttons/button.tsx";
 import { DialogHead } from "../../common/controls/dialogs/dialog-head.tsx";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
+import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
 import type { PresenceHost } from "../../common/controls/people/profile-host.ts";
 import { ClearAfterButton } from "./clear-after-button.tsx";
 import { OwnCardTop } from "./own-card-top.tsx";
@@ -22,6 +23,7 @@ export function SetStatusDialog({ host, onClose }: SetStatusDialogProps) {
   const field = useRef<HTMLInputElement>(null);
   const fieldId = useId();
   const { limits, saving, problem } = draft;
+  useFocusBack(saving);
   const submit = (event: FormEvent): void => {
     event.preventDefault();
     draft.save();

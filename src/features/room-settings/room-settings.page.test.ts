@@ -25,7 +25,7 @@ async function chooseCategory(page: Page, name: string): Promise<void> {
 
 test("a channel gets another name, topic and category, and keeps what is typed while it is saved", async () => {
   const core = account();
-  const { page, press, audit, dialog } = await open(core);
+  const { page, press, button, key, audit, dialog } = await open(core);
   await openSettings(page);
   await page.getByRole("navigation", { name: "# COMMITTEE TOGETHER" }).waitFor();
   await audit("a channel's settings", dialog);
@@ -54,12 +54,14 @@ test("a channel gets another name, topic and category, and keeps what is typed w
   await page.getByRole("navigation", { name: "# BOARD GROWING" }).waitFor();
   expect(await category(page).textContent()).toBe("Growing");
   expect(await page.getByLabel("Channel Topic").inputValue()).toBe("Minutes and dates");
-  await press("Save Changes");
+  await button("Save Changes").focus();
+  await key("Enter");
   expect(await core.asked("updateRoomSettings", 2)).toEqual([
     roomId,
     { topic: "Minutes and dates", picture: { kind: "Keep" } },
   ]);
   await bar(page).waitFor({ state: "detached" });
+  expect(await page.getByLabel("Channel Name").and(page.locator(":focus")).count(), "the keyboard goes on").toBe(1);
   expect(core.sent("moveChannel")).toHaveLength(1);
 });
 

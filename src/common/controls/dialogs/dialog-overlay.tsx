@@ -12,10 +12,11 @@ import {
 import { createPortal } from "react-dom";
 import { classNames } from "../class-names.ts";
 import { rememberFocusBefore } from "../focus/focus-memory.ts";
+import { watchFocus } from "../focus/watch-focus.ts";
 import styles from "./dialog-overlay.module.css";
 import { useDialogSlots } from "./dialog-slots.ts";
 import { isCoveredDialog, isTopDialog } from "./dialog-stack.ts";
-import { keepTabInside } from "./tab-stops.ts";
+import { keepTabInside, tabStopsOf } from "./tab-stops.ts";
 
 interface DialogOverlayProps {
   /** The dialogue's card; it places itself by its margins. */
@@ -76,6 +77,17 @@ export function DialogOverlay({
   useEffect(() => {
     if (isTop) takeFocusBack();
   }, [isTop]);
+
+  // What had the focus has gone, as a button does with the changes that it saved: the keyboard goes on beside it.
+  useEffect(() => {
+    const element = overlay.current;
+    if (!host || !element) return;
+    return watchFocus(element, (left) => {
+      if (!element.contains(left)) return;
+      element.focus({ preventScroll: true });
+      if (element.matches(":focus-visible")) tabStopsOf(left)[0]?.focus();
+    });
+  }, [host]);
 
   useEffect(() => {
     if (!listensToEscape) return;

@@ -25,7 +25,16 @@ export function ChangesBar({ canSave, nudges, onReset, onSave, className }: Chan
       <Button kind="Row" type="button" onClick={() => onReset()} className={styles.words}>
         Reset
       </Button>
-      <Button kind="Success" size="Large" type="button" disabled={!canSave} onClick={() => onSave()}>
+      {/* It keeps the focus while it saves. */}
+      <Button
+        kind="Success"
+        size="Large"
+        type="button"
+        aria-disabled={!canSave}
+        onClick={() => {
+          if (canSave) onSave();
+        }}
+      >
         Save Changes
       </Button>
     </section>
