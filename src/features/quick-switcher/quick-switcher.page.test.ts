@@ -25,6 +25,7 @@ test("a few letters lead to a person, whatever comes late", async () => {
   const core = accountWith(roomEntry(rooms.seedlings), roomEntry(rooms.harvest));
   const page = await openPage(core);
   await chosenRoom(page).waitFor();
+  await page.getByRole("button", { name: "Settings", exact: true }).focus();
   await page.keyboard.press("Control+k");
   await page.getByRole("heading", { name: "Previous Channels" }).waitFor();
   // The open room is left out.
@@ -46,7 +47,8 @@ test("a few letters lead to a person, whatever comes late", async () => {
 
   core.answers("openDirectMessage", conversations.lea.roomId);
   await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Léa Fontaine" }).first().waitFor();
+  // The reader can write at once, wherever they came from.
+  await page.getByRole("textbox", { name: "Message @Léa Fontaine" }).and(page.locator(":focus")).waitFor();
   expect(core.sent("openDirectMessage"), "the row reached before the late answer").toEqual([[people.lea.userId]]);
   expect(await switcherOf(page).count()).toBe(0);
   expect(core.sent("switchResults")).toEqual([["l"], ["le"]]);

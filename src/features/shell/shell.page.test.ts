@@ -72,13 +72,16 @@ test("a button that the keyboard focused shows no ring once the pointer has pres
   expect(await focus()).toEqual([true, false]);
 });
 
-test("a shortcut that turns a dialogue does so once while its keys are held", async () => {
+test("a shortcut that turns a dialogue does so once while its keys are held, and the dialogue lies under no card", async () => {
   const page = await openPage(livelyAccount());
   await page.getByRole("region", { name: "User panel" }).waitFor();
+  await page.keyboard.press("Control+i");
+  await page.getByRole("dialog", { name: "Inbox" }).waitFor();
   await page.keyboard.down("Control");
   for (let press = 0; press < 4; press++) await page.keyboard.down("k");
-  await page.getByRole("dialog").waitFor();
+  await page.getByRole("dialog", { name: "Quick switcher" }).waitFor();
   await page.keyboard.down("k");
+  await page.getByRole("dialog", { name: "Inbox" }).waitFor({ state: "detached" });
   expect(await page.getByRole("dialog").count()).toBe(1);
   await page.keyboard.up("k");
   await page.keyboard.press("k");

@@ -3,6 +3,7 @@ import {
   type KeyboardEventHandler,
   type ReactNode,
   type RefObject,
+  use,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -11,7 +12,8 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { classNames } from "../class-names.ts";
-import { heirOfFocus, rememberFocusBefore } from "../focus/focus-memory.ts";
+import { SlotsContext } from "../dialogs/dialog-slots.ts";
+import { giveFocusBack, rememberFocusBefore } from "../focus/focus-memory.ts";
 import styles from "./card-face.module.css";
 import { type CardAnchor, clientSize, keepInside, placeCard } from "./placing.ts";
 
@@ -96,6 +98,14 @@ export function FloatingCard({
     return () => window.removeEventListener("resize", resize);
   }, []);
 
+  // A dialogue that opens meanwhile, by a shortcut for instance, would lie under the card.
+  const dialogs = use(SlotsContext)?.stack.length ?? 0;
+  const dialogsBefore = useRef(dialogs);
+  useEffect(() => {
+    if (dialogs > dialogsBefore.current) close();
+    dialogsBefore.current = dialogs;
+  }, [dialogs]);
+
   useEffect(() => {
     const element = card.current;
     if (!element) return;
@@ -110,7 +120,7 @@ export function FloatingCard({
     document.addEventListener("pointerdown", press, true);
     return () => {
       document.removeEventListener("pointerdown", press, true);
-      if (isNowhere(document.activeElement)) heirOfFocus(focusedBefore)?.focus({ preventScroll: true });
+      if (isNowhere(document.activeElement)) giveFocusBack(focusedBefore, { preventScroll: true });
     };
   }, [opener, focusedBefore]);
 

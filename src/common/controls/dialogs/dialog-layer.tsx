@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { classNames } from "../class-names.ts";
-import { heirOfFocus } from "../focus/focus-memory.ts";
+import { giveFocusBack } from "../focus/focus-memory.ts";
 import { useSinglePresses } from "../focus/single-presses.ts";
 import { ConfirmationDialog, type ConfirmationQuestion } from "./confirmation-dialog.tsx";
 import styles from "./dialog-layer.module.css";
@@ -71,7 +71,7 @@ function useDialogStack() {
     if (content.current) content.current.inert = stack.length > 0;
     const elements = [...toGiveBack.current.values()];
     toGiveBack.current.clear();
-    for (const element of elements) heirOfFocus(element)?.focus();
+    for (const element of elements) giveFocusBack(element);
   }, [stack]);
 
   return { content, stack, open, close };

@@ -11,7 +11,7 @@ export function rememberFocusBefore(taker: Element, focused: Element | null): vo
  * round it (a menu whose item opened a dialogue), that is what had the focus before that card; none when nothing of
  * the chain is left.
  */
-export function heirOfFocus(element: Element | null): HTMLElement | undefined {
+function heirOfFocus(element: Element | null): HTMLElement | undefined {
   let heir = element;
   while (heir && !heir.isConnected) {
     let taker: Element | null = heir;
@@ -20,3 +20,22 @@ export function heirOfFocus(element: Element | null): HTMLElement | undefined {
   }
   return heir instanceof HTMLElement ? heir : undefined;
 }
+
+let givenBack: Element | undefined;
+
+function forget(): void {
+  givenBack = undefined;
+}
+
+/** Gives the focus back to `element` or its heir, as a card or dialogue does that goes. */
+export function giveFocusBack(element: Element | null, options?: FocusOptions): void {
+  const heir = heirOfFocus(element);
+  if (!heir) return;
+  heir.focus(options);
+  givenBack = heir;
+  document.addEventListener("keydown", forget, { capture: true, once: true });
+  document.addEventListener("pointerdown", forget, { capture: true, once: true });
+}
+
+/** Whether `element` has the focus only because it was given back, and the reader has pressed nothing since. */
+export const wasGivenBack = (element: Element): boolean => element === givenBack;

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { useDialogSlots } from "../../../common/controls/dialogs/dialog-slots.ts";
+import { wasGivenBack } from "../../../common/controls/focus/focus-memory.ts";
 import { watchFocus } from "../../../common/controls/focus/watch-focus.ts";
 
 interface CaughtFocusProps {
@@ -30,7 +31,7 @@ export function CaughtFocus({ onLost, catches, takesFrom = OTHER_ENTRIES, target
   useEffect(() => {
     if (isCovered) return;
     const focused = document.activeElement ?? document.body;
-    const isTaken = isNew.current && (wasCovered.current || focused.matches(takesFrom));
+    const isTaken = isNew.current && (wasCovered.current || wasGivenBack(focused) || focused.matches(takesFrom));
     isNew.current = false;
     if (isTaken || focused === document.body) onLost();
   }, [isCovered, onLost, takesFrom, target]);
