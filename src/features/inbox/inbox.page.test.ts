@@ -65,7 +65,8 @@ test("mentions are read page by page, each once, and lead to their message", asy
   const core = livelyAccount().answers("inboxMentions", { mentions: [mention("$a", "one")], nextFrom: "next" });
   const page = await openPage(core);
   await page.getByRole("button", { name: "Inbox" }).click();
-  await page.getByRole("tab", { name: "Mentions" }).click();
+  await page.getByRole("tab", { name: "Unread" }).focus();
+  for (const key of ["ArrowRight", "Enter"]) await page.keyboard.press(key);
   await page.getByText("Rooftop Garden › Growing").waitFor();
   core.refuses("inboxMentions", "Network");
   await page.getByRole("button", { name: "Load more" }).click();

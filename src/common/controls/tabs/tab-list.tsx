@@ -1,3 +1,4 @@
+import type { KeyboardEvent } from "react";
 import { classNames } from "../class-names.ts";
 import ring from "../focus/focus-ring.module.css";
 import styles from "./tab-list.module.css";
@@ -12,10 +13,20 @@ interface TabListProps<Tab extends string> {
   readonly className?: string | undefined;
 }
 
-/** The names of what one panel shows by turns. */
+const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowRight: 1, ArrowLeft: -1 };
+
+function goAlong(event: KeyboardEvent): void {
+  const step = STEPS[event.key];
+  if (!step) return;
+  const tabs = [...event.currentTarget.querySelectorAll("button")];
+  const next = tabs.indexOf(event.target as HTMLButtonElement) + step;
+  tabs.at(next % tabs.length)?.focus();
+}
+
+/** The names of what one panel shows by turns. The arrow keys go from one to the next. */
 export function TabList<Tab extends string>({ label, tabs, shown, onShow, panel, className }: TabListProps<Tab>) {
   return (
-    <div role="tablist" aria-label={label} className={classNames(styles.tabs, className)}>
+    <div role="tablist" aria-label={label} className={classNames(styles.tabs, className)} onKeyDown={goAlong}>
       {tabs.map((tab) => (
         <button
           key={tab}
