@@ -49,6 +49,7 @@ test("a moderator sees what a member may do beyond the others, and how they came
   await page.keyboard.press("Enter");
   expect(await chips(page, "All Permissions")).toEqual(["Kick Members", "Send Messages", "Add Reactions"]);
   expect(await page.getByRole("button", { name: "Back" }).evaluate((one) => one === document.activeElement)).toBe(true);
+  await audit("all that a member may do", view(page));
   const rereading = core.holds("personPermissions");
   await press("Refresh");
   const { answer } = await rereading;

@@ -46,10 +46,14 @@ test("a custom status keeps its end as long as the reader chooses no other, and 
   const core = livelyAccount()
     .starts("ownStatus", { ...status, customStatus: planting, clearsAtMs })
     .refuses("setCustomStatus", "Network", "no connection");
-  const { page, dialog, until, audit, choose, key, type, press } = await open(core);
+  const { page, dialog, menu, until, audit, choose, key, type, press } = await open(core);
   await openCard(page);
   await choose("Planting out");
   await audit("the own status", dialog);
+  await dialog.getByRole("button", { name: /^Clear / }).click();
+  await audit("when it clears", menu);
+  await key("Escape");
+  await dialog.getByRole("textbox", { name: "Status" }).selectText();
   await type("  Harvesting  ");
   await key("Enter");
   await until("Your status could not be set: no connection");

@@ -8,6 +8,25 @@ const open = auditedPages();
 const { mara, jonas, priya, kofi, lea } = people;
 const HOME = { shown: { kind: "Home" } } as const;
 const reset = <Row>(values: readonly Row[]) => [{ kind: "Reset" as const, values }];
+/** What opens over a channel, and the presses that lead there. */
+const OPENINGS: Readonly<Record<string, readonly string[]>> = {
+  "a member's menu": ["menu of Jonas Weber"],
+  "the roles they can have": ["menu of Jonas Weber", "Roles"],
+  "banning a member?": ["menu of Jonas Weber", "Ban Jonas Weber"],
+  "the menu of a member's profile": ["Jonas Weber", "More"],
+  "the spaces to invite them to": ["Jonas Weber", "More", "Invite to Space"],
+  "the rooms shared with them": ["Jonas Weber", "More", "View Full Profile", "Shared Rooms"],
+  "the reader's profiles": ["Mara Lind", "Edit Profile", "Main Profile"],
+  "another picture of the reader": ["Mara Lind", "Edit Profile", "Change Avatar"],
+  "a new category": ["Rooftop Garden", "Create Category"],
+  "a space's settings": ["Rooftop Garden", "Space Settings"],
+  "the categories of a channel": ["menu of welcome", "Edit Channel", "Category"],
+  "a channel's bans": ["menu of welcome", "Edit Channel", "Bans"],
+  "lifting a ban?": ["menu of welcome", "Edit Channel", "Bans", "Unban"],
+  "how spoilers are shown": ["Settings", "Appearance", "Show spoiler content"],
+  "a start without the graphics card?": ["Settings", "System", "Enable Hardware Acceleration"],
+  "where updates stand": ["Settings", "Updates"],
+};
 const emojis = [
   { symbol: "🐶", description: "Dog" },
   { symbol: "🐱", description: "Cat" },
@@ -18,6 +37,9 @@ test("before anybody is signed in", async () => {
   const { page, form, press, key, until, audit, dialog } = await open(core);
   await until("Restoring the session...");
   await audit("restoring");
+  core.feeds("account", { kind: "Unavailable", trouble: "KeyLocked" });
+  await until("Your account can't be opened");
+  await audit("an account that can't be opened", form);
   core.feeds("account", { kind: "SignedOut", notice: "SessionEnded" });
   await audit("signing in", form);
   const asking = core.holds("signInWay");
@@ -93,9 +115,16 @@ test("while recovery is set up", async () => {
 
 test("the notices and what they lead to", async () => {
   const core = livelyAccount(HOME).starts("encryptionNotice", { verification: { kind: "Unverified" } });
-  const { press, until, audit, dialog, notices, type, key, button } = await open(core, {
-    bridge: new StubBridge().answers("openInBrowser", false),
-  });
+  const copy = { revision: 1, version: "0.1.0", activity: "Idle" } as const;
+  const bridge = new StubBridge()
+    .answers("openInBrowser", false)
+    .answers("currentUpdateState", { ...copy, copy: "OutsideApplications" });
+  const { page, press, until, audit, dialog, notices, type, key, button } = await open(core, { bridge });
+  await until("Talvero is not in your Applications folder");
+  await audit("a copy that can't update itself", notices);
+  await bridge.tells("onUpdateState", { ...copy, revision: 2, copy: "Installed", waitingVersion: "0.2.0" });
+  await button("Update Ready!").waitFor();
+  await audit("an update that waits", page.getByRole("banner").first());
   const account = { kind: "SignedIn", userId: mara.userId } as const;
   for (const sync of ["Idle", "Offline", "Error"] as const) {
     core.starts("account", { ...account, sync });
@@ -251,6 +280,21 @@ test("a space's places, lists and menus", async () => {
   await press("Slow Readers");
   await until("There are no channels here you can open yet.");
   await audit("an empty space");
+});
+
+test("what opens over a channel", async () => {
+  const core = livelyAccount().answers("personPermissions", {
+    ...{ role: { role: "Member" }, allowed: [] },
+    choices: [{ role: "Moderator", lowers: false }],
+  });
+  const { page, pressOnTop, key, until, audit } = await open(core);
+  await until("Members –");
+  const opened = page.locator("[role=dialog], [role=menu], [role=listbox]");
+  for (const [what, presses] of Object.entries(OPENINGS)) {
+    for (const words of presses) await pressOnTop(words);
+    await audit(what, opened.last());
+    while (await opened.count()) await key("Escape");
+  }
 });
 
 test("what the reader joins, makes and invites to", async () => {

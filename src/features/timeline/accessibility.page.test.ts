@@ -136,6 +136,10 @@ test("pictures, films, sounds and the pages that messages link to", async () => 
     await player.getByRole("button", { name: "Play" }).click();
     await player.getByRole("button", { name: "Pause" }).waitFor();
     await audit(`${filename} as it plays`, player);
+    const volume = player.getByRole("button", { name: "Volume" });
+    if (!(await volume.count())) continue;
+    await volume.click();
+    await audit("its volume", player.getByRole("slider", { name: "Volume" }));
   }
 });
 

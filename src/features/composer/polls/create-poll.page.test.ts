@@ -23,7 +23,7 @@ async function openDialog(core: ScriptedCore) {
 
 test("a poll is written with the keyboard and posted once, however often Enter is pressed", async () => {
   const core = drafting();
-  const { page, dialog, answer, type, key, press, until, audit } = await openDialog(core);
+  const { page, dialog, menu, answer, type, key, press, until, audit } = await openDialog(core);
   await audit("a new poll", dialog);
   await type("Which beds?");
   await until("11 / 300");
@@ -37,6 +37,7 @@ test("a poll is written with the keyboard and posted once, however often Enter i
   );
   const checks = core.sent("pollIsComplete").length;
   await dialog.getByRole("button", { name: "Duration 24 hours" }).click();
+  await audit("how long it runs", menu);
   await page.getByRole("menuitemcheckbox", { name: "1 week" }).click();
   await dialog.getByRole("checkbox", { name: "Allow Multiple Answers" }).check({ force: true });
   expect(core.sent("pollIsComplete")).toHaveLength(checks);
