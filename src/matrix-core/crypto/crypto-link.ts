@@ -79,7 +79,7 @@ export interface CryptoLink extends Encryption, SyncEncryption {
 }
 
 export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
-  const { userId, connection, database, rooms, events, changes, loadMembers } = options;
+  const { userId, deviceId, connection, database, rooms, events, changes, loadMembers } = options;
   const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
   const inTurn = atOnce(DECRYPTED_AT_ONCE);
   const registered = new Map<string, Promise<void>>();
@@ -161,8 +161,10 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   };
 
   /** Whether this device sent the event and lacks the key: it keeps each one that it makes before it uses it. */
-  const isMissingOwnKey = async ({ sender, unsigned }: MatrixEvent, error: unknown): Promise<boolean> => {
+  const isMissingOwnKey = async ({ sender, content, unsigned }: MatrixEvent, error: unknown): Promise<boolean> => {
     if (sender !== userId || unsigned?.transaction_id === undefined) return false;
+    // The store keeps also what an earlier device sent whose keys were lost.
+    if (content.device_id !== deviceId) return false;
     const { DecryptionErrorCode, MegolmDecryptionError } = await wasm();
     return error instanceof MegolmDecryptionError && error.code === DecryptionErrorCode.MissingRoomKey;
   };

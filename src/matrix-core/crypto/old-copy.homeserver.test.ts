@@ -62,6 +62,7 @@ test("an old copy of the data folder, put back, is found out, uses no key again,
   rmSync(account, { recursive: true });
   cpSync(copy, account, { recursive: true });
 
+  const statesAfterwards: SessionState[] = [];
   await run(async (app) => {
     const old = await app.restore();
     const states: SessionState[] = [];
@@ -71,8 +72,11 @@ test("an old copy of the data folder, put back, is found out, uses no key again,
       ([state]) => state?.kind === "KeysLost",
     );
     await old?.close();
-    return app.resumeWithPassword(ada.password);
+    const resumed = await app.resumeWithPassword(ada.password);
+    resumed.followState((state) => statesAfterwards.push(state));
+    return resumed;
   }, "four");
+  expect(statesAfterwards, "the messages of the earlier device lack no key of this one's").toEqual([]);
   expect(chat.texts()).toEqual(["one", "two", "three", "four"]);
   expect(new Set(await indexesIn(ada, roomId)).size).toBe(4);
 });
