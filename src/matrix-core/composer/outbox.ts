@@ -159,13 +159,22 @@ export class Outbox {
   }
 
   /** Waits until a message is no longer on its way, but at most so long. */
-  async settled(transactionId: string, atMostMs: number): Promise<void> {
+  settled(transactionId: string, atMostMs: number): Promise<void> {
+    return this.#waitWhile(() => this.get(transactionId)?.state === "Sending", atMostMs);
+  }
+
+  /** The same for all messages but those that wait and say why. */
+  allSettled(atMostMs: number): Promise<void> {
+    const isGoing = (message: OutgoingMessage): boolean => message.state === "Sending" && !isHeld(message);
+    return this.#waitWhile(() => [...this.#messages.values()].some(isGoing), atMostMs);
+  }
+
+  async #waitWhile(isGoing: () => boolean, atMostMs: number): Promise<void> {
     const waiting = new AbortController();
-    const isOnItsWay = (): boolean => this.get(transactionId)?.state === "Sending";
     const unfollow = this.follow(() => {
-      if (!isOnItsWay()) waiting.abort();
+      if (!isGoing()) waiting.abort();
     });
-    if (isOnItsWay()) await pause(atMostMs, AbortSignal.any([this.#context.closing, waiting.signal]));
+    if (isGoing()) await pause(atMostMs, AbortSignal.any([this.#context.closing, waiting.signal]));
     unfollow();
   }
 

@@ -162,6 +162,25 @@ test("signs out on the server and here, and says when the server did not hear of
   expect(await app.restore()).toBeUndefined();
 });
 
+test("lets go out what was sent right before the sign-out", async () => {
+  const room = await ada.createRoom();
+  const { app, session } = await signIn();
+  const { timeline } = await followRoom(session, room);
+  let isBusy = true;
+  proxy.intercept((_, path) => {
+    if (!isBusy || !path.includes("/send/")) return undefined;
+    isBusy = false;
+    return { status: 502, body: {} };
+  });
+  await timeline.composer().send("last words");
+  await app.signOut(session);
+  const { chunk } = await ada.call<{ chunk: readonly { content: { body?: string } }[] }>(
+    "GET",
+    `/rooms/${encodeURIComponent(room)}/messages?dir=b&limit=1`,
+  );
+  expect(chunk[0]?.content.body).toBe("last words");
+});
+
 test("waits as the homeserver asks and recovers from its failures", async () => {
   const { session } = await signIn();
   const sync = syncOf(session);

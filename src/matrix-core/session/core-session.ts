@@ -29,6 +29,8 @@ const log = new Logger("matrix-core/session/core-session");
 /** How long the end of a session waits for the key backup, and for anything else. */
 const BACKUP_WAIT_MS = 3000;
 const CLOSE_LIMIT_MS = 4000;
+/** How long a sign-out waits for messages on their way. */
+const SEND_WAIT_MS = 3000;
 const STOP_LIMIT_MS = 1000;
 
 const PASSWORD_KEPT_MS = 10 * 60_000;
@@ -197,6 +199,8 @@ export function openSession(
       return endedBy;
     },
     async logOut() {
+      // What was sent a moment ago would go with the account's files.
+      if (!state.value && !network.isOut) await families.allSettled(SEND_WAIT_MS);
       closing.abort();
       endedBy = "Reader";
       // An answer that is being taken in may wait for the homeserver itself.

@@ -21,14 +21,16 @@ interface FamilyNeeds extends Omit<EncryptionOptions, "conversationWith"> {
   readonly app: AppServices;
 }
 
+interface Families extends Family<Omit<CoreSession, OwnOperation>> {
+  /** Waits until no message is on its way out that could arrive now, but at most so long. */
+  readonly allSettled: (atMostMs: number) => Promise<void>;
+}
+
 /**
  * Starts every family of a session, each with what it needs of those before it, and puts their operations together. The
  * compiler sees to it that none is missing.
  */
-export function startFamilies(
-  context: SessionContext,
-  { app, ...encryptionOptions }: FamilyNeeds,
-): Family<Omit<CoreSession, OwnOperation>> {
+export function startFamilies(context: SessionContext, { app, ...encryptionOptions }: FamilyNeeds): Families {
   const attention = watchAttention(context);
   const rooms = startRooms(context, attention, app.recentRooms);
   const encryption = startEncryption(context, {
@@ -57,6 +59,7 @@ export function startFamilies(
       ...people.operations,
       ...inbox.operations,
     },
+    allSettled: messages.allSettled,
     async close() {
       inbox.close();
       people.close();

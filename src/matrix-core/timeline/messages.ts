@@ -176,6 +176,7 @@ export function startMessages(options: MessagesOptions) {
     /** Sends a text into a room, through the outbox. */
     sendToRoom,
     source,
+    allSettled: (atMostMs: number): Promise<void> => outbox.allSettled(atMostMs),
     close(): void {
       endRehearsal();
       endBringingBack();
