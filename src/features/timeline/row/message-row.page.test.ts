@@ -4,7 +4,7 @@ import { LEAST_SIZE } from "../../../composition/main/window-zoom.ts";
 import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { textRun } from "../../../testing/messages.ts";
-import { message, person, row } from "../../../testing/records.ts";
+import { message, person, reaction, row } from "../../../testing/records.ts";
 import { livelyAccount, people } from "../../../testing/stories.ts";
 
 const open = builtPages();
@@ -52,6 +52,25 @@ test("a message's words keep their lines when somebody has read it", async () =>
   const page = await open(core);
   const widthOf = async (text: string) => (await page.getByText(text, { exact: true }).boundingBox())?.width;
   expect(await widthOf("Read")).toBe(await widthOf("Not read yet"));
+});
+
+test("no line stands empty under a message's reactions, however many there are", async () => {
+  const emoji = [..."👍😂🎉🔥🌊🐟🦀🍞🧀🍷🌶🍅🥕🥔🌽🥒"];
+  const messages = emoji.map((_, index) =>
+    message(people.priya, `${index}`, { reactions: emoji.slice(index).map((key) => reaction(key, [people.jonas])) }),
+  );
+  const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values: messages }]));
+  const lists = page.getByRole("list", { name: "Reactions" });
+  await lists.last().waitFor();
+  // Whatever is left beside the last chip of a line: between nothing and a chip's width.
+  for (let width = LEAST_SIZE.width; width < LEAST_SIZE.width + 60; width += 10) {
+    await page.setViewportSize({ ...LEAST_SIZE, width });
+    const ends = await lists.evaluateAll((all) =>
+      all.map(({ children }) => [...children].slice(-2).map((chip) => chip.getBoundingClientRect().top)),
+    );
+    expect(ends.map(([chip]) => chip)).toEqual(ends.map(([, add]) => add));
+    expect(ends).toHaveLength(emoji.length);
+  }
 });
 
 test("the keyboard's ring leaves a message's avatar whole", async () => {

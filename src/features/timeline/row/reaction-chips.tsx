@@ -18,14 +18,14 @@ interface ReactionChipsProps {
 /** A message's reactions. A press adds the reader's own, or takes it away. */
 export function ReactionChips({ reactions, onToggle, add, className }: ReactionChipsProps) {
   return (
-    <ul aria-label="Reactions" className={classNames(styles.chips, className)}>
+    <ul aria-label="Reactions" className={classNames(styles.chips, add && styles.withAdd, className)}>
       {reactions.map((reaction) => (
         <li key={reaction.key}>
           <Chip reaction={reaction} onToggle={onToggle} />
         </li>
       ))}
       {add && (
-        <li className={add.className}>
+        <li className={classNames(styles.last, add.className)}>
           <Tooltip text="Add Reaction" placement="Above">
             <button
               type="button"
