@@ -127,6 +127,16 @@ test("a film from a telephone, narrow as it is, has room for its track", async (
   await card.getByText(/^0:5\d \/ 1:40/).waitFor();
 });
 
+test("the disc of a film that calls itself as thin as a line stays within the film", async () => {
+  const thin = withFile("line.mp4", { width: 4000, height: 1 });
+  const page = await open(roomOf(thin));
+  const card = player(page, thin);
+  const disc = await card.getByRole("button", { name: "Play", exact: true }).boundingBox();
+  const { y = 0, height = 0 } = (await card.boundingBox()) ?? {};
+  expect(disc?.y).toBeGreaterThanOrEqual(y);
+  expect((disc?.y ?? 0) + (disc?.height ?? 0)).toBeLessThanOrEqual(y + height);
+});
+
 test("the keyboard that began a film can stop it at once", async () => {
   const page = await open(roomOf(film).answers("timelineMedia", silence(60)));
   const button = (name: string) => player(page, film).getByRole("button", { name, exact: true });

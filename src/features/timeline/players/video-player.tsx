@@ -15,6 +15,9 @@ import { useRowPlayer } from "./use-row-player.ts";
 import styles from "./video-player.module.css";
 import waiting from "./waiting.module.css";
 
+/** However thin a film says that it is, the disc that plays it lies over nothing else. */
+const LEAST_SIDE = 64;
+
 interface VideoPlayerProps {
   readonly itemId: ItemId;
   readonly media: MediaInfo;
@@ -31,7 +34,8 @@ export function VideoPlayer({ itemId, media, players, pictures, onDownload }: Vi
   const [isOpened, setOpened] = useState(false);
   const { filename } = media;
   const { element, state } = player;
-  const size = pictureBox(media);
+  const box = pictureBox(media);
+  const size = { width: Math.max(LEAST_SIDE, box.width), height: Math.max(LEAST_SIDE, box.height) };
   const problem = isOpened ? player.problem : undefined;
 
   const open = (): void => {
