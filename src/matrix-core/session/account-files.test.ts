@@ -134,6 +134,14 @@ test.each<[string, () => void]>([
   ["was cut off", () => truncateSync(store(), 8000)],
   ["is empty", () => truncateSync(store(), 0)],
   ["is gone", () => rmSync(store())],
+  [
+    "has a newer Talvero's tables",
+    () => {
+      const database = new Database(store(), SESSION_TABLES);
+      database.run(`PRAGMA user_version = ${SESSION_TABLES.length + 1}`);
+      database.close();
+    },
+  ],
 ])("a store that %s is begun anew, and nothing of the reader's own goes with it", async (_, harm) => {
   const files = await accounts.create(KIM, TOKENS);
   keepValue(files.own, "words", "unsent");

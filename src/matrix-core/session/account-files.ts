@@ -8,7 +8,7 @@ import { isDiskFull } from "../../shared/node/disk-space.ts";
 import { syncFolder } from "../../shared/node/sync-folder.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
 import { Vault } from "../secrets/vault.ts";
-import { Database, isDamage, removeDatabase } from "../storage/database.ts";
+import { Database, isDamage, removeDatabase, versionOf } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
@@ -189,17 +189,18 @@ export class AccountStore {
     }
   }
 
-  /** The store, which is begun anew when it is damaged: a sync fills it again. */
+  /** The store, which is begun anew when it can't be read: a sync fills it again. */
   #openStore(own: Database): Database {
     const file = join(this.#folder, STORE);
     if (!keptValue(own, STORE_DAMAGED)) {
       try {
         return new Database(file, SESSION_TABLES);
       } catch (error) {
-        if (!isDamage(error)) throw error;
+        // A newer Talvero that gave way to this one may have changed its tables.
+        if (!isDamage(error) && versionOf(file) <= SESSION_TABLES.length) throw error;
       }
     }
-    log.warn("the store is damaged and begun anew");
+    log.warn("the store can't be read and is begun anew");
     removeDatabase(file);
     keepValue(own, STORE_DAMAGED, undefined);
     return new Database(file, SESSION_TABLES);
