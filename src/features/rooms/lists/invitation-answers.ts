@@ -1,12 +1,12 @@
 import type { ConfirmationQuestion } from "../../../common/controls/dialogs/confirmation-dialog.tsx";
 import type { DialogLayerHandle } from "../../../common/controls/dialogs/use-dialog-layer.ts";
+import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
 import { reasonOf } from "../../../shared/core-error.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
-import type { JoinedRoom } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/rooms/lists/invitation-answers");
@@ -39,10 +39,12 @@ export async function acceptInvitation(
   core: Pick<Core, "acceptInvitation">,
   toast: ShowToast,
   room: RoomSummary,
-  land: (joined: JoinedRoom) => void,
+  landLater: LandLater,
 ): Promise<void> {
   const { roomId, isSpace } = room;
   if (isAnswered(room)) return;
+  // Not before: the second press of a double click asks for nothing else.
+  const land = landLater();
   try {
     await answer(roomId, "Joining...", () => core.acceptInvitation(roomId));
   } catch (error) {

@@ -42,7 +42,7 @@ export function InvitationsSection({ core, avatars, landLater }: InvitationsSect
               room={room}
               avatars={avatars}
               underWay={answers.get(room.roomId)}
-              onAccept={() => void acceptInvitation(core, toast, room, landLater())}
+              onAccept={() => void acceptInvitation(core, toast, room, landLater)}
               onDecline={() => void askAndDecline(core, dialogs, toast, room)}
             />
           )}

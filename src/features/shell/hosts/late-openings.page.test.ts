@@ -82,7 +82,10 @@ test("whoever waits for a join is taken there, and whoever writes on where they 
   expect(core.sent("rememberRoom")).toEqual([]);
 
   await accept(page);
-  (await second).answer(undefined);
+  const { answer } = await second;
+  // The second press of a double click.
+  await page.getByRole("button", { name: "Accept" }).click({ force: true });
+  answer(undefined);
   expect(await core.asked("rememberRoom")).toEqual([{ kind: "Rooms" }, invitation.roomId]);
 });
 
