@@ -78,12 +78,12 @@ const APP_PAGE = `(() => {
 const EMPTY_PAGE = `({ came: ${PAGE_TIMES}, areas: {} })`;
 
 /** Starts the built app of a "dist" folder as its reader would, and ends it. */
-export function startApp(dist: string, data: string, pixels: string): Promise<ColdStart> {
+export function startApp(node: string, dist: string, data: string, pixels: string): Promise<ColdStart> {
   const env = { ...process.env, TALVERO_E2E: "1", TALVERO_E2E_USER_DATA: data };
   const logs = join(data, "logs");
   rmSync(logs, { recursive: true, force: true });
   return measured({
-    command: [process.execPath, join(dist, "main/main.js")],
+    command: [node, join(dist, "main/main.js")],
     options: { env, stdio: "ignore" },
     profile: join(data, "engine"),
     pixels,

@@ -2,9 +2,10 @@
  * `node bench/cold-starts.ts 9` takes nine cold starts of the built app beside nine empty windows and prints when each of
  * its parts came. Further "dist" folders are compared with the first: `node bench/cold-starts.ts 9 dist .cache/other`.
  */
-import { mkdtempSync, rmSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { copyFileSync, cpSync, mkdtempSync, rmSync } from "node:fs";
+import { basename, dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { findEngine } from "../src/desktop-shell/engine/find-engine.ts";
 import { openTestDesktop } from "../src/testing/desktop.ts";
 import { type ColdStart, startApp, startEmpty } from "./cold-start.ts";
 import { median } from "./figure.ts";
@@ -23,13 +24,19 @@ export async function coldStarts(times: number, dists: readonly string[] = [DIST
   process.env.TALVERO_E2E = "1";
   // In memory: what the disk has to do at the same time is chance.
   const folder = mkdtempSync("/dev/shm/talvero-cold-starts-");
+  // Programs of its own: of memory that they shared with others on this machine only a part would count.
+  const engineProgram = findEngine(process.env);
+  cpSync(dirname(engineProgram), join(folder, "engine"), { recursive: true });
+  process.env.TALVERO_ENGINE = join(folder, "engine", basename(engineProgram));
+  const node = join(folder, "node");
+  copyFileSync(process.execPath, node);
   const reader = await preparedReader();
   const desktop = await openTestDesktop("openbox", "1600x1000", folder);
   Object.assign(process.env, desktop.environment);
   const startEach = async (): Promise<readonly ColdStart[]> => {
     const started: ColdStart[] = [];
     for (const [index, dist] of dists.entries())
-      started.push(await startApp(dist, join(folder, `data-${index}`), folder));
+      started.push(await startApp(node, dist, join(folder, `data-${index}`), folder));
     return started;
   };
   for (const index of dists.keys()) reader.copyData(join(folder, `data-${index}`));
