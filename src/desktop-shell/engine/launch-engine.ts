@@ -77,6 +77,10 @@ export function ownSwitches(profile: string): readonly string[] {
   ];
 }
 
+/** Whether there is anything that could draw but the processor, which needs more time and memory when it plays that part. */
+const hasGraphics = (): boolean =>
+  process.platform !== "linux" || ["/dev/dri", "/dev/nvidiactl", "/dev/dxg"].some((device) => existsSync(device));
+
 function switchesOf(options: EngineOptions): readonly string[] {
   const hosts = [...options.reachableHosts, ...(options.spelling ? DICTIONARY_HOSTS : [])];
   return [
@@ -88,7 +92,7 @@ function switchesOf(options: EngineOptions): readonly string[] {
     "--autoplay-policy=no-user-gesture-required",
     "--disable-pinch",
     `--proxy-bypass-list=${hosts.join(";")}`,
-    ...(options.hardwareAcceleration ? [] : ["--disable-gpu"]),
+    ...(options.hardwareAcceleration && hasGraphics() ? [] : ["--disable-gpu"]),
     ...(options.testPort ? ["--remote-debugging-port=0"] : []),
     ...options.switches,
   ];
