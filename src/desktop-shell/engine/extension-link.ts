@@ -6,8 +6,8 @@ const TRIES = 1000;
 const STEP_MS = 5;
 
 /**
- * Calls the engine's window functions in the worker of the shell's own extension, the only place that has them. The
- * first call loads the extension: most runs need none, and are spared its process.
+ * Calls the engine's window functions in the worker of the shell's own extension, the only place that has them. It loads
+ * when it is needed: most runs need none, and are spared its process.
  */
 export class ExtensionLink {
   readonly #link: ProtocolLink;
@@ -18,6 +18,11 @@ export class ExtensionLink {
   constructor(link: ProtocolLink, folder: string) {
     this.#link = link;
     this.#folder = folder;
+  }
+
+  /** Loads the extension ahead of its first call. */
+  load(): void {
+    this.#ready().catch(() => undefined);
   }
 
   /**

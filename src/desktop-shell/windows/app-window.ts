@@ -207,9 +207,9 @@ export class ShellWindow implements AppWindow {
   }
 
   async readBounds(): Promise<Bounds> {
-    await this.#opened.promise;
+    const { native } = await this.#opened.promise;
     await this.#visibleChange;
-    return this.#hasPlace ? await this.#engineBounds() : await this.#plannedBounds();
+    return this.#hasPlace ? await this.#engineBounds() : await this.#plannedBounds(native);
   }
 
   async #engineBounds(): Promise<Bounds> {
@@ -362,7 +362,7 @@ export class ShellWindow implements AppWindow {
   /** Shows the window; one that opened hidden has no bounds before, only the engine's idea of them. */
   async #showNative({ native }: Opened): Promise<void> {
     if (this.#hasPlace) return native.show(undefined);
-    const bounds = await this.#plannedBounds();
+    const bounds = await this.#plannedBounds(native);
     this.#hasPlace = true;
     const scaled = (length: number): number => Math.round(length * this.#displayScale);
     const { left, top, width, height } = bounds;
@@ -373,9 +373,17 @@ export class ShellWindow implements AppWindow {
   }
 
   /** What was asked for while the window was hidden, else the middle of the work area. */
-  async #plannedBounds(): Promise<Bounds> {
+  async #plannedBounds(native: NativeWindow): Promise<Bounds> {
     if (this.#firstBounds !== undefined) return this.#firstBounds;
-    const area = await this.readWorkArea();
+    // The page would answer only once it has drawn what it is at, and the window waits for this.
+    const area = await native.workArea();
+    if (area === undefined) return this.#inMiddleOf(await this.readWorkArea());
+    const scaled = (length: number): number => Math.round(length / this.#displayScale);
+    const [left, top] = [scaled(area.left), scaled(area.top)];
+    return this.#inMiddleOf({ left, top, width: scaled(area.width), height: scaled(area.height) });
+  }
+
+  #inMiddleOf(area: Bounds): Bounds {
     const width = Math.min(this.options.size.width, area.width);
     const height = Math.min(this.options.size.height, area.height);
     const left = Math.round(area.left + (area.width - width) / 2);

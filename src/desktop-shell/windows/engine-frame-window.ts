@@ -43,6 +43,10 @@ class EngineFrameWindow implements NativeWindow {
     this.#engine.bringToFront();
   }
 
+  async workArea(): Promise<undefined> {
+    return undefined;
+  }
+
   async setLeastSize(): Promise<void> {
     // The engine has no way to set it.
   }

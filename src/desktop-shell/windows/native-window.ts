@@ -19,6 +19,8 @@ export interface NativeWindow {
   hide(): Promise<void>;
   /** Brings the shown window in front of the others, with the focus. */
   activate(): void;
+  /** The part of the primary display that panels leave free, in its own pixels; none where only a page can tell. */
+  workArea(): Promise<Bounds | undefined>;
   /** Completes once the desktop goes by it. */
   setLeastSize(size: Size): Promise<void>;
   setIcon(picture: Picture): void;

@@ -94,6 +94,8 @@ export class WindowOpener {
   open(options: WindowOptions): ShellWindow {
     const window = new ShellWindow(options, this.#surroundings());
     this.windows.push(window);
+    // Any but the first window needs it, as soon as the windows before have opened.
+    if (this.windows.length > 1) this.#parts.extension.load();
     this.#inTurn(() => this.#open(window)).catch((error) => {
       log.error("a window could not be opened", { entry: options.entry, error });
       this.#gone(this.windows.indexOf(window));

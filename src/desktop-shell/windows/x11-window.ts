@@ -194,6 +194,10 @@ class X11Window implements NativeWindow {
     void this.#display.ask(this.#id, "_NET_ACTIVE_WINDOW", [FROM_USER, 0, 0]);
   }
 
+  workArea(): Promise<Bounds | undefined> {
+    return this.#display.workArea().catch(() => undefined);
+  }
+
   async setLeastSize(size: Size): Promise<void> {
     this.#leastSize = size;
     await this.#writeLeastSize();
