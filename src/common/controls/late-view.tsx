@@ -1,34 +1,16 @@
 import { type ReactNode, useEffect, useState } from "react";
-import { Logger } from "../../shared/log.ts";
+import { lateModule } from "../core/late-module.ts";
 import { useStore } from "../core/use-store.ts";
-import { ValueStore } from "../core/value-store.ts";
 import { HeldKeys } from "./focus/held-keys.ts";
-
-const logger = new Logger("common/controls/late-view");
-
-/** By then the first rooms and messages are drawn. A script that loads earlier would keep them waiting. */
-const AHEAD_AFTER_MS = 1000;
 
 type View<Props> = (props: Props) => ReactNode;
 
-/** What loads each of the views. */
-const loads: (() => Promise<void>)[] = [];
-
 /**
- * A view that shows only once its reader opens it, and that the first paint doesn't wait for. Its script loads ahead of
- * time; whoever opens it before that sees it whole as soon as it is there, and nothing that they type meanwhile is lost.
+ * A view that shows only once its reader opens it. Whoever does so before its script has come sees it whole as soon as
+ * it is there, and nothing that they type meanwhile is lost.
  */
-export function lateView<Props extends object>(load: () => Promise<View<Props>>): View<Props> {
-  const view = new ValueStore<View<Props> | undefined>(undefined);
-  let loading: Promise<void> | undefined;
-  const loadOnce = (): Promise<void> => {
-    loading ??= load().then(view.set, (error: unknown) => {
-      logger.error("a view's script could not be loaded", { error });
-      view.set(() => null);
-    });
-    return loading;
-  };
-  loads.push(loadOnce);
+export function lateView<Props extends object>(fetch: () => Promise<View<Props>>): View<Props> {
+  const view = lateModule(fetch, () => null);
   return (props) => {
     const Loaded = useStore(view);
     const isThere = Loaded !== undefined;
@@ -39,19 +21,10 @@ export function lateView<Props extends object>(load: () => Promise<View<Props>>)
         queueMicrotask(keys.release);
       } else {
         keys.hold();
-        void loadOnce();
+        void view.load();
       }
     }, [isThere, keys]);
     useEffect(() => keys.release, [keys]);
     return isThere && <Loaded {...props} />;
   };
-}
-
-/** Loads the views one after another, each when the page has nothing else to do. */
-export async function loadViewsAhead(): Promise<void> {
-  await new Promise((resolve) => setTimeout(resolve, AHEAD_AFTER_MS));
-  for (const load of loads) {
-    await new Promise((resolve) => requestIdleCallback(resolve));
-    await load();
-  }
 }

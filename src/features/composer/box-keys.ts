@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from "react";
-import { isInEditorField } from "../../common/controls/editor/editor-keys.ts";
+import { isInEditorField } from "../../common/controls/editor/field-text.ts";
 import type { TimelineKey } from "../../shared/timeline-key.ts";
 import type { Replying } from "./use-reply.ts";
 

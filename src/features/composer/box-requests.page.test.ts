@@ -20,5 +20,5 @@ test("a seed waits too, and takes the draft's place with its files", async () =>
   await page.getByRole("button", { name: "Seed" }).click();
   await page.getByRole("button", { name: "Open" }).click();
   await page.getByRole("listitem", { name: "log.txt" }).waitFor();
-  expect(await field.innerHTML()).toBe("<p><strong>Seeded</strong></p>");
+  await expect.poll(() => field.innerHTML()).toBe("<p><strong>Seeded</strong></p>");
 });

@@ -1,7 +1,8 @@
 import { type MouseEvent, type RefObject, useState } from "react";
 import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
-import { RichTextEditor, type RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
+import { MessageField } from "../../common/controls/editor/message-field.tsx";
+import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useFieldForm } from "../../common/controls/editor/use-field-form.ts";
 import { EmojiButton } from "../../common/controls/emoji/emoji-button.tsx";
 import type { AvatarPictures } from "../../common/controls/people/avatar-content.ts";
@@ -38,7 +39,8 @@ export function ComposerLine(props: ComposerLineProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: it takes the presses that miss the text and the buttons.
     <div className={styles.line} onMouseDown={pressed}>
       <PlusMenu core={core} timelineKey={timelineKey} onPick={onPickFiles} />
-      <RichTextEditor
+      <MessageField
+        waits={!text.draftIn}
         ref={editor}
         label={placeholder}
         placeholder={placeholder}

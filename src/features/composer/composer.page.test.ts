@@ -147,7 +147,7 @@ test("each change is kept as the draft with one notice, and the draft comes back
   expect(core.sent("setTyping").map(([, on]) => on)).toEqual([true, true, true, false]);
 
   const next = await openBox(livelyAccount().answers("draft", "kept **words**"));
-  await next.field.getByText("words").waitFor();
+  await next.field.locator("strong").getByText("words").waitFor();
   await next.type("!");
   expect(await next.core.asked("keepDraft")).toEqual([KEY, "kept **words!**"]);
 });

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from "react";
-import { isBlankMarkdown } from "../../common/controls/editor/editor-markdown.ts";
+import { isBlankMarkdown } from "../../common/controls/editor/field-text.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { UnkeptTexts } from "../../common/core/timeline/unkept-texts.ts";
 import { Logger } from "../../shared/log.ts";

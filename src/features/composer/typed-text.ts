@@ -1,5 +1,5 @@
 import type { RefObject } from "react";
-import { isBlankMarkdown } from "../../common/controls/editor/editor-markdown.ts";
+import { isBlankMarkdown } from "../../common/controls/editor/field-text.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 
 /** The text of one box as the editor reported it last, or was given it. The editor shows the same. */

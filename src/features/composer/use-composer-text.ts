@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { type CompletionSource, completionSource } from "../../common/controls/editor/completion-source.ts";
-import { isBlankMarkdown } from "../../common/controls/editor/editor-markdown.ts";
+import { isBlankMarkdown } from "../../common/controls/editor/field-text.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";

@@ -17,7 +17,8 @@ import type { Surroundings } from "./surroundings.ts";
 import { TitleBand } from "./title-band.tsx";
 
 /** Most of the page's script. It loads while the core restores the session. */
-const sessionFrame = lateModule(import("./session-frame.tsx"));
+const sessionFrame = lateModule(() => import("./session-frame.tsx"));
+void sessionFrame.load();
 
 interface ShellProps extends Surroundings {
   readonly bridge: PageBridge;

@@ -96,7 +96,3 @@ export function pickRow(editor: Editor, completion: Completion, index: number): 
   const row = open?.rows[index];
   if (open && row) insertCompletion(editor, open.trigger, completionInsert(row));
 }
-
-/** Whether an event comes from within a text that the reader edits. */
-export const isInEditorField = (target: EventTarget | null): boolean =>
-  target instanceof Element && target.closest('[contenteditable="true"]') !== null;

@@ -20,9 +20,6 @@ export function editorMarkdown({ state: { doc } }: Editor): string {
   return markdown;
 }
 
-/** Whether a message's text would show nothing. */
-export const isBlankMarkdown = (markdown: string): boolean => markdown.trim() === "";
-
 const nodeOf = (schema: Schema, document: EditorDocument): Node => Node.fromJSON(schema, documentJson(document));
 
 /**

@@ -12,8 +12,6 @@ import {
 import type { Pill } from "../../../shared/markup/document.ts";
 import { useStore } from "../../core/use-store.ts";
 import { clamp } from "../cards/placing.ts";
-import { classNames } from "../class-names.ts";
-import { ScrollArea } from "../focus/scroll-area.tsx";
 import type { AvatarPictures } from "../people/avatar-content.ts";
 import { useLatest } from "../use-latest.ts";
 import { applyFormat } from "./apply-format.ts";
@@ -23,8 +21,8 @@ import { appendPill } from "./completion-insert.ts";
 import type { CompletionSource } from "./completion-source.ts";
 import { pickRow } from "./editor-keys.ts";
 import { editorMarkdown, putMarkdown } from "./editor-markdown.ts";
+import { FieldRoom } from "./field-room.tsx";
 import { FormattingBar } from "./formatting-bar.tsx";
-import styles from "./rich-text-editor.module.css";
 import { type FieldEvents, type FieldForm, useFieldEditor } from "./use-field-editor.ts";
 
 /** What a field's owner does with it. */
@@ -44,7 +42,7 @@ export interface RichTextEditorHandle {
   readonly takePress: (event: MouseEvent) => void;
 }
 
-interface RichTextEditorProps extends FieldEvents {
+export interface RichTextEditorProps extends FieldEvents {
   readonly label: string;
   readonly placeholder: string;
   readonly disabled?: boolean | undefined;
@@ -144,22 +142,8 @@ export function RichTextEditor({
     };
   }, [editor, completion, takePress]);
 
-  /** The room that the host leaves round the text belongs to it. */
-  const pressed = (event: MouseEvent): void => {
-    if (event.target === event.currentTarget || event.target === scroller.current?.firstElementChild) takePress(event);
-  };
-
-  return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it takes the presses that just miss the text.
-    <div ref={root} className={classNames(styles.root, className)} onMouseDown={pressed}>
-      <ScrollArea bar="Regular" className={styles.field} contentClassName={styles.content} ref={scroller}>
-        {empty && (
-          <div aria-hidden="true" className={styles.placeholder}>
-            {placeholder}
-          </div>
-        )}
-        <div ref={text} />
-      </ScrollArea>
+  const over = (
+    <>
       {card && (
         <CompletionCard
           id={cardId}
@@ -183,6 +167,15 @@ export function RichTextEditor({
           onFormat={(format) => applyFormat(editor, format)}
         />
       )}
-    </div>
+    </>
+  );
+  return (
+    <FieldRoom
+      {...{ root, scroller, className, over }}
+      placeholder={empty ? placeholder : undefined}
+      onPress={takePress}
+    >
+      <div ref={text} />
+    </FieldRoom>
   );
 }

@@ -7,9 +7,10 @@ import type { Completion } from "./completion.ts";
 import { caretTrigger } from "./completion-trigger.ts";
 import { EDITOR_EXTENSIONS } from "./editor-extensions.ts";
 import { keyHandler, passesKey } from "./editor-keys.ts";
-import { editorMarkdown, isBlankMarkdown, pasteMarkdown, sliceMarkdown } from "./editor-markdown.ts";
+import { editorMarkdown, pasteMarkdown, sliceMarkdown } from "./editor-markdown.ts";
 import { setPreview } from "./editor-preview.ts";
 import styles from "./editor-text.module.css";
+import { isBlankMarkdown } from "./field-text.ts";
 import { type SelectionPlace, selectionPlace } from "./formatting-bar-place.ts";
 
 /** How a field treats its text: the reader's settings for it. */

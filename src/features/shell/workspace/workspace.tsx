@@ -1,9 +1,10 @@
 import { memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { focusStop } from "../../../common/controls/focus/roving-focus.ts";
-import { lateView, loadViewsAhead } from "../../../common/controls/late-view.tsx";
+import { lateView } from "../../../common/controls/late-view.tsx";
 import type { PresenceHost, ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
+import { loadModulesAhead } from "../../../common/core/late-module.ts";
 import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
 import { hasHadInput } from "../../../common/core/reader-input.ts";
 import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
@@ -60,7 +61,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   const playback = usePlayback(core, reading.timeline);
   const [noticesHost] = useState(() => new NoticesHost());
   const [notices] = useState(<NoticesPlace host={noticesHost} />);
-  useEffect(() => void loadViewsAhead(), []);
+  useEffect(() => void loadModulesAhead(), []);
   const { show } = readerDialogs.switcher;
   const slots = useMemo(() => ({ find: <FindButton onOpen={show} /> }), [show]);
   const listRef = useRef<HTMLDivElement>(null);

@@ -1,7 +1,8 @@
 import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import type { CompletionSource } from "../../../common/controls/editor/completion-source.ts";
-import { RichTextEditor, type RichTextEditorHandle } from "../../../common/controls/editor/rich-text-editor.tsx";
+import { MessageField } from "../../../common/controls/editor/message-field.tsx";
+import type { RichTextEditorHandle } from "../../../common/controls/editor/rich-text-editor.tsx";
 import type { FieldForm } from "../../../common/controls/editor/use-field-editor.ts";
 import { EmojiButton } from "../../../common/controls/emoji/emoji-button.tsx";
 import type { EmojiRequests } from "../../../common/controls/emoji/use-emoji-picker.ts";
@@ -43,7 +44,7 @@ export function EditBox({ edit, core, form, avatars, complete, onSave, onCancel,
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are the editor's, on their way up.
     <div className={styles.edit} onKeyDown={(event) => escapeLeaves(event, onCancel)} {...{ [EDIT_BOX_ATTRIBUTE]: "" }}>
       <div className={styles.box}>
-        <RichTextEditor
+        <MessageField
           ref={editor}
           label="Edit message"
           placeholder=""

@@ -1,0 +1,6 @@
+/** Whether a message's text would show nothing. */
+export const isBlankMarkdown = (markdown: string): boolean => markdown.trim() === "";
+
+/** Whether an event comes from within a text that the reader edits. */
+export const isInEditorField = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest('[contenteditable="true"], [contenteditable="plaintext-only"]') !== null;

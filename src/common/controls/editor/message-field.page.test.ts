@@ -1,0 +1,61 @@
+import type { Page, Route } from "playwright-core";
+import { expect, test } from "vitest";
+import { builtPages } from "../../../testing/built-page.ts";
+import type { ScriptedCore } from "../../../testing/scripted-core.ts";
+import { livelyAccount } from "../../../testing/stories.ts";
+
+const openPage = builtPages();
+
+/** Opens a room whose box has no editor until the returned function lets its script through. */
+async function openWithoutEditor(core: ScriptedCore) {
+  const { promise: asked, resolve } = Promise.withResolvers<Route>();
+  const prepare = (page: Page) => page.route(/\/rich-text-editor-.*\.js$/, resolve);
+  const page = await openPage(core, { prepare });
+  const box = page.getByRole("textbox", { name: /^Message/ });
+  await box.and(page.locator(":focus")).waitFor();
+  const bringEditor = async (): Promise<void> => {
+    await (await asked).fallback();
+    await page.locator(".ProseMirror").waitFor();
+  };
+  return { page, box, bringEditor };
+}
+
+test("the editor takes over what was written before it came, with the caret, and moves nothing", async () => {
+  const { page, box, bringEditor } = await openWithoutEditor(livelyAccount());
+  await page.keyboard.type("one");
+  await page.keyboard.press("Shift+Enter");
+  await page.keyboard.type("two for");
+  for (let press = 0; press < 4; press += 1) await page.keyboard.press("ArrowLeft");
+  const before = await box.boundingBox();
+  await bringEditor();
+  expect(await box.boundingBox()).toEqual(before);
+  await page.keyboard.type("!");
+  expect(await box.locator("p").allInnerTexts()).toEqual(["one", "two! for"]);
+  expect(await box.and(page.locator(":focus")).count()).toBe(1);
+});
+
+test("a message can be sent before the editor has come", async () => {
+  const core = livelyAccount().answers("sendMarkdown", { kind: "Sent" });
+  const { page, box, bringEditor } = await openWithoutEditor(core);
+  await page.keyboard.type("hello");
+  await expect
+    .poll(async () => {
+      await page.keyboard.press("Enter");
+      return core.sent("sendMarkdown").map(([, markdown]) => markdown);
+    })
+    .toEqual(["hello"]);
+  await page.keyboard.type("and");
+  await bringEditor();
+  expect(await box.innerText()).toBe("and");
+});
+
+test("a word that an input method is composing is finished before the editor comes", async () => {
+  const { page, box, bringEditor } = await openWithoutEditor(livelyAccount());
+  const engine = await page.context().newCDPSession(page);
+  await engine.send("Input.imeSetComposition", { text: "にほ", selectionStart: 2, selectionEnd: 2 });
+  const isThere = bringEditor();
+  await engine.send("Input.imeSetComposition", { text: "にほん", selectionStart: 3, selectionEnd: 3 });
+  await engine.send("Input.insertText", { text: "日本" });
+  await isThere;
+  expect((await box.innerText()).trim()).toBe("日本");
+});

@@ -1,0 +1,52 @@
+import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import { lateModule } from "../../core/late-module.ts";
+import { useStore } from "../../core/use-store.ts";
+import { type HandedText, PlainField } from "./plain-field.tsx";
+import type { RichTextEditorHandle, RichTextEditorProps } from "./rich-text-editor.tsx";
+
+const richTextEditor = lateModule(async () => (await import("./rich-text-editor.tsx")).RichTextEditor);
+
+/** A caret that stands further from the text's end goes there. */
+const MOST_STEPS = 1000;
+
+interface MessageFieldProps extends RichTextEditorProps {
+  /** Whether the page still has to draw what is more urgent than the editor, the first messages for instance. */
+  readonly waits?: boolean;
+}
+
+/**
+ * The field in which messages are written. At the start of the app it is a plain one, so that nobody waits for the
+ * editor; the editor takes its place with all that it holds, between two letters.
+ */
+export function MessageField({ waits = false, ref, ...props }: MessageFieldProps) {
+  const Editor = useStore(richTextEditor);
+  const [isComposing, setIsComposing] = useState(false);
+  const field = useRef<RichTextEditorHandle>(null);
+  const handed = useRef<HandedText>(undefined);
+  const isPlain = Editor === undefined || isComposing;
+  const take = useCallback((text: HandedText) => {
+    handed.current = text;
+  }, []);
+
+  useEffect(() => {
+    if (waits) return;
+    const frame = requestAnimationFrame(() => setTimeout(richTextEditor.load));
+    return () => cancelAnimationFrame(frame);
+  }, [waits]);
+  useImperativeHandle(ref, () => field.current as RichTextEditorHandle);
+  useLayoutEffect(() => {
+    const editor = field.current;
+    const text = handed.current;
+    handed.current = undefined;
+    if (isPlain || !editor || !text) return;
+    editor.putMarkdown(text.markdown);
+    if (text.behindCaret !== undefined) editor.focusInPlace();
+    const steps = text.behindCaret ?? 0;
+    for (let step = 0; step < steps && steps <= MOST_STEPS; step += 1)
+      document.getSelection()?.modify("move", "backward", "character");
+    for (const act of text.asked) act(editor);
+  }, [isPlain]);
+
+  if (isPlain) return <PlainField {...props} ref={field} onComposing={setIsComposing} onGone={take} />;
+  return <Editor {...props} ref={field} />;
+}

@@ -1,0 +1,134 @@
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { noteWriting } from "../../core/reader-input.ts";
+import { classNames } from "../class-names.ts";
+import styles from "./editor-text.module.css";
+import { FieldRoom } from "./field-room.tsx";
+import { isBlankMarkdown } from "./field-text.ts";
+import type { RichTextEditorHandle, RichTextEditorProps } from "./rich-text-editor.tsx";
+
+/** What a plain field hands to the editor that takes its place. */
+export interface HandedText {
+  readonly markdown: string;
+  /** How many letters stand behind the caret, where the field has the focus. */
+  readonly behindCaret: number | undefined;
+  /** What only an editor can do. */
+  readonly asked: readonly ((editor: RichTextEditorHandle) => void)[];
+}
+
+interface PlainFieldProps extends RichTextEditorProps {
+  /** Told when an input method begins a word, and when it has ended. */
+  readonly onComposing: (isComposing: boolean) => void;
+  /** Takes what the field holds when it goes. */
+  readonly onGone: (text: HandedText) => void;
+}
+
+/** Signs that may stand for a format. */
+const MARKUP = /[\\*_~`|<>[\]]/;
+
+/** The engine keeps an empty line at the end, in which the caret can stand. */
+const markdownIn = (text: HTMLElement): string => text.textContent.replace(/\n$/, "");
+
+/** How much text lies behind the caret; nothing where it is elsewhere. */
+function behindCaretIn(text: HTMLElement): number | undefined {
+  const selection = document.getSelection();
+  if (document.activeElement !== text || !selection || selection.rangeCount === 0) return undefined;
+  const rest = selection.getRangeAt(0).cloneRange();
+  rest.collapse(false);
+  rest.setEnd(text, text.childNodes.length);
+  return rest.toString().replace(/\n$/, "").length;
+}
+
+/** The field in which messages are written before the editor's script has come. It looks the same and knows no format. */
+export function PlainField(props: PlainFieldProps) {
+  const { label, placeholder, disabled = false, form, className, ref } = props;
+  const { onChange, onSubmit, onBlankChange, onComposing, onGone } = props;
+  const text = useRef<HTMLDivElement>(null);
+  const scroller = useRef<HTMLDivElement>(null);
+  const [asked] = useState<((editor: RichTextEditorHandle) => void)[]>([]);
+  const [markdown, setMarkdown] = useState("");
+  /** Whether it was given a text whose formats only the editor draws. */
+  const [isRaw, setIsRaw] = useState(false);
+  const blank = isBlankMarkdown(markdown);
+  useEffect(() => onBlankChange?.(blank), [blank, onBlankChange]);
+  useLayoutEffect(() => {
+    const element = text.current;
+    return () => {
+      if (element) onGone({ markdown: markdownIn(element), behindCaret: behindCaretIn(element), asked });
+    };
+  }, [onGone, asked]);
+
+  const focus = (): void => {
+    text.current?.focus({ preventScroll: true });
+    if (text.current) document.getSelection()?.setPosition(text.current, text.current.childNodes.length);
+  };
+  const takePress = (event: MouseEvent): void => {
+    if (event.button !== 0 || disabled) return;
+    event.preventDefault();
+    focus();
+  };
+  const submit = (): void => onSubmit(text.current ? markdownIn(text.current) : "");
+  useImperativeHandle(ref, () => ({
+    putMarkdown: (given) => {
+      if (!text.current) return;
+      text.current.textContent = given;
+      setMarkdown(given);
+      setIsRaw(MARKUP.test(given));
+      if (document.activeElement === text.current) focus();
+    },
+    focus,
+    focusInPlace: focus,
+    insertText: (letters) => {
+      text.current?.focus();
+      document.execCommand("insertText", false, letters);
+    },
+    appendPill: (pill) => asked.push((editor) => editor.appendPill(pill)),
+    submit,
+    takePress,
+  }));
+
+  const pressed = (press: KeyboardEvent): void => {
+    if (press.key !== "Enter" || press.shiftKey || press.nativeEvent.isComposing) return;
+    press.preventDefault();
+    if (!press.repeat) submit();
+  };
+  const written = (): void => {
+    if (!text.current) return;
+    const next = markdownIn(text.current);
+    noteWriting(text.current);
+    setMarkdown(next);
+    onChange(next);
+  };
+  return (
+    <FieldRoom
+      scroller={scroller}
+      placeholder={markdown === "" ? placeholder : undefined}
+      onPress={takePress}
+      className={className}
+    >
+      <div
+        ref={text}
+        role="textbox"
+        tabIndex={0}
+        contentEditable={disabled ? false : "plaintext-only"}
+        suppressContentEditableWarning
+        aria-label={label}
+        aria-multiline="true"
+        aria-disabled={disabled}
+        spellCheck={form.spellcheck}
+        className={classNames(styles.text, isRaw && styles.raw)}
+        onKeyDown={pressed}
+        onInput={written}
+        onCompositionStart={() => onComposing(true)}
+        onCompositionEnd={() => onComposing(false)}
+      />
+    </FieldRoom>
+  );
+}
