@@ -6,9 +6,24 @@ import { PLAYER_ORIGINS } from "../src/shared/bridge/player-origins.ts";
 
 const root = resolve(fileURLToPath(import.meta.url), "../..");
 
+/** One letter beyond Latin-1 doubles what a script takes in memory, so such letters are written as escapes. */
+const plainLetters: Plugin = {
+  name: "plain-letters",
+  generateBundle: (_, bundle) => {
+    for (const part of Object.values(bundle)) {
+      if (part.type !== "chunk") continue;
+      part.code = part.code.replace(
+        /[\u0100-\uffff]/g,
+        (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`,
+      );
+    }
+  },
+};
+
 /** What every target of the build shares. */
 export const SHARED: InlineConfig = {
   root,
+  plugins: [plainLetters],
   configFile: false,
   logLevel: "warn",
   define: { TALVERO_VERSION: JSON.stringify(process.env.npm_package_version ?? "0.1.0") },
@@ -89,7 +104,7 @@ export async function buildPages(outDir: string): Promise<void> {
     ...SHARED,
     root: composition,
     base: "./",
-    plugins: [react(), holdPolicy, fetchAhead],
+    plugins: [SHARED.plugins, react(), holdPolicy, fetchAhead],
     build: {
       target: "chrome130",
       outDir,

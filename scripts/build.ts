@@ -41,6 +41,7 @@ async function buildProgram(outDir: string, input: Record<string, string>, exten
         treeshake: { moduleSideEffects: [{ test: OF_THE_SDK, sideEffects: false }] },
         output: {
           format: "es",
+          comments: false,
           entryFileNames: `[name].${extension}`,
           chunkFileNames: `[name]-[hash].${extension}`,
         },
