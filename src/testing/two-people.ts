@@ -30,6 +30,10 @@ export async function openTwoPeople(homeserver: string, names: readonly [string,
     driver,
     close: async () => {
       for (const run of runs) run.close();
+      // Another try of the same test must find nobody else of their names.
+      network.intercept(undefined);
+      network.connect();
+      await Promise.all(people.map((person) => person.setDisplayName("")));
       await network.close();
     },
   };
