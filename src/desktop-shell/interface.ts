@@ -93,6 +93,7 @@ export interface WindowOptions {
   readonly leastSize?: Size;
   readonly resizable: boolean;
   readonly shown: boolean;
+  /** What there is of the window, from when its page has drawn something on. */
   readonly shape?: CardShape;
   /** The folder of the page below the shell's pages, such as "renderer": its `index.html` is loaded. */
   readonly entry: string;

@@ -13,7 +13,7 @@ export interface ShellOptions {
   /** The folder of the shell's page scripts and its window extension. */
   readonly scriptFolder: string;
   /** The app's first window: it opens with the engine, before anybody asks for it. None where that one isn't to show. */
-  readonly firstWindow: Pick<WindowOptions, "entry" | "size"> | undefined;
+  readonly firstWindow: Pick<WindowOptions, "entry" | "size" | "shape"> | undefined;
   readonly files: PageFiles;
   /** Joins the pages to the child processes, which may have started before the shell. */
   readonly relay: PortRelay;

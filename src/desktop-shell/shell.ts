@@ -97,7 +97,9 @@ export class Shell implements DesktopShell {
     const colour = keptWindowColour(options.profile);
     this.#extension = new ExtensionLink(link, join(scriptFolder, "window-extension"));
     this.#natives =
-      display === undefined ? new EngineFrameWindows() : new X11Windows(display, engine.processId, colour);
+      display === undefined
+        ? new EngineFrameWindows()
+        : new X11Windows(display, engine.processId, { colour, isCard: firstWindow?.shape !== undefined });
     const script = (name: string): string => readFileSync(join(scriptFolder, `${name}.js`), "utf8");
     const scripts = { object: script("page-object"), relay: script("page-relay") };
     this.opener = new WindowOpener({

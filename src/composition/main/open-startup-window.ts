@@ -9,7 +9,11 @@ import type { StartLook } from "../../shared/core-host-messages.ts";
 const CARD = { size: 300, padding: 16, radius: 12 };
 const SIZE = CARD.size + 2 * CARD.padding;
 
-export const STARTUP_WINDOW = { entry: "startup", size: { width: SIZE, height: SIZE } };
+export const STARTUP_WINDOW = {
+  entry: "startup",
+  size: { width: SIZE, height: SIZE },
+  shape: { inset: CARD.padding, radius: CARD.radius },
+};
 
 interface OpenStartupWindow extends StartupView {
   readonly window: AppWindow;
@@ -25,7 +29,6 @@ export function openStartupWindow(shell: DesktopShell): OpenStartupWindow {
     title: "Talvero",
     resizable: false,
     shown: true,
-    shape: { inset: CARD.padding, radius: CARD.radius },
     page: { bridge: STARTUP_BRIDGE, caughtKeys: [], portMessage: "" },
   });
   const tell = (): void => {

@@ -70,9 +70,10 @@ function startRelay(up: (text: string) => void): void {
   // The question that this raises never shows: the main process answers it, and so decides about a close.
   window.addEventListener("beforeunload", (event) => event.preventDefault());
   if (SHELL_PAGE.frame === "Own") followWindowFrame(SHELL_PAGE.resizable, tell);
-  new PerformanceObserver((_, observer) => {
-    observer.disconnect();
-    tell({ kind: "Painted" });
+  new PerformanceObserver((paints, observer) => {
+    const hasContent = paints.getEntriesByName("first-contentful-paint").length > 0;
+    if (hasContent) observer.disconnect();
+    tell({ kind: "Painted", hasContent });
   }).observe({ type: "paint", buffered: true });
   tell({ kind: "Started", pixelRatio: devicePixelRatio });
 }

@@ -50,7 +50,8 @@ export type Edge = "n" | "ne" | "e" | "se" | "s" | "sw" | "w" | "nw";
 /** What the relay tells the main process of the window beside the ports' messages. */
 export type PageEvent =
   | { readonly kind: "Started"; readonly pixelRatio: number }
-  | { readonly kind: "Painted" }
+  /** First comes the ground, then what stands on it, or both at once. */
+  | { readonly kind: "Painted"; readonly hasContent: boolean }
   | { readonly kind: "CaughtKey"; readonly action: string }
   | { readonly kind: "Focus"; readonly focused: boolean }
   | { readonly kind: "Resized"; readonly pixelRatio: number }

@@ -146,8 +146,6 @@ export class ShellWindow implements AppWindow {
     this.#opened.resolve({ ...opened, session: this.#session });
     if (!this.visible) this.#followVisible();
     if (this.#leastSize.width > 0) this.setLeastSize(this.#leastSize);
-    const { shape, size } = this.options;
-    if (shape !== undefined) void this.#do(({ native }) => native.cutOut(shape, size));
   }
 
   /** The window has gone, whoever closed it. */
@@ -425,7 +423,11 @@ export class ShellWindow implements AppWindow {
         void this.#do((opened) => this.#readEngineState(opened));
         break;
       case "Painted":
-        void this.#do(({ native }) => native.painted());
+        void this.#do(({ native }) => {
+          const { shape, size } = this.options;
+          if (shape !== undefined && event.hasContent) void native.cutOut(shape, size);
+          native.painted();
+        });
         break;
       case "Focus":
         void this.#do(({ native }) => native.takeEngineState({ ...this.#state, focused: event.focused }));

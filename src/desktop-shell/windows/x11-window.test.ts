@@ -1,13 +1,15 @@
 import { expect, test } from "vitest";
 import type { X11Event } from "x11";
+import type { Bounds } from "../interface.ts";
 import type { X11Display } from "../linux/x11-display.ts";
 import { X11Windows } from "./x11-window.ts";
 
-test("a first window that is older than the watch of the display is found once it shows", async () => {
+test("a first window that is older than the watch of the display is found once it shows, and a card's shows nothing yet", async () => {
   const [ROOT, ENGINE, WINDOW] = [1, 42, 7];
   const tellers: ((event: X11Event) => void)[] = [];
   const numbers: Record<string, readonly number[]> = { _NET_WM_PID: [ENGINE], _NET_CLIENT_LIST: [] };
   const done = (): void => undefined;
+  let parts: readonly Bounds[] | undefined;
   const display = {
     root: ROOT,
     onEvent: (teller: (event: X11Event) => void) => {
@@ -17,6 +19,9 @@ test("a first window that is older than the watch of the display is found once i
     watchRoot: done,
     watch: done,
     place: done,
+    cutOut: (_: number, left: readonly Bounds[]) => {
+      parts = left;
+    },
     atom: async () => 0,
     size: async () => ({ width: 1, height: 1 }),
     workArea: async () => ({ left: 0, top: 0, width: 1, height: 1 }),
@@ -24,7 +29,7 @@ test("a first window that is older than the watch of the display is found once i
     numbers: async (_: number, name: string) => numbers[name] ?? [],
     setNumbers: async () => undefined,
   } as unknown as X11Display;
-  const windows = new X11Windows(display, ENGINE, undefined);
+  const windows = new X11Windows(display, ENGINE, { colour: undefined, isCard: true });
   let isFound = false;
   const expected = windows.expect(true).then(() => {
     isFound = true;
@@ -34,4 +39,5 @@ test("a first window that is older than the watch of the display is found once i
   numbers._NET_CLIENT_LIST = [WINDOW];
   for (const tell of tellers) tell({ name: "PropertyNotify", wid: ROOT } as X11Event);
   await expected;
+  expect(parts).toEqual([{ left: 0, top: 0, width: 1, height: 1 }]);
 });

@@ -31,14 +31,20 @@ interface Expected {
   readonly found: (window: NativeWindow) => void;
 }
 
+/** How the first window shows until its page has painted, in place of the engine's own ground. */
+interface FirstWindow {
+  readonly colour: string | undefined;
+  /** It has a shape, and isn't there at all before. */
+  readonly isCard: boolean;
+}
+
 /** The engine's windows on an X display: without the system's frame, hidden and shown as the app says. */
 export class X11Windows implements NativeWindows {
   readonly frameless = true;
   readonly #display: X11Display;
   readonly #engineId: number;
   readonly #expected: Expected[] = [];
-  /** What the first window shows until its page has painted, in place of the engine's own ground. */
-  readonly #colour: string | undefined;
+  readonly #first: FirstWindow;
   /** The engine may open the first window by itself, mostly before anybody expects it. */
   #isFirst = true;
   #early: X11Window | undefined;
@@ -47,10 +53,10 @@ export class X11Windows implements NativeWindows {
   /** New windows of the display whose owner isn't known yet. */
   readonly #unknown = new Set<number>();
 
-  constructor(display: X11Display, engineId: number, colour: string | undefined) {
+  constructor(display: X11Display, engineId: number, first: FirstWindow) {
     this.#display = display;
     this.#engineId = engineId;
-    this.#colour = colour;
+    this.#first = first;
     this.#workArea = display.workArea().catch(() => undefined);
     this.#stop = display.onEvent(({ name, wid, overrideRedirect }) => {
       if (name === "CreateNotify" && !overrideRedirect) this.#meet(wid);
@@ -119,7 +125,8 @@ export class X11Windows implements NativeWindows {
     if (expected === undefined) this.#early = window;
     else expected.found(window);
     if (!isFirst) return;
-    if (this.#colour !== undefined) window.cover(this.#colour);
+    if (this.#first.isCard) window.cutAway();
+    else if (this.#first.colour !== undefined) window.cover(this.#first.colour);
     await this.#centre(id);
   }
 }
@@ -220,6 +227,12 @@ class X11Window implements NativeWindow {
     const { width, height } = await this.#display.size(this.#id);
     const scale = width / size.width;
     this.#parts = roundedRows({ width, height }, inset * scale, radius * scale);
+    this.#display.cutOut(this.#id, this.#parts);
+  }
+
+  /** Leaves one pixel of the window until its shape is cut out: with none the engine would draw nothing in it. */
+  cutAway(): void {
+    this.#parts = [{ left: 0, top: 0, width: 1, height: 1 }];
     this.#display.cutOut(this.#id, this.#parts);
   }
 
