@@ -25,10 +25,11 @@ export async function coldStarts(times: number, dists: readonly string[] = [DIST
   // In memory: what the disk has to do at the same time is chance.
   const folder = mkdtempSync("/dev/shm/talvero-cold-starts-");
   // Programs of its own: of memory that they shared with others on this machine only a part would count.
+  const programs = mkdtempSync("/dev/shm/talvero-programs-");
   const engineProgram = findEngine(process.env);
-  cpSync(dirname(engineProgram), join(folder, "engine"), { recursive: true });
-  process.env.TALVERO_ENGINE = join(folder, "engine", basename(engineProgram));
-  const node = join(folder, "node");
+  cpSync(dirname(engineProgram), programs, { recursive: true });
+  process.env.TALVERO_ENGINE = join(programs, basename(engineProgram));
+  const node = join(programs, "node");
   copyFileSync(process.execPath, node);
   const reader = await preparedReader();
   const desktop = await openTestDesktop("openbox", "1600x1000", folder);
@@ -52,7 +53,8 @@ export async function coldStarts(times: number, dists: readonly string[] = [DIST
   }
   desktop.close();
   reader.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  // Apart from the folder, whose removal ends early when the display takes its own file away meanwhile.
+  for (const each of [programs, folder]) rmSync(each, { recursive: true, force: true, maxRetries: 5 });
   return { empty, apps: dists.map((_, index) => rounds.flatMap((round) => round[index] ?? [])) };
 }
 
