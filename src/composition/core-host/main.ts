@@ -12,6 +12,9 @@ const logger = new Logger("composition/core-host/main");
 
 const CORE_MODULE = "talvero-core.mjs";
 
+/** By then the first window is drawn, and little is made from then on. */
+const START_MS = 2500;
+
 let logFiles: DailyFileWriter | undefined;
 
 async function exit(code: number): Promise<void> {
@@ -38,3 +41,6 @@ process.on("uncaughtException", (error) => {
   logger.error("the core host failed", { error });
   void exit(1);
 });
+
+// What the start leaves behind, above all the file of the encryption's program, would lie in memory for long.
+setTimeout(() => globalThis.gc?.(), START_MS).unref();

@@ -11,7 +11,7 @@ const log = new Logger("desktop-shell/processes/child-program");
  * A child process takes in little at a time, so that it needs neither a large space for what is new nor a memory pool for
  * each thread.
  */
-const SWITCHES = ["--max-semi-space-size=1"];
+const SWITCHES = ["--max-semi-space-size=1", "--expose-gc"];
 const MEMORY = { MALLOC_ARENA_MAX: "1" };
 
 /**
