@@ -88,11 +88,13 @@ export function moderationOperations(context: SessionContext) {
     reason: string | undefined,
   ): Promise<void> => {
     const room = roomOf(roomId);
-    const known = (): string | undefined => rooms.member(room, userId)?.event.event_id;
-    const before = known();
+    const before = rooms.member(room, userId)?.event.event_id;
     await homeserver[request](roomId, userId, reason);
-    // What a sync has told meanwhile is this, or newer: somebody may be back already.
-    if (known() === before) takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
+    const now = rooms.member(room, userId);
+    // Somebody may be back already, as a sync has told meanwhile. From a ban nobody comes back by themselves.
+    const isBack = membership === "leave" && (now?.membership === "join" || now?.membership === "invite");
+    if (isBack && before !== undefined && now?.event.event_id !== before) return;
+    takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
   };
 
   return {

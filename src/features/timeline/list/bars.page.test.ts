@@ -34,12 +34,14 @@ test.each([
     await expect.poll(async () => Math.round((await pointed.boundingBox())?.y ?? 0)).toBe(Math.round(y + 30 - height));
     await page.mouse.move(x + 100, y + 27);
   }
-  const covered = await page.getByRole("toolbar", { name: "Message actions" }).evaluate(
-    (toolbar) =>
-      [...toolbar.querySelectorAll("button")].filter((button) => {
-        const { left, top, width } = button.getBoundingClientRect();
-        return !button.contains(document.elementFromPoint(left + width / 2, top + 4));
-      }).length,
-  );
-  expect(covered).toBe(0);
+  const covered = () =>
+    page.getByRole("toolbar", { name: "Message actions" }).evaluate(
+      (toolbar) =>
+        [...toolbar.querySelectorAll("button")].filter((button) => {
+          const { left, top, width } = button.getBoundingClientRect();
+          return !button.contains(document.elementFromPoint(left + width / 2, top + 4));
+        }).length,
+    );
+  // The list may still be on its way.
+  await expect.poll(covered).toBe(0);
 });
