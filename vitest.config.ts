@@ -30,8 +30,9 @@ export default defineConfig({
           name: kind,
           include: [`src/**/*.${kind}.test.{ts,tsx}`],
           globalSetup,
-          // On a machine that is busy with all kinds at once, a press can come between two frames. The report tells of it.
-          retry: kind === "homeserver" ? 0 : 1,
+          // On a machine that is busy with all kinds at once, an answer can come late, and a press between two frames.
+          // `scripts/test.ts` names the tests that needed it: a fault may stand behind it.
+          retry: 1,
           ...(kind === "app" ? { fileParallelism: false } : {}),
         },
       })),

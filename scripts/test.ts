@@ -12,6 +12,17 @@ interface Counts {
   readonly skipped: number;
 }
 
+interface Report extends Counts {
+  /** The tests that passed only at their second try, each with why the first one failed. */
+  readonly unsteady: readonly string[];
+}
+
+interface TestResult {
+  readonly fullName: string;
+  readonly status: string;
+  readonly failureMessages: readonly string[];
+}
+
 const env = { ...process.env, TALVERO_PAGES: fileURLToPath(new URL("../dist/renderer", import.meta.url)) };
 const scratch = mkdtempSync(join(tmpdir(), "talvero-tests-"));
 const running = new Set<ChildProcess>();
@@ -68,21 +79,28 @@ async function tests(kind: string): Promise<void> {
   const report = join(scratch, `${kind}.json`);
   const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
   const { output, ok } = await run("vitest", ["run", "--project", kind, ...reporters]);
-  const counts = read(report);
+  const { unsteady, ...counts } = read(report);
   for (const name of ["passed", "failed", "skipped"] as const) total[name] += counts[name];
   const ran = counts.passed + counts.failed > 0;
   const details = ran
     ? `: ${counts.passed} passed${counts.failed > 0 ? `, ${counts.failed} failed` : ""}`
     : ": none ran";
   tell(`${kind} tests`, ok && ran, start, details, output);
+  for (const test of unsteady) console.log(`        at the second try: ${test}`);
 }
 
-function read(report: string): Counts {
+function read(report: string): Report {
   try {
-    const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, "utf8"));
-    return { passed: numPassedTests, failed: numFailedTests, skipped: numPendingTests };
+    const { numPassedTests, numFailedTests, numPendingTests, testResults } = JSON.parse(readFileSync(report, "utf8"));
+    const tests = (testResults as readonly { assertionResults: readonly TestResult[] }[]).flatMap(
+      ({ assertionResults }) => assertionResults,
+    );
+    const unsteady = tests
+      .filter(({ status, failureMessages }) => status === "passed" && failureMessages.length > 0)
+      .map(({ fullName, failureMessages: [why = ""] }) => `${fullName}: ${why.split("\n")[0]?.slice(0, 300)}`);
+    return { passed: numPassedTests, failed: numFailedTests, skipped: numPendingTests, unsteady };
   } catch {
-    return { passed: 0, failed: 0, skipped: 0 };
+    return { passed: 0, failed: 0, skipped: 0, unsteady: [] };
   }
 }
 
