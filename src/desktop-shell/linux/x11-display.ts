@@ -11,8 +11,19 @@ const LARGEST = 0x7fff;
 /** The share of a window's pixel that says how opaque it is, where the display has such pixels. */
 const OPAQUE = 0xff00_0000;
 
+/** A window that is never drawn, which only takes the pointer. */
+const INPUT_ONLY = 2;
+const LEFT_BUTTON = 1;
+const LEFT_BUTTON_MASK = 0x100;
+const ANY_MODIFIER = 0x8000;
+const AT_ONCE = 1;
+
 /** A request holds 65,535 words, its head included; longer values are written in pieces. */
 const PIECE_WORDS = 60_000;
+
+const pixelOf = (colour: string): number => (OPAQUE | Number.parseInt(colour.slice(1), 16)) >>> 0;
+
+const rectangleOf = ({ left, top, width, height }: Bounds) => [left, top, width, height] as const;
 
 /** The connection to the X display, for what the engine can't do with its windows. */
 export class X11Display {
@@ -110,9 +121,14 @@ export class X11Display {
     this.#client.MoveResizeWindow(window, left, top, width, height);
   }
 
-  /** Covers a window with one colour, such as "#1c8a9b", whatever is drawn in it; answers what uncovers it. */
+  /** A window shows this colour, such as "#1c8a9b", where it has grown and nothing is drawn yet. */
+  setGround(window: number, colour: string): void {
+    this.#client.ChangeWindowAttributes(window, { backgroundPixel: pixelOf(colour) });
+  }
+
+  /** Covers a window with one colour, whatever is drawn in it; answers what uncovers it. */
   cover(window: number, colour: string): () => void {
-    const backgroundPixel = (OPAQUE | Number.parseInt(colour.slice(1), 16)) >>> 0;
+    const backgroundPixel = pixelOf(colour);
     const cover = this.#client.AllocID();
     this.#client.ChangeWindowAttributes(window, { backgroundPixel });
     this.#client.CreateWindow(cover, window, 0, 0, LARGEST, LARGEST, 0, 0, 0, 0, { backgroundPixel });
@@ -127,9 +143,60 @@ export class X11Display {
   cutOut(window: number, parts: readonly Bounds[]): void {
     this.#client.require("shape", (missing, shape) => {
       if (missing) return;
-      const rectangles = parts.map(({ left, top, width, height }) => [left, top, width, height] as const);
       shape.SelectInput(window, 1);
-      shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, window, 0, 0, rectangles);
+      shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, window, 0, 0, parts.map(rectangleOf));
+    });
+  }
+
+  /**
+   * Lays an invisible window upon another, which takes the left button's presses wherever `shapeGrip` says; everything
+   * else goes to the window below. From then on it is told when something else comes to lie in that.
+   */
+  layGrip(window: number): number {
+    const client = this.#client;
+    const { ButtonPress, ButtonRelease, Button1Motion, ...watched } = x11.eventMask;
+    const grip = client.AllocID();
+    client.require("shape", (missing, shape) => {
+      // It would lie upon all of the window.
+      if (missing) return;
+      client.CreateWindow(grip, window, 0, 0, LARGEST, LARGEST, 0, 0, INPUT_ONLY, 0, {});
+      shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, grip, 0, 0, []);
+      const events = ButtonPress | ButtonRelease | Button1Motion;
+      client.GrabButton(grip, 0, events, AT_ONCE, AT_ONCE, 0, 0, LEFT_BUTTON, ANY_MODIFIER);
+      client.MapWindow(grip);
+      const eventMask = watched.PropertyChange | watched.StructureNotify | watched.SubstructureNotify;
+      client.ChangeWindowAttributes(window, { eventMask });
+    });
+    return grip;
+  }
+
+  raise(window: number): void {
+    this.#client.RaiseWindow(window);
+  }
+
+  /** The grip is where the band is, without what else lies in that, and at the edges. */
+  shapeGrip(grip: number, band: readonly Bounds[], others: readonly Bounds[], edges: readonly Bounds[]): void {
+    this.#client.require("shape", (missing, shape) => {
+      if (missing) return;
+      for (const [operation, parts] of [
+        [shape.Op.Set, band],
+        [shape.Op.Subtract, others],
+        [shape.Op.Union, edges],
+      ] as const)
+        shape.Rectangles(operation, shape.Kind.Bounding, grip, 0, 0, parts.map(rectangleOf));
+    });
+  }
+
+  /** Lets others have the pointer whose press a grip has taken. */
+  letPointerGo(): void {
+    this.#client.UngrabPointer(0);
+  }
+
+  isLeftButtonDown(): Promise<boolean> {
+    return new Promise((resolve, reject) => {
+      this.#client.QueryPointer(this.root, (error, pointer) =>
+        error ? reject(error) : resolve((pointer.keyMask & LEFT_BUTTON_MASK) !== 0),
+      );
     });
   }
 

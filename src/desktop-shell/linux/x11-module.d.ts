@@ -9,6 +9,16 @@ declare module "x11" {
     readonly y?: number;
     readonly width?: number;
     readonly height?: number;
+    /** With the pointer's events: its place on the display, the button's number, and the display's own time. */
+    readonly rootx?: number;
+    readonly rooty?: number;
+    readonly keycode?: number;
+    readonly time?: number;
+    /** With "CreateNotify": the window that it lies in. */
+    readonly parent?: number;
+    /** With "MapNotify": the window that was watched. With "ConfigureNotify" `wid` is that, and `wid1` the changed one. */
+    readonly event?: number;
+    readonly wid1?: number;
     /** With "ShapeNotify": the window, and 0 when it has its whole shape again. */
     readonly window?: number;
     readonly shaped?: number;
@@ -65,8 +75,22 @@ declare module "x11" {
     ChangeWindowAttributes(window: number, values: X11Attributes): void;
     MoveResizeWindow(window: number, x: number, y: number, width: number, height: number): void;
     GetGeometry(window: number, answer: Answer<{ readonly width: number; readonly height: number }>): void;
+    RaiseWindow(window: number): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
+    GrabButton(
+      window: number,
+      ownerEvents: 0 | 1,
+      eventMask: number,
+      pointerMode: number,
+      keyboardMode: number,
+      confineTo: number,
+      cursor: number,
+      button: number,
+      modifiers: number,
+    ): void;
+    UngrabPointer(time: number): void;
+    QueryPointer(window: number, answer: Answer<{ readonly keyMask: number }>): void;
     SendEvent(destination: number, propagate: boolean, eventMask: number, event: Buffer): void;
   }
 
@@ -75,7 +99,7 @@ declare module "x11" {
   }
 
   export interface X11Shape {
-    readonly Op: { readonly Set: number };
+    readonly Op: Readonly<Record<"Set" | "Union" | "Subtract", number>>;
     readonly Kind: { readonly Bounding: number };
     /** Each rectangle is its left, top, width and height. */
     Rectangles(
@@ -107,7 +131,16 @@ declare module "x11" {
   const x11: {
     createClient(options: { readonly display?: string }, answer: Answer<X11Display>): X11Client;
     readonly eventMask: Readonly<
-      Record<"PropertyChange" | "StructureNotify" | "SubstructureNotify" | "SubstructureRedirect", number>
+      Record<
+        | "ButtonPress"
+        | "ButtonRelease"
+        | "Button1Motion"
+        | "PropertyChange"
+        | "StructureNotify"
+        | "SubstructureNotify"
+        | "SubstructureRedirect",
+        number
+      >
     >;
   };
   // biome-ignore lint/style/noDefaultExport: the package is what it is.

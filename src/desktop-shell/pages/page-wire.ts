@@ -22,7 +22,7 @@ export interface PageSettings {
   readonly bridge: BridgeObject;
   readonly caughtKeys: readonly { readonly action: string; readonly gestures: readonly Gesture[] }[];
   readonly portMessage: string;
-  /** Whether the window has no frame of the system's, so that the page moves and sizes it. */
+  /** Whether the window has no frame of the system's, so that the page says where it is moved and sized. */
   readonly frame: "Own" | "System";
   readonly resizable: boolean;
   /** Stands on the root as `--window-colour`, for the page's ground before its own colours are there. */
@@ -45,7 +45,11 @@ export type ChannelReply =
   | { readonly id: number; readonly error: string }
   | { readonly channel: string; readonly payload: unknown };
 
-export type Edge = "n" | "ne" | "e" | "se" | "s" | "sw" | "w" | "nw";
+/** The part of the page that moves the window, and what lies in it and doesn't, in the display's pixels. */
+export interface BandParts {
+  readonly band: Bounds;
+  readonly others: readonly Bounds[];
+}
 
 /** What the relay tells the main process of the window beside the ports' messages. */
 export type PageEvent =
@@ -55,12 +59,7 @@ export type PageEvent =
   | { readonly kind: "CaughtKey"; readonly action: string }
   | { readonly kind: "Focus"; readonly focused: boolean }
   | { readonly kind: "Resized"; readonly pixelRatio: number }
-  | { readonly kind: "BandDoubleClick" }
-  | { readonly kind: "BandDragOfMaximised" }
-  | ({ readonly kind: "EdgeDrag"; readonly edge: Edge; readonly x: number; readonly y: number } & (
-      | { readonly phase: "Start"; readonly window: Bounds }
-      | { readonly phase: "Move" }
-    ));
+  | { readonly kind: "Band"; readonly parts: BandParts | undefined };
 
 /** The binding's texts by their first letter: an event, a port's text, a piece of long bytes, a port's close. */
 export const EVENT = "E";

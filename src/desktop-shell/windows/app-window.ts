@@ -5,10 +5,10 @@ import type { AppWindow, Bounds, Picture, Size, Stop, ThemeSource, WindowOptions
 import { Listeners } from "../listeners.ts";
 import { type PageScripts, ShellPage } from "../pages/app-page.ts";
 import { type PageServer, pageAddress } from "../pages/page-server.ts";
-import type { PageEvent } from "../pages/page-wire.ts";
+import type { BandParts, PageEvent } from "../pages/page-wire.ts";
 import type { PortRelay } from "../ports/port-relay.ts";
-import { draggedBounds } from "./edge-drag.ts";
-import type { EngineWindowControl, NativeState, NativeWindow } from "./native-window.ts";
+import type { BandClick, EngineWindowControl, NativeState, NativeWindow } from "./native-window.ts";
+import { readGround } from "./window-colour.ts";
 
 const log = new Logger("desktop-shell/windows/app-window");
 
@@ -72,7 +72,7 @@ export class ShellWindow implements AppWindow {
   #pixelRatio = 1;
   /** The display's share of the pixel ratio. */
   #displayScale = 1;
-  #drag: { readonly bounds: Bounds; readonly x: number; readonly y: number } | undefined;
+  #band: BandParts | undefined;
   #wantedBounds: Bounds | undefined;
   #leave: (() => void) | undefined;
   #visibleChange: Promise<void> = Promise.resolve();
@@ -131,7 +131,7 @@ export class ShellWindow implements AppWindow {
       const accept = type === "beforeunload" && (isNavigating || this.#mayClose());
       session.post("Page.handleJavaScriptDialog", { accept });
     });
-    this.setThemeSource(theme);
+    this.#emulateTheme(theme);
     const frame = frameless ? "Own" : "System";
     const prepared = this.page.attach(session, target, scripts, { ...page, resizable, frame, colour });
     const { address } = this;
@@ -248,6 +248,14 @@ export class ShellWindow implements AppWindow {
   }
 
   setThemeSource(source: ThemeSource): void {
+    this.#emulateTheme(source);
+    void this.#do(async ({ native }) => {
+      const colour = await readGround(this.page);
+      if (colour !== undefined) native.setGround(colour);
+    });
+  }
+
+  #emulateTheme(source: ThemeSource): void {
     const value = source === "system" ? "" : source;
     this.#session?.post("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] });
   }
@@ -398,6 +406,21 @@ export class ShellWindow implements AppWindow {
     stop();
   }
 
+  #setHandles(): void {
+    const { resizable } = this.options;
+    const handles = { resizable, pixelRatio: this.#pixelRatio, band: this.#band };
+    void this.#do((opened) => opened.native.setHandles(handles, (click) => this.#takeBandClick(opened, click)));
+  }
+
+  /** The page hears of a click on its band, as whatever is open there closes by one beside it. */
+  #takeBandClick({ session }: Opened, { x, y, isDouble }: BandClick): void {
+    const click = { x: x / this.#pixelRatio, y: y / this.#pixelRatio, button: "left", clickCount: 1 };
+    for (const type of ["mousePressed", "mouseReleased"]) session.post("Input.dispatchMouseEvent", { type, ...click });
+    if (!isDouble || !this.options.resizable) return;
+    if (this.maximised) this.restore();
+    else this.maximise();
+  }
+
   #takeState(state: NativeState): void {
     const { maximised } = this.#state;
     this.#state = state;
@@ -415,10 +438,13 @@ export class ShellWindow implements AppWindow {
             const zoom = await this.#readZoom(opened);
             this.#zoomFactor ??= zoom;
           });
+          this.#band = undefined;
+          this.#setHandles();
         }
         if (event.pixelRatio !== this.#pixelRatio) {
           this.#pixelRatio = event.pixelRatio;
           void this.#do((opened) => this.#takePixelRatio(opened, event.pixelRatio));
+          this.#setHandles();
         }
         void this.#do((opened) => this.#readEngineState(opened));
         break;
@@ -432,21 +458,10 @@ export class ShellWindow implements AppWindow {
       case "Focus":
         void this.#do(({ native }) => native.takeEngineState({ ...this.#state, focused: event.focused }));
         break;
-      case "BandDoubleClick":
-        if (!this.options.resizable) break;
-        if (this.maximised) this.restore();
-        else this.maximise();
+      case "Band":
+        this.#band = event.parts;
+        this.#setHandles();
         break;
-      case "BandDragOfMaximised":
-        this.restore();
-        break;
-      case "EdgeDrag": {
-        if (event.phase === "Start") this.#drag = { bounds: event.window, x: event.x, y: event.y };
-        const drag = this.#drag;
-        if (event.phase === "Start" || drag === undefined) break;
-        const [byX, byY] = [event.x - drag.x, event.y - drag.y];
-        this.setBounds(draggedBounds(drag.bounds, event.edge, byX, byY, this.#leastSize));
-      }
     }
   }
 }

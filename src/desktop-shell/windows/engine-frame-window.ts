@@ -55,6 +55,14 @@ class EngineFrameWindow implements NativeWindow {
     // The engine has no way to set it.
   }
 
+  setHandles(): void {
+    // The engine's frame has its own.
+  }
+
+  setGround(): void {
+    // The engine has no way to set it.
+  }
+
   async cutOut(): Promise<void> {
     // The engine has no way to do it.
   }

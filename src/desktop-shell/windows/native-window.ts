@@ -1,9 +1,26 @@
 import type { Bounds, CardShape, Picture, Size, Stop } from "../interface.ts";
+import type { BandParts } from "../pages/page-wire.ts";
 
 export interface NativeState {
   readonly maximised: boolean;
   readonly minimised: boolean;
   readonly focused: boolean;
+}
+
+/** By what the reader moves and sizes a window that has no frame of the system's. */
+export interface WindowHandles {
+  /** Whether its edges size it. */
+  readonly resizable: boolean;
+  /** The display's pixels for each of the page's. */
+  readonly pixelRatio: number;
+  readonly band: BandParts | undefined;
+}
+
+/** A click on the band, at a place in the window in the display's pixels. */
+export interface BandClick {
+  readonly x: number;
+  readonly y: number;
+  readonly isDouble: boolean;
 }
 
 /** What the desktop, and not the engine, does with one of the engine's windows. */
@@ -24,6 +41,10 @@ export interface NativeWindow {
   /** Completes once the desktop goes by it. */
   setLeastSize(size: Size): Promise<void>;
   setIcon(picture: Picture): void;
+  /** Has the desktop move and size the window by these; it hears of the clicks that do neither. */
+  setHandles(handles: WindowHandles, clicked: (click: BandClick) => void): void;
+  /** The colour of what the window has grown by and the page hasn't drawn yet. */
+  setGround(colour: string): void;
   /** Leaves nothing of a window but its card; `size` is the window's own in the page's pixels. */
   cutOut(shape: CardShape, size: Size): Promise<void>;
   /** The page has painted for the first time. */

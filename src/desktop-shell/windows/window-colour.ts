@@ -23,9 +23,13 @@ export function keptWindowColour(folder: string): string | undefined {
   }
 }
 
-/** Keeps the colour of the page's ground; of one that is no plain colour, nothing. */
-export async function keepWindowColour(folder: string, page: ShellPage): Promise<void> {
+/** The colour of the page's ground; none of one that is no plain colour. */
+export async function readGround(page: ShellPage): Promise<string | undefined> {
   const [red = 0, green = 0, blue = 0, opacity = 0]: readonly number[] = await page.call(READ_GROUND);
-  const colour = `#${Buffer.from([red, green, blue]).toString("hex")}`;
-  await writeFile(join(folder, FILE), opacity === 255 ? colour : "");
+  return opacity === 255 ? `#${Buffer.from([red, green, blue]).toString("hex")}` : undefined;
+}
+
+/** Keeps the colour of the page's ground for the next run. */
+export async function keepWindowColour(folder: string, page: ShellPage): Promise<void> {
+  await writeFile(join(folder, FILE), (await readGround(page)) ?? "");
 }

@@ -1,8 +1,9 @@
 import type { Bounds, CardShape, Picture, Size, Stop } from "../interface.ts";
 import type { X11Display } from "../linux/x11-display.ts";
 import { Listeners } from "../listeners.ts";
-import type { NativeState, NativeWindow, NativeWindows } from "./native-window.ts";
+import type { BandClick, NativeState, NativeWindow, NativeWindows, WindowHandles } from "./native-window.ts";
 import { roundedRows } from "./rounded-rows.ts";
+import { WindowGrip } from "./window-grip.ts";
 
 /** "I say which decorations", and then: none. */
 const NO_FRAME = Buffer.from(new Uint32Array([2, 0, 0, 0, 0]).buffer);
@@ -58,8 +59,8 @@ export class X11Windows implements NativeWindows {
     this.#engineId = engineId;
     this.#first = first;
     this.#workArea = display.workArea().catch(() => undefined);
-    this.#stop = display.onEvent(({ name, wid, overrideRedirect }) => {
-      if (name === "CreateNotify" && !overrideRedirect) this.#meet(wid);
+    this.#stop = display.onEvent(({ name, wid, parent, overrideRedirect }) => {
+      if (name === "CreateNotify" && parent === display.root && !overrideRedirect) this.#meet(wid);
       else if (name === "DestroyNotify") this.#unknown.delete(wid);
       else if (name === "PropertyNotify" && this.#unknown.has(wid)) void this.#claim(wid);
       else if (name === "PropertyNotify" && wid === display.root) void this.#meetFirst();
@@ -145,6 +146,7 @@ class X11Window implements NativeWindow {
   #placeTimer: NodeJS.Timeout | undefined;
   #leastSize: Size | undefined;
   #uncover: (() => void) | undefined;
+  #grip: WindowGrip | undefined;
   /** What there is of the window; none for a whole one. */
   #parts: readonly Bounds[] | undefined;
 
@@ -153,9 +155,10 @@ class X11Window implements NativeWindow {
     this.#id = id;
     this.#hidden = !shown;
     this.#stop = display.onEvent((event) => {
-      if (event.name === "ConfigureNotify" && event.wid === id) {
+      if (event.name === "ConfigureNotify" && event.wid === id && event.wid1 === id) {
         const { x: left = 0, y: top = 0, width = 0, height = 0 } = event;
         this.#followPlace({ left, top, width, height });
+        this.#grip?.setSize({ width, height });
       }
       // The engine gives its windows their whole shape back now and then.
       if (event.name === "ShapeNotify" && event.window === id && event.shaped === 0 && this.#parts !== undefined)
@@ -223,6 +226,23 @@ class X11Window implements NativeWindow {
     this.#keep("_NET_WM_ICON", "CARDINAL", bytes);
   }
 
+  setHandles(handles: WindowHandles, clicked: (click: BandClick) => void): void {
+    if (this.#grip === undefined) {
+      const grip = new WindowGrip(this.#display, this.#id, clicked);
+      this.#grip = grip;
+      void this.#display.size(this.#id).then(
+        (size) => grip.setSize(size),
+        () => undefined,
+      );
+      void this.#readState();
+    }
+    this.#grip.setHandles(handles);
+  }
+
+  setGround(colour: string): void {
+    this.#display.setGround(this.#id, colour);
+  }
+
   async cutOut({ inset, radius }: CardShape, size: Size): Promise<void> {
     const { width, height } = await this.#display.size(this.#id);
     const scale = width / size.width;
@@ -252,6 +272,7 @@ class X11Window implements NativeWindow {
 
   close(): void {
     this.#stop();
+    this.#grip?.close();
   }
 
   async #atoms(names: readonly string[]): Promise<Buffer> {
@@ -301,15 +322,18 @@ class X11Window implements NativeWindow {
 
   async #readState(): Promise<void> {
     const display = this.#display;
-    const [states, [wmState], [active], maximised] = await Promise.all([
+    const [states, [wmState], [active], maximised, fullScreen] = await Promise.all([
       display.numbers(this.#id, "_NET_WM_STATE"),
       display.numbers(this.#id, "WM_STATE"),
       display.numbers(display.root, "_NET_ACTIVE_WINDOW"),
       Promise.all(MAXIMISED_STATES.map((name) => display.atom(name))),
+      display.atom("_NET_WM_STATE_FULLSCREEN"),
     ]);
+    const isMaximised = maximised.every((atom) => states.includes(atom));
+    this.#grip?.setFills(states.includes(fullScreen) ? "Screen" : isMaximised ? "WorkArea" : "Nothing");
     const state: NativeState = {
       // A hidden window comes back as it was, whatever the window manager says meanwhile.
-      maximised: this.#hidden ? this.#returnsMaximised : maximised.every((atom) => states.includes(atom)),
+      maximised: this.#hidden ? this.#returnsMaximised : isMaximised,
       minimised: wmState === ICONIC,
       focused: active === this.#id,
     };
