@@ -7,6 +7,7 @@ test("only a text with a very long word comes in pieces, which part no character
   const long = `${words}${"e\u0301🚲".repeat(1000)}`;
   const pieces = textNodes(long);
   expect(pieces.join("")).toBe(long);
+  expect(textNodes("\t".repeat(1000))).toHaveLength(4);
   expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThan(500);
   expect(pieces.filter((piece) => /^[\u0301\uDC00-\uDFFF]/.test(piece))).toEqual([]);
 });

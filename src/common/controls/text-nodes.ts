@@ -1,5 +1,5 @@
-/** With a word of so many letters the engine would take its time. */
-const LONG_WORD = /\S{1000}/;
+/** With so many letters or tabs in a row the engine would take its time. */
+const LONG_WORD = /[^ \n]{1000}/;
 /** Pieces of a text, none of which begins within a character. */
 const PIECES = /.{1,250}[\p{M}\u200D]*/gsu;
 

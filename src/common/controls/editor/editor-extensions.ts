@@ -9,6 +9,7 @@ import { UndoRedo } from "@tiptap/extensions";
 import runs from "../messages/rich-runs.module.css";
 import { CodeBlockNode } from "./code-block-node.ts";
 import { ChatPreview } from "./editor-preview.ts";
+import { LongWords } from "./long-words.ts";
 import { PillNode } from "./pill-node.ts";
 import { Bold, Italic, Spoiler, Strike, UnderlineTyped } from "./text-marks.ts";
 
@@ -30,4 +31,5 @@ export const EDITOR_EXTENSIONS: Extensions = [
   UnderlineTyped,
   PillNode,
   ChatPreview,
+  LongWords,
 ];

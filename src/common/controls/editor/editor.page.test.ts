@@ -107,6 +107,18 @@ describe("writing", () => {
     expect(await markdown()).toBe("see\n```c++\na **b**\n```\nbelow");
   });
 
+  test("gives the engine a word of ten thousand letters in pieces, and the reader writes in it as in one", async () => {
+    const { page, field, keys, type, markdown } = await openField();
+    await paste(page, "w".repeat(10_000));
+    expect(await field.locator("p").evaluate((line) => line.childNodes.length)).toBeGreaterThan(20);
+    // Over the place where a piece ends, and back to it.
+    for (let step = 0; step < 251; step += 1) await page.keyboard.press("ArrowLeft");
+    await keys("ArrowRight", "Backspace");
+    await type("xy");
+    await keys("Delete");
+    expect(await markdown()).toBe(`${"w".repeat(9749)}xy${"w".repeat(249)}`);
+  });
+
   test("leaves an input method its keys, and the page doesn't see them either", async () => {
     const { page, sent } = await openField();
     const seen = await page.evaluate(() => {

@@ -9,6 +9,7 @@ import {
 } from "react";
 import { noteWriting } from "../../core/reader-input.ts";
 import { classNames } from "../class-names.ts";
+import { textNodes } from "../text-nodes.ts";
 import styles from "./editor-text.module.css";
 import { FieldRoom } from "./field-room.tsx";
 import { isBlankMarkdown } from "./field-text.ts";
@@ -78,7 +79,7 @@ export function PlainField(props: PlainFieldProps) {
   useImperativeHandle(ref, () => ({
     putMarkdown: (given) => {
       if (!text.current) return;
-      text.current.textContent = given;
+      text.current.replaceChildren(...textNodes(given));
       setMarkdown(given);
       setIsRaw(MARKUP.test(given));
       if (document.activeElement === text.current) focus();
