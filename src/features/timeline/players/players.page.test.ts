@@ -107,6 +107,9 @@ test("the track seeks where it is pressed, and the volume's card closes by a pre
   // It waits until the card stands still.
   await volume.click({ position: { x: 8, y: height - 1 } });
   await expect.poll(() => volume.getAttribute("aria-valuenow")).toBe("0");
+  // The message's own buttons leave it free up to its top.
+  await volume.click({ position: { x: 8, y: 1 } });
+  await expect.poll(() => volume.getAttribute("aria-valuenow")).toBe("100");
   await button.click();
   expect(await volume.count()).toBe(0);
   await button.click();
