@@ -87,6 +87,17 @@ it("closes on the backdrop only when press and release are both there", async ()
   expect(await dialogs(page), "a question waits for its answer").toHaveLength(1);
 });
 
+it("keeps a dialogue that is higher than the window off its edges", async () => {
+  const page = await open("dialogs", { height: 120 });
+  await press(page, "Plain dialogue");
+  const overlay = page.getByRole("dialog");
+  const card = overlay.locator("> :last-child");
+  expect((await card.boundingBox())?.y).toBe(16);
+  await overlay.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  const { y = 0, height = 0 } = (await card.boundingBox()) ?? {};
+  expect(y + height).toBeCloseTo(104, 0);
+});
+
 it("takes no press on its scroll bar for one beside the dialogue", async () => {
   const page = await open("dialogs", { height: 120 });
   await press(page, "Plain dialogue");
