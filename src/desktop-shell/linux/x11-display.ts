@@ -113,6 +113,10 @@ export class X11Display {
     }
   }
 
+  async removeProperty(window: number, name: string): Promise<void> {
+    this.#client.DeleteProperty(window, await this.atom(name));
+  }
+
   map(window: number): void {
     this.#client.MapWindow(window);
   }

@@ -57,6 +57,7 @@ declare module "x11" {
       answer: Answer<X11Property>,
     ): void;
     ChangeProperty(mode: number, window: number, name: number, type: number, units: number, data: Buffer): void;
+    DeleteProperty(window: number, name: number): void;
     AllocID(): number;
     CreateWindow(
       window: number,

@@ -56,6 +56,24 @@ it.each<[edge: Edge, byX: number, byY: number, left: number, top: number, width:
   await hasBounds({ left, top, width, height });
 });
 
+it("follows the pointer at once, also after it went out and back", async () => {
+  const wide = { ...START, width: 1200 };
+  window.setBounds(wide);
+  await hasBounds(wide);
+  const edge = wide.left + wide.width - 2;
+  const out = Array.from({ length: 30 }, (_, step) => edge - 7 * (step + 1));
+  const by = (places: readonly number[]) => places.flatMap((x) => ["mousemove", x, 400, "sleep", 0.01]);
+  for (const way of ["first", "second", "third"]) {
+    await pointer("mousemove", edge, 400, "sleep", 0.2, "mousedown", 1, ...by(out));
+    const stopped = performance.now();
+    await until(`the ${way} way's size`, async () => (await window.readBounds()).width === wide.width - 210);
+    // The window manager waits several seconds for an engine that doesn't answer.
+    expect(performance.now() - stopped).toBeLessThan(3000);
+    await pointer(...by([...out].reverse()), "mousemove", edge, 400, "mouseup", 1);
+    await hasBounds(wide);
+  }
+});
+
 it("keeps its edges above whatever the engine lays upon the window", async () => {
   window.setBounds(START);
   await hasBounds(START);

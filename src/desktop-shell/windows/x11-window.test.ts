@@ -28,6 +28,7 @@ test("a first window that is older than the watch of the display is found once i
     property: async () => Buffer.from("Talvero"),
     numbers: async (_: number, name: string) => numbers[name] ?? [],
     setNumbers: async () => undefined,
+    removeProperty: async () => undefined,
   } as unknown as X11Display;
   const windows = new X11Windows(display, ENGINE, { colour: undefined, isCard: true });
   let isFound = false;

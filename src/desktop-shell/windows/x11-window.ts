@@ -13,6 +13,12 @@ const ICONIC = 3;
 
 const MAXIMISED_STATES = ["_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT"] as const;
 
+/**
+ * By this the window manager would wait for the engine's drawing of each new size. After a drag out and back to the same
+ * size the engine doesn't answer any more, and the window would stand still until the button is up.
+ */
+const SIZE_WAITS = "_NET_WM_SYNC_REQUEST_COUNTER";
+
 /** A place that a window keeps for this long is where the reader wants it, and no step on the way to another state. */
 const SETTLED_MS = 300;
 
@@ -168,6 +174,7 @@ class X11Window implements NativeWindow {
       else if (event.wid === display.root) void this.#readState();
     });
     this.#keep("_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", NO_FRAME);
+    void display.removeProperty(id, SIZE_WAITS);
     if (!shown) this.#keep("WM_HINTS", "WM_HINTS", STARTS_HIDDEN);
   }
 
@@ -303,6 +310,7 @@ class X11Window implements NativeWindow {
       return;
     }
     if (atom === (await this.#display.atom("WM_NORMAL_HINTS"))) await this.#writeLeastSize();
+    else if (atom === (await this.#display.atom(SIZE_WAITS))) await this.#display.removeProperty(this.#id, SIZE_WAITS);
     else await this.#readState();
   }
 
