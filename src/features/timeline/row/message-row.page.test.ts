@@ -54,6 +54,14 @@ test("a message's words keep their lines when somebody has read it", async () =>
   expect(await widthOf("Read")).toBe(await widthOf("Not read yet"));
 });
 
+test("in a wide window the lines of a long message stay short enough to read", async () => {
+  const long = message(people.priya, "Words that go on. ".repeat(40));
+  const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values: [long] }]), { width: 2560 });
+  const { width } = await wordsOf(page.getByText(/^Words that go on/));
+  expect(width).toBeGreaterThan(900);
+  expect(width).toBeLessThanOrEqual(960);
+});
+
 test("no line stands empty under a message's reactions, however many there are", async () => {
   const emoji = [..."👍😂🎉🔥🌊🐟🦀🍞🧀🍷🌶🍅🥕🥔🌽🥒"];
   const messages = emoji.map((_, index) =>
