@@ -144,6 +144,34 @@ test("a homeserver that says nothing any more is out of reach within ten seconds
 });
 
 test.each([
+  ["somebody else", 2000, () => network.answered()],
+  ["the loop's own question", 9000, () => undefined],
+])(
+  "a homeserver that answers %s after its silence is asked for news anew at once, and then has its time",
+  async (_, ms, hear) => {
+    const loop = run();
+    await passes(0);
+    polls[0]?.answer();
+    network.late();
+    await passes(10_500);
+    expect([polls.length, states.at(-1)]).toEqual([3, "Offline"]);
+    isThere = true;
+    hear();
+    await passes(ms);
+    expect(polls).toHaveLength(4);
+    for (let second = 0; second < 15; second += 1) {
+      await passes(1000);
+      network.answered();
+    }
+    expect(polls).toHaveLength(4);
+    polls[3]?.answer();
+    await passes(0);
+    expect(states).toEqual(["Running", "Offline", "Running"]);
+    await loop.stop();
+  },
+);
+
+test.each([
   ["nothing", { presence: { events: [] } }],
   ["what is known", { next_batch: "0" }],
 ])("a homeserver that answers %s at once, again and again, is asked less and less often", async (_, answer) => {

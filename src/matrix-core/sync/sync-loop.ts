@@ -6,7 +6,7 @@ import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Network } from "../session/network.ts";
 import { waitAfter } from "../session/wait-after.ts";
-import { silenceOf } from "./silence.ts";
+import { returnOf, silenceOf } from "./silence.ts";
 
 const log = new Logger("matrix-core/sync/sync-loop");
 
@@ -64,6 +64,9 @@ export function startSyncLoop({ homeserver, position, apply, onState, network }:
   let presence: Presence = "online";
   let isAway = false;
   let failures = 0;
+  let failedAt = 0;
+  /** Aborted when the homeserver answers others again, but not the request that it was sent in its silence. */
+  let returned: AbortSignal | undefined;
   /** Answers in a row that came too soon. */
   let idle = 0;
   /** Whether the last request was answered. */
@@ -95,6 +98,9 @@ export function startSyncLoop({ homeserver, position, apply, onState, network }:
     const answered = new AbortController();
     const ends = [stopping.signal];
     if (isReached) ends.push(silenceOf(homeserver, network, poll, answered.signal));
+    returned =
+      isBroken && network.heardAt < failedAt ? returnOf(homeserver, network, poll, answered.signal) : undefined;
+    if (returned) ends.push(returned);
     const answer = await homeserver
       .sync(
         { since, filter: since === undefined ? FIRST_FILTER : FILTER, timeout, set_presence: presence },
@@ -133,7 +139,9 @@ export function startSyncLoop({ homeserver, position, apply, onState, network }:
           failures = 0;
           continue;
         }
+        if (returned?.aborted) continue;
         failures += 1;
+        failedAt = performance.now();
         const isOffline = error instanceof HomeserverError && error.kind === "Network";
         setState(isOffline ? "Offline" : "Error");
         if (failures === 1) log.warn("a sync failed", { error });
