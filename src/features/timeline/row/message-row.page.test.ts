@@ -114,3 +114,24 @@ test("a message's toolbar does not lie over the quote that the keyboard is on", 
   await row.hover();
   expect(await opacity()).toBe("1");
 });
+
+test.each([
+  ["whole beside a short one", "Jonas Weber", "Yes", 1],
+  [
+    "in half of the line beside a long one",
+    "Somebody of a name without end ".repeat(9),
+    "Words without end ".repeat(30),
+    0.5,
+  ],
+])("a quoted message names its sender %s", async (_, senderName, words, share) => {
+  const answer = message(people.mara, "An answer", {
+    replyEventId: "$quoted",
+    reply: { kind: "Ready", senderName, firstLine: [textRun(words)] },
+  });
+  const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values: [answer] }]));
+  const line = page.getByRole("button", { name: /^Jump to the message/ });
+  const name = line.getByText(senderName.trim());
+  const { width = 0 } = (await name.boundingBox()) ?? {};
+  const whole = share === 1 ? await name.evaluate((element) => element.scrollWidth) : (await line.boundingBox())?.width;
+  expect(width / (whole ?? 0)).toBeCloseTo(share, 1);
+});
