@@ -8,11 +8,14 @@ export interface Unread {
   readonly mentions: number;
 }
 
-/** Types of messages, by SQL. Edits, reactions and replies in threads are none of the room's own messages. */
-export const IS_MESSAGE = `type IN ('m.room.message', 'm.room.encrypted', 'm.sticker', 'm.poll.start',
+/**
+ * Whether an event is a message, by SQL. Edits, reactions and replies in threads are none of the room's own messages. The
+ * index "event_message" has the same words: by it thousands of unread messages are counted without a look at each.
+ */
+export const IS_MESSAGE = `(type IN ('m.room.message', 'm.room.encrypted', 'm.sticker', 'm.poll.start',
   'org.matrix.msc3381.poll.start') AND state_key IS NULL
   AND coalesce(relation_type, '') NOT IN ('m.replace', 'm.thread', 'm.annotation', 'm.reference')
-  AND event ->> '$.unsigned.redacted_because' IS NULL`;
+  AND event ->> '$.unsigned.redacted_because' IS NULL) IS TRUE`;
 
 /** Where the reader stands in a room's live history. */
 interface ReadPosition {
@@ -57,8 +60,8 @@ export function readPositionOf(database: Database, userId: string, room: number)
         )?.position ?? undefined);
   const read = known ?? Number.MIN_SAFE_INTEGER;
   const written = database.get<{ position: number }>(
-    `SELECT position FROM event WHERE room = ? AND segment = ? AND position > ? AND sender = ? AND ${IS_MESSAGE}
-     ORDER BY position DESC LIMIT 1`,
+    `SELECT position FROM event INDEXED BY event_message
+     WHERE room = ? AND segment = ? AND position > ? AND sender = ? AND ${IS_MESSAGE} ORDER BY position DESC LIMIT 1`,
     room,
     segment,
     read,

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { IS_MESSAGE } from "../inbox/unread.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
 import { Database } from "./database.ts";
@@ -51,4 +52,13 @@ test("a store that took in events unchecked opens without them, and keeps the ot
   expect(rooms.room("!room:x")?.encryption).toEqual({});
   database.close();
   rmSync(folder, { recursive: true });
+});
+
+test("a room's messages are counted by their index, however many are unread", () => {
+  const database = new Database(":memory:", SESSION_TABLES);
+  const [plan] = database.all<{ detail: string }>(
+    `EXPLAIN QUERY PLAN SELECT count(*) FROM event WHERE room = 1 AND segment = 1 AND position > 1 AND ${IS_MESSAGE}`,
+  );
+  expect(plan?.detail).toContain("event_message (room=? AND segment=? AND position>?)");
+  database.close();
 });

@@ -198,4 +198,11 @@ export const SESSION_TABLES: Migrations = [
   CREATE TRIGGER search_new AFTER INSERT ON event ${DUE_FOR_SEARCH}
   CREATE TRIGGER search_changed AFTER UPDATE OF type, event, clear ON event ${DUE_FOR_SEARCH}
   `,
+  `
+  -- The rooms' own messages: neither edits nor reactions, replies in threads or what was deleted.
+  CREATE INDEX event_message ON event (room, segment, position, sender)
+    WHERE (type IN ('m.room.message', 'm.room.encrypted', 'm.sticker', 'm.poll.start', 'org.matrix.msc3381.poll.start')
+    AND state_key IS NULL AND coalesce(relation_type, '') NOT IN ('m.replace', 'm.thread', 'm.annotation', 'm.reference')
+    AND event ->> '$.unsigned.redacted_because' IS NULL) IS TRUE;
+  `,
 ];
