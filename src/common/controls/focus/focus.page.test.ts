@@ -52,6 +52,8 @@ it("makes a list one stop of the Tab order, which follows the arrow keys", async
     ["End", "room 30"],
     ["ArrowDown", "room 30"],
     ["ArrowUp", "room 29"],
+    ["PageUp", "room 25"],
+    ["PageDown", "room 29"],
   ] as const) {
     await page.keyboard.press(key);
     expect(await focused(page), key).toBe(text);

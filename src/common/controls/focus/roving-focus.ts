@@ -20,14 +20,18 @@ export interface RovingFocus {
   readonly itemProps: (key: string) => RovingItemProps;
 }
 
-/** The index that a key moves the focus to, or none for a key that moves nothing. */
-export function rovedIndex(index: number, key: string, count: number): number | undefined {
+/** The index that a key moves the focus to, or none for a key that moves nothing. A page has so many items. */
+export function rovedIndex(index: number, key: string, count: number, page = 0): number | undefined {
   const last = count - 1;
   switch (key) {
     case "ArrowDown":
       return Math.min(index + 1, last);
     case "ArrowUp":
       return Math.max(index - 1, 0);
+    case "PageDown":
+      return page === 0 ? undefined : Math.min(index + page, last);
+    case "PageUp":
+      return page === 0 ? undefined : Math.max(index - page, 0);
     case "Home":
       return 0;
     case "End":
@@ -44,14 +48,20 @@ export function rovingItemProps(key: string, isStop: boolean, focused: (key: str
 const stopIn = (container: Element | null) =>
   container?.querySelector<HTMLElement>(`[${ITEM}][tabindex="0"]`) ?? undefined;
 
+/** How many items as high as this one the view shows, but for the one that stays in view as the page is turned. */
+function itemsOfPage(item: Element): number {
+  const viewHeight = item.closest("[data-bar]")?.clientHeight ?? 0;
+  return Math.max(1, Math.floor(viewHeight / (item.closest("li") ?? item).getBoundingClientRect().height) - 1);
+}
+
 /** Puts the focus on the tab stop of the roving list in `container`. */
 export function focusStop(container: Element | null): void {
   stopIn(container)?.focus({ preventScroll: true });
 }
 
 /**
- * Makes a list one stop of the Tab order, within which the arrow keys, Home and End move the focus. The list draws the
- * item of its stop wherever it is scrolled to, and may leave out others that are far from its view.
+ * Makes a list one stop of the Tab order, within which the arrow keys, Home, End and the page keys move the focus. The
+ * list draws the item of its stop wherever it is scrolled to, and may leave out others that are far from its view.
  */
 export function useRovingFocus(keys: readonly string[]): RovingFocus {
   const [current, setCurrent] = useState<string>();
@@ -60,8 +70,9 @@ export function useRovingFocus(keys: readonly string[]): RovingFocus {
   const onKeyDown = (event: KeyboardEvent): void => {
     const { key, target, currentTarget, nativeEvent } = event;
     if (event.defaultPrevented || nativeEvent.isComposing || !(target instanceof Element)) return;
-    if (stop === undefined || !currentTarget.contains(target.closest(`[${ITEM}]`))) return;
-    const next = rovedIndex(keys.indexOf(stop), key, keys.length);
+    const pressed = target.closest(`[${ITEM}]`);
+    if (stop === undefined || pressed === null || !currentTarget.contains(pressed)) return;
+    const next = rovedIndex(keys.indexOf(stop), key, keys.length, itemsOfPage(pressed));
     if (next === undefined) return;
     event.preventDefault();
     flushSync(() => setCurrent(keys[next]));
