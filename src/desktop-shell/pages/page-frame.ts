@@ -73,6 +73,7 @@ export function followWindowFrame(resizable: boolean, tell: (event: PageEvent) =
     told = parts;
     tell({ kind: "Band", parts });
   };
+  const sizes = new ResizeObserver(tellBand);
 
   window.addEventListener(
     "pointermove",
@@ -86,12 +87,15 @@ export function followWindowFrame(resizable: boolean, tell: (event: PageEvent) =
       const isTold = told !== undefined && holds(told.band, x, y) && !told.others.some((other) => holds(other, x, y));
       // Something else may have come to lie where the band was.
       if (under === undefined && !isTold) return;
-      band = under;
+      if (under !== band) {
+        band = under;
+        sizes.disconnect();
+        if (band) sizes.observe(band);
+      }
       tellBand();
     },
     true,
   );
-  window.addEventListener("resize", tellBand);
   document.addEventListener("pointerleave", () => showEdge(undefined));
   // A click on the band leaves the focus where it is, as one on the system's frame does.
   window.addEventListener("mousedown", (event) => bandOf(event.target) && event.preventDefault(), true);

@@ -131,6 +131,28 @@ test("the list follows its end, and leaves a reader above it in their place, wha
   await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
 });
 
+test("a window of another width leaves the reader of a long message at their line", async () => {
+  const numbers = Array.from({ length: 3000 }, (_, index) => `${10_000 + index}`);
+  const page = await open(roomOf([...messages(20), message(priya, numbers.join(" "))]));
+  await page.getByText(numbers[0] as string).waitFor();
+  await scrollBy(page, -2000);
+  const firstInView = (): Promise<number> =>
+    scroller(page).evaluate((area) => {
+      const { left, top } = area.getBoundingClientRect();
+      const caret = document.caretPositionFromPoint(left + 120, top + 16);
+      return Number(/\d{5}/.exec(caret?.offsetNode.textContent?.slice(Math.max(0, caret.offset - 4)) ?? "")?.[0]);
+    });
+  const before = await firstInView();
+  // Whoever reads the layout by then has the engine cut the list short first.
+  await page.evaluate(() => window.addEventListener("resize", () => document.body.getBoundingClientRect()));
+  for (const width of [1000, 1700, 1280]) {
+    await page.setViewportSize({ width, height: 720 });
+    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+    // Two lines or so.
+    expect(Math.abs((await firstInView()) - before), `${width}`).toBeLessThan(30);
+  }
+});
+
 test("the list carries nobody away from the message that they are editing, and goes back to its end afterwards", async () => {
   const own = message(mara, "Mine", { isOwn: true, canEdit: true });
   const core = roomOf([...messages(60), own]).answers("editTextOf", "Mine");

@@ -63,6 +63,9 @@ interface ViewAnchor {
   readonly item: Element;
   /** Seen from the viewport's top. */
   readonly top: number;
+  /** The share of the row that lies above the viewport, and how wide the list was. */
+  readonly passed: number;
+  readonly width: number;
 }
 
 /**
@@ -111,9 +114,12 @@ export class ListScrolling {
   /** To be called on every scroll event of the list, its own moves' included. */
   readonly scrolled = (): void => {
     if (!this.#drawn) return;
-    const isOwn = this.#ownMove === this.#drawn.scroller.scrollTop;
+    const { scroller } = this.#drawn;
+    const isOwn = this.#ownMove === scroller.scrollTop;
     this.#ownMove = undefined;
-    if (isOwn) this.#resized();
+    // Where the content has become too short for the place, the engine has moved the list and not its reader.
+    const isCutShort = this.#settled && endScrollTop(metricsOf(scroller)) < Math.floor(this.#settled.scrollTop);
+    if (isOwn || isCutShort) this.#resized();
     else this.#settleAfterMove("Scroll");
   };
 
@@ -183,12 +189,15 @@ export class ListScrolling {
     this.#place(followedScrollTop(before, endScrollTop(metricsOf(scroller)), box && contentTop(scroller, box)));
   }
 
-  /** The row that the reader looks at stays where it was; without it, the distance from the content's foot stays. */
+  /**
+   * The row that the reader looks at stays where it was, and the line where a long one's lines are broken anew; without
+   * it, the distance from the content's foot stays.
+   */
   #keepView({ scroller }: DrawnList, before: ScrollMetrics): void {
     const anchor = this.#standingAnchor();
     this.#move(
       anchor
-        ? scroller.scrollTop + viewportTop(scroller, anchor.item) - anchor.top
+        ? scroller.scrollTop + viewportTop(scroller, anchor.item) - keptTop(scroller, anchor)
         : keptScrollTop(before, scroller.scrollHeight),
     );
   }
@@ -222,7 +231,7 @@ export class ListScrolling {
     const first = firstRowInView(scroller, list, this.#anchor?.index ?? list.children.length - 1);
     const index = first === undefined ? undefined : (steadyRowFrom(list, rows, first) ?? first);
     const item = index === undefined ? undefined : list.children[index];
-    this.#anchor = item && index !== undefined ? { index, item, top: viewportTop(scroller, item) } : undefined;
+    this.#anchor = item && index !== undefined ? anchorAt(scroller, item, index) : undefined;
   }
 
   #settle(trigger: PageTrigger): void {
@@ -261,6 +270,18 @@ export class ListScrolling {
     const top = viewportTop(scroller, item);
     return { kind: "AtRow", itemId, ...(eventId !== undefined && { eventId }), top };
   }
+}
+
+function anchorAt(scroller: Element, item: Element, index: number): ViewAnchor {
+  const top = viewportTop(scroller, item);
+  const passed = Math.max(0, -top) / item.getBoundingClientRect().height;
+  return { index, item, top, passed, width: scroller.clientWidth };
+}
+
+/** Where an anchor's row is to stand: another width has broken its lines anew. */
+function keptTop(scroller: Element, { item, top, passed, width }: ViewAnchor): number {
+  const isBrokenAnew = passed > 0 && width !== scroller.clientWidth;
+  return isBrokenAnew ? -passed * item.getBoundingClientRect().height : top;
 }
 
 /** Where a list opens: where its reader left it, else at the first unread message, else at the end. */
