@@ -19,10 +19,25 @@ const NODE_MODULES = [...builtinModules, /^node:/];
 /** The Matrix SDK and what it brings: each module is only there for those that use something of it. */
 const OF_THE_SDK = /[\\/]node_modules[\\/](matrix-|sdp-transform|unhomoglyph)/;
 
+/** What packages bring and load at their start, but the app never uses: whole servers of X and D-Bus, a writer of XML. */
+const NEVER_USED = new RegExp(
+  [
+    String.raw`[\\/]x11[\\/]lib[\\/](xserver|keysyms|fdpass-bun|ext[\\/](?!big-requests|screen-saver|shape|xc-misc|xinerama))`,
+    String.raw`[\\/]dbus-native[\\/]lib[\\/](broker|server)\.`,
+    String.raw`[\\/]xmlbuilder[\\/]`,
+  ].join("|"),
+);
+
 /** Builds a Node program: one file for each entry, everything but the kept packages inside. */
 async function buildProgram(outDir: string, input: Record<string, string>, extension = "js"): Promise<void> {
   await build({
     ...SHARED,
+    plugins: [
+      {
+        name: "never-used",
+        load: (id) => (NEVER_USED.test(id) ? "module.exports = {};" : undefined),
+      },
+    ],
     define: {
       ...SHARED.define,
       MATRIX_SDK_VERSION: JSON.stringify(matrixSdk.version),
