@@ -1,4 +1,4 @@
-import { resolve } from "node:path";
+import { basename, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
 import { build, type InlineConfig, type Plugin } from "vite";
@@ -97,6 +97,39 @@ const fetchAhead: Plugin = {
   },
 };
 
+/**
+ * Puts the styles of all parts that load late into one sheet. Each sheet that comes with layers has the engine lay the
+ * whole page out anew, and what that leaves behind lies in memory for long.
+ */
+const oneLateSheet: Plugin = {
+  name: "one-late-sheet",
+  generateBundle: {
+    order: "post",
+    handler(_, bundle) {
+      const chunks = Object.values(bundle).filter((part) => part.type === "chunk");
+      const seen = new Set<string>();
+      /** The sheets of some chunks, each behind those of the chunks that it builds on. */
+      const sheetsOf = (files: readonly string[]): readonly string[] =>
+        files.flatMap((file) => {
+          const chunk = bundle[file];
+          if (chunk?.type !== "chunk" || seen.has(file)) return [];
+          seen.add(file);
+          return [...sheetsOf(chunk.imports), ...(chunk.viteMetadata?.importedCss ?? [])];
+        });
+      const atOnce = chunks.filter(({ isEntry }) => isEntry).flatMap((each) => [each.fileName, ...each.dynamicImports]);
+      const early = new Set(sheetsOf(atOnce));
+      const late = new Set(sheetsOf(chunks.map(({ fileName }) => fileName))).difference(early);
+
+      const sources = [...late].map((file) => (bundle[file]?.type === "asset" ? bundle[file].source : ""));
+      const joined = this.getFileName(this.emitFile({ type: "asset", name: "late.css", source: sources.join("\n") }));
+      for (const file of late) {
+        for (const chunk of chunks) chunk.code = chunk.code.replaceAll(basename(file), basename(joined));
+        delete bundle[file];
+      }
+    },
+  },
+};
+
 /** Builds the windows' pages into a folder. They load from any origin with nothing but that folder. */
 export async function buildPages(outDir: string): Promise<void> {
   const composition = resolve(root, "src/composition");
@@ -104,7 +137,7 @@ export async function buildPages(outDir: string): Promise<void> {
     ...SHARED,
     root: composition,
     base: "./",
-    plugins: [SHARED.plugins, react(), holdPolicy, fetchAhead],
+    plugins: [SHARED.plugins, react(), holdPolicy, fetchAhead, oneLateSheet],
     build: {
       target: "chrome130",
       outDir,

@@ -88,6 +88,17 @@ test("a shortcut that turns a dialogue does so once while its keys are held, and
   await page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
+test("the dialogues bring one sheet of styles between them, for each would have the page laid out anew", async () => {
+  const page = await openPage(livelyAccount());
+  await page.getByRole("region", { name: "User panel" }).waitFor();
+  await page.keyboard.press("Control+i");
+  await page.getByRole("dialog", { name: "Inbox" }).waitFor();
+  await page.keyboard.press("Control+,");
+  await page.getByRole("dialog", { name: "Settings" }).waitFor();
+  const sheets = await page.locator("link[rel=stylesheet]").evaluateAll((all) => all.map((one) => one.outerHTML));
+  expect(sheets.filter((sheet) => !/(contrast|renderer|session-frame)-/.test(sheet))).toHaveLength(1);
+});
+
 test("with reduced motion a change shows everywhere at once", async () => {
   const page = await openPage(livelyAccount(), { reducedMotion: true });
   await page.getByRole("region", { name: "User panel" }).waitFor();
