@@ -57,6 +57,19 @@ test("a room that is marked as read goes at once, and comes back to its place wh
   await page.getByRole("navigation").last().locator("[aria-current=page][aria-label=harvest-party]").waitFor();
 });
 
+test("the inbox stays at its button as the window gets another width", async () => {
+  const page = await openPage(livelyAccount());
+  const button = page.getByRole("button", { name: "Inbox" });
+  await button.click();
+  const leftOf = async (part: typeof button): Promise<number> => (await part.boundingBox())?.x ?? Number.NaN;
+  const apart = async (): Promise<number> => (await leftOf(inboxOf(page))) - (await leftOf(button));
+  const before = await apart();
+  for (const width of [1700, 1000]) {
+    await page.setViewportSize({ width, height: 700 });
+    await expect.poll(apart).toBe(before);
+  }
+});
+
 test("mentions are read page by page, each once, and lead to their message", async () => {
   const place = { spaceId: spaces.garden.spaceId, spaceName: "Rooftop Garden", categoryName: "Growing" };
   const mention = (eventId: string, text: string) => ({

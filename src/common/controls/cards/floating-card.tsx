@@ -15,7 +15,7 @@ import { classNames } from "../class-names.ts";
 import { SlotsContext } from "../dialogs/dialog-slots.ts";
 import { giveFocusBack, rememberFocusBefore } from "../focus/focus-memory.ts";
 import styles from "./card-face.module.css";
-import { type CardAnchor, clientSize, keepInside, placeCard } from "./placing.ts";
+import { type CardAnchor, clientSize, keepInside, movedAnchor, placeCard } from "./placing.ts";
 
 /** Marks every floating card: a press inside any of them closes none. */
 export const CARD_ATTRIBUTE = "data-floating-card";
@@ -68,17 +68,29 @@ export function FloatingCard({
 
   // By its value: owners write the anchor anew at every drawing, and the card keeps its place meanwhile.
   const place = JSON.stringify(anchor);
+  const openerBefore = useRef<DOMRect>(undefined);
   const put = useEffectEvent(() => {
     const element = card.current;
     if (!element) return;
+    const openerNow = opener?.current?.getBoundingClientRect();
+    const { x = 0, y = 0 } = openerNow ?? {};
+    openerBefore.current ??= openerNow;
+    const from = openerBefore.current ?? { x, y };
     // Back at the corner first: the place of the last anchor would narrow the card that is measured.
     element.style.left = "0";
     element.style.top = "0";
-    const { left, top } = placeCard(anchor, element.getBoundingClientRect(), clientSize());
+    const { left, top } = placeCard(
+      movedAnchor(anchor, x - from.x, y - from.y),
+      element.getBoundingClientRect(),
+      clientSize(),
+    );
     element.style.left = `${left}px`;
     element.style.top = `${top}px`;
   });
-  useLayoutEffect(() => put(), [place]);
+  useLayoutEffect(() => {
+    openerBefore.current = undefined;
+    put();
+  }, [place]);
   useEffect(() => {
     const element = card.current;
     if (!element) return;
@@ -92,8 +104,8 @@ export function FloatingCard({
     return () => grown.disconnect();
   }, []);
   useEffect(() => {
-    // A window that shrinks keeps the card inside.
-    const resize = (): void => put();
+    // A window of another size keeps the card inside, and at the control that opened it once that has its new place.
+    const resize = (): void => void requestAnimationFrame(() => put());
     window.addEventListener("resize", resize);
     return () => window.removeEventListener("resize", resize);
   }, []);

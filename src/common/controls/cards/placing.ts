@@ -27,6 +27,13 @@ export type CardAnchor =
       readonly target: TargetBox;
     };
 
+/** The anchor, once what the card belongs to has moved by this much. */
+export function movedAnchor(anchor: CardAnchor, byX: number, byY: number): CardAnchor {
+  if (anchor.kind === "Point") return { ...anchor, x: anchor.x + byX, y: anchor.y + byY };
+  const { left, top, width, height } = anchor.target;
+  return { ...anchor, target: { left: left + byX, top: top + byY, width, height } };
+}
+
 export type TooltipPlacement = "Above" | "Right";
 
 /** A tooltip's place; `pointer` is how far the pointer's middle stands from the card's left (or top) end. */
