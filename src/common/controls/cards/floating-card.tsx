@@ -72,18 +72,15 @@ export function FloatingCard({
   const put = useEffectEvent(() => {
     const element = card.current;
     if (!element) return;
-    const openerNow = opener?.current?.getBoundingClientRect();
-    const { x = 0, y = 0 } = openerNow ?? {};
+    // The card stays where it is once its opener has gone.
+    const openerNow = opener?.current?.isConnected ? opener.current.getBoundingClientRect() : openerBefore.current;
     openerBefore.current ??= openerNow;
-    const from = openerBefore.current ?? { x, y };
+    const byX = (openerNow?.x ?? 0) - (openerBefore.current?.x ?? 0);
+    const byY = (openerNow?.y ?? 0) - (openerBefore.current?.y ?? 0);
     // Back at the corner first: the place of the last anchor would narrow the card that is measured.
     element.style.left = "0";
     element.style.top = "0";
-    const { left, top } = placeCard(
-      movedAnchor(anchor, x - from.x, y - from.y),
-      element.getBoundingClientRect(),
-      clientSize(),
-    );
+    const { left, top } = placeCard(movedAnchor(anchor, byX, byY), element.getBoundingClientRect(), clientSize());
     element.style.left = `${left}px`;
     element.style.top = `${top}px`;
   });
