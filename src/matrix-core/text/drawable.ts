@@ -9,8 +9,11 @@ export const PORTION = 10_000;
 /** The same for a text on one line. */
 export const LINE_LENGTH = 1000;
 
-/** What a block, a run, a line or an emoji counts beside its characters. */
+/** What a block, a line or an emoji counts beside its characters. */
 const PIECE = 10;
+
+/** The same for each further run of a block: a link, a spoiler or a marked word is drawn by elements of its own. */
+const RUN = 40;
 
 const PIECES_IN_TEXT = /\n|\p{Emoji_Presentation}|\uFE0F/gu;
 
@@ -43,10 +46,11 @@ export function drawable({ blocks, isCut }: TextBlocks, room: number): TextBlock
     left -= PIECE;
     for (const run of block.runs) {
       const text = run.text.replace(MARKS_BEYOND_NEED, "$1");
-      const { end, cost } = fitting(text, left - PIECE);
+      const beside = runs.length === 0 ? PIECE : RUN;
+      const { end, cost } = fitting(text, left - beside);
       if (end > 0) runs.push({ ...run, text: text.slice(0, end) });
       if (end < text.length) return { blocks: runs.length > 0 ? [...drawn, { ...block, runs }] : drawn, isCut: true };
-      left -= cost + PIECE;
+      left -= cost + beside;
     }
     drawn.push({ ...block, runs });
   }

@@ -141,6 +141,7 @@ describe("a long message", () => {
     ["ends with a whole character", { body: "🜁".repeat(60) }, "🜁".repeat(40)],
     ["ends sooner with many lines", { body: "a\n".repeat(60) }, "a\na\na\na\na"],
     ["ends in the middle of its blocks", html("<p>one</p>".repeat(60)), "one\none\none\none"],
+    ["ends sooner with many marks", html("<b>a</b>b".repeat(60)), "ab"],
   ])("%s", (_, content, text) => {
     expect(beginning(content, 100)).toMatchObject({ body: text, isCut: true });
     expect(beginning(content, 10_000).isCut).toBe(false);
