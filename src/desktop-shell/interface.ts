@@ -93,6 +93,8 @@ export interface WindowOptions {
   readonly leastSize?: Size;
   readonly resizable: boolean;
   readonly shown: boolean;
+  /** A window that opens hidden, but will soon show, draws its page already. */
+  readonly drawsAhead?: boolean;
   /** What there is of the window, from when its page has drawn something on. */
   readonly shape?: CardShape;
   /** The folder of the page below the shell's pages, such as "renderer": its `index.html` is loaded. */

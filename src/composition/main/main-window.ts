@@ -34,7 +34,7 @@ interface MainWindowWiring {
   readonly platform: DesktopPlatform;
   /** The page's daily log. */
   readonly rendererLog: DailyFileWriter;
-  readonly opening: "Shown" | "Hidden";
+  readonly opening: "Shown" | "ShownSoon" | "Hidden";
   readonly windowNeeded: (need: WindowNeed) => void;
   /** The core port for a load of the page. */
   readonly portForPage: () => PortEnd;
@@ -67,6 +67,7 @@ export function openMainWindow(shell: DesktopShell, wiring: MainWindowWiring): A
     leastSize: LEAST_SIZE,
     resizable: true,
     shown: wiring.opening === "Shown",
+    drawsAhead: wiring.opening === "ShownSoon",
     page,
   });
   const tellMaximised = (): void => window.page.tell(SHELL_CHANNELS.maximised, { maximised: window.maximised });

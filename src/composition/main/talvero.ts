@@ -362,7 +362,7 @@ export class Talvero {
     const window: AppWindow = openMainWindow(shell, {
       platform: this.#run.platform,
       rendererLog: this.#rendererLog,
-      opening: hidden || this.#hasStartupWindow ? "Hidden" : "Shown",
+      opening: hidden ? "Hidden" : this.#hasStartupWindow ? "ShownSoon" : "Shown",
       windowNeeded: (need) => hiddenStart.windowNeeded(need),
       portForPage: () => host.portForPage(),
       openInBrowser: openAddress,

@@ -91,6 +91,8 @@ function switchesOf(options: EngineOptions): readonly string[] {
     "--deny-permission-prompts",
     "--autoplay-policy=no-user-gesture-required",
     "--disable-pinch",
+    // All of our pages together: one that opens beside another needs no process of its own. Other sites' frames keep theirs.
+    "--renderer-process-limit=1",
     `--proxy-bypass-list=${hosts.join(";")}`,
     ...(options.hardwareAcceleration && hasGraphics() ? [] : ["--disable-gpu"]),
     ...(options.testPort ? ["--remote-debugging-port=0"] : []),

@@ -358,6 +358,10 @@ export class ShellWindow implements AppWindow {
         opened.native.activate();
         return;
       }
+      if (this.options.drawsAhead && !this.#hasPlace && opened.native.putAside) {
+        opened.native.putAside();
+        return;
+      }
       // Minimised first: the engine then knows that nobody sees the page, and lets it rest.
       await this.#setState(opened, "minimized");
       await this.#minimised(opened.native);

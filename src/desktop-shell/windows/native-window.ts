@@ -34,6 +34,11 @@ export interface NativeWindow {
   show(firstPlace: Bounds | undefined): Promise<void>;
   /** Takes a minimised window off the task bar. */
   hide(): Promise<void>;
+  /**
+   * Takes a window that has never been shown off the desktop, while the engine goes on drawing it; none where a hidden
+   * window is a minimised one.
+   */
+  putAside?(): void;
   /** Brings the shown window in front of the others, with the focus. */
   activate(): void;
   /** The part of the primary display that panels leave free, in its own pixels; none where only a page can tell. */

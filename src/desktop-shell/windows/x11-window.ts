@@ -207,6 +207,10 @@ class X11Window implements NativeWindow {
     this.#keep("_NET_WM_STATE", "ATOM", await this.#atoms(["_NET_WM_STATE_HIDDEN"]));
   }
 
+  putAside(): void {
+    this.#display.withdraw(this.#id);
+  }
+
   activate(): void {
     void this.#display.ask(this.#id, "_NET_ACTIVE_WINDOW", [FROM_USER, 0, 0]);
   }
