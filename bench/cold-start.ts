@@ -2,6 +2,7 @@ import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process"
 import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { InstallPlace } from "../src/testing/install-place.ts";
 import { until } from "../src/testing/shell-run.ts";
 import { megabytesOf, processesOf } from "./memory.ts";
 import { type ScreenArea, ScreenRecord } from "./screen-record.ts";
@@ -103,6 +104,17 @@ export function startApp(node: string, dist: string, data: string, pixels: strin
   });
 }
 
+/** Starts an installed copy by its launcher, or installs one by its file, and ends it. */
+export function startInstalled(program: string, place: InstallPlace, pixels: string): Promise<ColdStart> {
+  return measured({
+    command: [program],
+    options: { env: place.environment, stdio: "ignore" },
+    profile: join(place.userData, "engine"),
+    pixels,
+    ask: APP_PAGE,
+  });
+}
+
 /** Starts an engine with the switches of the app's, but for an empty page in its own profile, and ends it. */
 export function startEmpty(engine: readonly string[], profile: string, pixels: string): Promise<ColdStart> {
   const command = [
@@ -145,13 +157,15 @@ async function measured({ command, options, profile, pixels, ask, noted }: Start
   };
 }
 
-/** Runs an expression in the engine's one page; answers nothing while there is none. */
+/** Runs an expression in the engine's main page; answers nothing while there is none. */
 async function askPage(port: string | undefined, expression: string): Promise<PageAnswer | undefined> {
   const targets = (await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()) as readonly {
     readonly type: string;
+    readonly url: string;
     readonly webSocketDebuggerUrl: string;
   }[];
-  const page = targets.find(({ type }) => type === "page");
+  // An installed copy's start-up window is the page for a moment, and would end without an answer.
+  const page = targets.find(({ type, url }) => type === "page" && !url.includes("//startup."));
   if (page === undefined) return undefined;
   const socket = new WebSocket(page.webSocketDebuggerUrl);
   await new Promise((open) => socket.addEventListener("open", open));

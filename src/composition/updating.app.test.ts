@@ -1,16 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import { generateKeyPairSync } from "node:crypto";
-import {
-  chmodSync,
-  copyFileSync,
-  existsSync,
-  mkdtempSync,
-  readFileSync,
-  readlinkSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
+import { copyFileSync, existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync, statSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -19,11 +8,11 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, inject, it } from "vitest";
 import { pack } from "../../scripts/pack.ts";
-import { findEngine } from "../desktop-shell/engine/find-engine.ts";
 import type { PageBridge } from "../shared/bridge/page-bridge.ts";
 import { openTestDesktop, type TestDesktop } from "../testing/desktop.ts";
 import { drivenPage } from "../testing/driven-page.ts";
 import { newAccount } from "../testing/homeserver.ts";
+import { type InstallPlace, newFeedKey, openInstallPlace } from "../testing/install-place.ts";
 import { until } from "../testing/shell-run.ts";
 import { signIn } from "../testing/sign-in.ts";
 
@@ -36,9 +25,8 @@ const FEED_WAITS_MS = 3000;
 
 let folder: string;
 let desktop: TestDesktop;
-let environment: NodeJS.ProcessEnv;
+let place: InstallPlace;
 let installer: string;
-let keyring: ChildProcess;
 let server: Server;
 /** How the update server answers for the package of changes, and what it waits for before it gives the feed. */
 let changes: "Missing" | "Slow" = "Missing";
@@ -70,31 +58,10 @@ async function openUpdateServer(): Promise<string> {
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "talvero-updating-"));
   desktop = await openTestDesktop();
-  // The installed app has no test mode: its engine is asked for the port that this test drives it over.
-  writeFileSync(at("engine"), `#!/bin/sh\nexec "${findEngine(process.env)}" --remote-debugging-port=0 "$@"\n`);
-  chmodSync(at("engine"), 0o755);
-  environment = {
-    ...process.env,
-    ...desktop.environment,
-    HOME: folder,
-    XDG_DATA_HOME: at("data"),
-    XDG_CONFIG_HOME: at("config"),
-    XDG_CACHE_HOME: at("cache"),
-    TALVERO_ENGINE: at("engine"),
-  };
-  keyring = spawn("gnome-keyring-daemon", ["--foreground", "--unlock", "--components=secrets"], {
-    stdio: ["pipe", "ignore", "ignore"],
-    env: environment,
-  });
-  keyring.stdin?.end("\n");
-
+  place = openInstallPlace(folder, desktop);
   // The quickest packing: it is a fifth larger.
   process.env.XZ_OPT = "-0";
-  const { privateKey } = generateKeyPairSync("ed25519", {
-    publicKeyEncoding: { type: "spki", format: "pem" },
-    privateKeyEncoding: { type: "pkcs8", format: "pem" },
-  });
-  const feed = { server: await openUpdateServer(), channel: "stable", privateKey };
+  const feed = { server: await openUpdateServer(), channel: "stable", privateKey: newFeedKey() };
   installer = await pack({ version: "1.0.0", folder: at("feed"), feed });
   copyFileSync(at("feed/linux-x64-stable.json"), at("first-feed"));
   await pack({ version: "2.0.0", folder: at("feed"), feed });
@@ -102,7 +69,8 @@ beforeAll(async () => {
 }, 300_000);
 
 /** Takes the installed Talvero away, if there is one, and gives how that ended. */
-const remove = () => existsSync(at("data/talvero")) && spawnSync(installer, ["--remove"], { env: environment }).status;
+const remove = () =>
+  existsSync(at("data/talvero")) && spawnSync(installer, ["--remove"], { env: place.environment }).status;
 
 beforeEach(() => {
   remove();
@@ -111,7 +79,7 @@ beforeEach(() => {
 });
 afterAll(() => {
   remove();
-  keyring.kill();
+  place.close();
   desktop.close();
   server.close();
   rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
@@ -122,7 +90,7 @@ const pageOf = (entry: string): Promise<Page> => drivenPage(portFile(), entry);
 
 function start(program: string): ChildProcess {
   rmSync(portFile(), { force: true });
-  return spawn(program, [], { env: environment, stdio: "ignore" });
+  return spawn(program, [], { env: place.environment, stdio: "ignore" });
 }
 
 const ended = (app: ChildProcess): Promise<unknown> => new Promise((resolve) => app.on("exit", resolve));
@@ -138,14 +106,14 @@ it("installs from one file, and is in the next version with the reader's session
   await signIn(page, await newAccount(inject("homeserver"), "nora"));
   await page.getByRole("region", { name: "User panel" }).waitFor();
   const entry = readFileSync(at("data/applications/Talvero.desktop"), "utf8");
-  expect(entry).toContain(`Exec="${at("data/talvero/Talvero")}"`);
+  expect(entry).toContain(`Exec="${place.launcher}"`);
   const firstEnded = ended(first);
   first.kill();
   await firstEnded;
 
   // The whole package takes its time to be laid down, and the power goes meanwhile.
   copyFileSync(at("second-feed"), at("feed/linux-x64-stable.json"));
-  const cut = start(at("data/talvero/Talvero"));
+  const cut = start(place.launcher);
   await until("the new version's files", () => existsSync(at("data/talvero/versions/2.0.0.part/node")));
   cut.kill("SIGKILL");
   await ended(cut);
@@ -154,7 +122,7 @@ it("installs from one file, and is in the next version with the reader's session
   changes = "Slow";
   const { promise, resolve: letFeedGo } = Promise.withResolvers<void>();
   feedMayGo = promise;
-  start(at("data/talvero/Talvero"));
+  start(place.launcher);
   const words = (await pageOf("startup")).getByRole("status");
   await words.getByText(/^(Checking for updates…|Downloading update… \d+ %)$/).waitFor();
   letFeedGo();
