@@ -7,23 +7,34 @@ interface EmojiPiece {
 /** The most emoji that a text of nothing else may hold to be drawn large. */
 const JUMBO_EMOJI_LIMIT = 27;
 
-/** Stands in every emoji: a character that shows as one by itself, or the selector that makes a symbol one. */
-const EMOJI_SIGN = /\p{Emoji_Presentation}|\uFE0F/u;
+/** Every emoji has a character from there on. */
+const BEYOND_LETTERS = /[\u2300-\uffff]/;
 const EMOJI = /^\p{RGI_Emoji}$/v;
 const BLANK = /^\s+$/u;
 
-const segmenter = new Intl.Segmenter(undefined, { granularity: "grapheme" });
+/**
+ * Whether something of the text may be an emoji: a character that shows as one by itself, or the selector that makes a
+ * symbol one. What the engine has to load for this and for the segments waits for the first text that needs it.
+ */
+const hasEmojiSign = (text: string): boolean =>
+  BEYOND_LETTERS.test(text) && /\p{Emoji_Presentation}|\uFE0F/u.test(text);
+
+let segmenter: Intl.Segmenter | undefined;
+function segmentsOf(text: string): Intl.Segments {
+  segmenter ??= new Intl.Segmenter(undefined, { granularity: "grapheme" });
+  return segmenter.segment(text);
+}
 
 /** The text in pieces, each emoji one of its own. Text without emoji is taken whole, without being read. */
 export function emojiPieces(text: string): readonly EmojiPiece[] {
-  if (!EMOJI_SIGN.test(text)) return text ? [{ text, emoji: false }] : [];
+  if (!hasEmojiSign(text)) return text ? [{ text, emoji: false }] : [];
   const pieces: EmojiPiece[] = [];
   let plain = "";
   const closePlain = () => {
     if (plain) pieces.push({ text: plain, emoji: false });
     plain = "";
   };
-  for (const { segment } of segmenter.segment(text)) {
+  for (const { segment } of segmentsOf(text)) {
     if (EMOJI.test(segment)) {
       closePlain();
       pieces.push({ text: segment, emoji: true });
@@ -37,9 +48,9 @@ export function emojiPieces(text: string): readonly EmojiPiece[] {
 
 /** Whether a text is nothing but a few emoji, with or without blanks between them. */
 export function isJumboEmoji(text: string): boolean {
-  if (!EMOJI_SIGN.test(text)) return false;
+  if (!hasEmojiSign(text)) return false;
   let count = 0;
-  for (const { segment } of segmenter.segment(text)) {
+  for (const { segment } of segmentsOf(text)) {
     if (EMOJI.test(segment)) count += 1;
     else if (!BLANK.test(segment)) return false;
     if (count > JUMBO_EMOJI_LIMIT) return false;
