@@ -70,9 +70,9 @@ export function Tooltip({ text, lead, placement, children, shut = false, atOnce 
 
   useEffect(() => {
     if (!resting) return;
-    const timer = setTimeout(() => setTarget(resting), atOnce ? 0 : HOVER_DELAY_MS);
+    const timer = setTimeout(() => setTarget(resting), HOVER_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [resting, atOnce]);
+  }, [resting]);
 
   useEffect(() => {
     if (!target) return;
@@ -101,7 +101,9 @@ export function Tooltip({ text, lead, placement, children, shut = false, atOnce 
         "aria-describedby": [own["aria-describedby"], describes && id].filter(Boolean).join(" ") || undefined,
         onPointerEnter: (event: PointerEvent<never>) => {
           own.onPointerEnter?.(event);
-          if (isOwn(event)) setResting(event.currentTarget);
+          if (!isOwn(event)) return;
+          setResting(event.currentTarget);
+          if (atOnce) setTarget(event.currentTarget);
         },
         onPointerLeave: (event: PointerEvent<never>) => {
           own.onPointerLeave?.(event);

@@ -46,12 +46,14 @@ test("a link that names another address than its own tells the real one before i
   const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values: [sly] }]), {
     prepare: (page) => page.clock.install(),
   });
-  await page.clock.runFor(1000);
+  const [plain, lying] = ["my bank", "https://bank.com"].map((name) => page.getByRole("link", { name }));
+  await lying?.waitFor();
+  // From here on only the test moves the clock: a busy machine would let the pointer rest long enough for any tooltip.
+  await page.clock.pauseAt(Date.now() + 60_000);
   const tooltip = page.getByRole("tooltip", { name: "https://thief.example/bank.com" });
-  await page.getByRole("link", { name: "my bank" }).hover();
+  await plain?.hover();
   await page.clock.runFor(100);
   expect(await tooltip.count()).toBe(0);
-  await page.getByRole("link", { name: "https://bank.com" }).hover();
-  await page.clock.runFor(1);
-  expect(await tooltip.count()).toBe(1);
+  await lying?.hover();
+  await tooltip.waitFor();
 });
