@@ -120,13 +120,7 @@ test.for<[string, boolean]>([
 async function signIn(account: TestAccount, folder: CoreFolder | undefined): Promise<void> {
   const app = await folder?.open();
   await app?.loginWithPassword(account.homeserver, account.userName, account.password);
-  const { userId } = account;
-  for (let devices = 0; devices === 0; await sleep(50)) {
-    const known = await account.call<{ device_keys: Record<string, object> }>("POST", "/keys/query", {
-      device_keys: { [userId]: [] },
-    });
-    devices = Object.keys(known.device_keys[userId] ?? {}).length;
-  }
+  await account.untilReachable();
   await app?.close();
 }
 

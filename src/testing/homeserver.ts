@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
 
 /** What the driver needs of a new room. Everything left out takes the server's own default. */
 interface NewRoom {
@@ -111,6 +112,19 @@ export class TestAccount {
     const ids: string[] = [];
     for (let number = 1; number <= count; number += 1) ids.push(await this.say(roomId, textOf(number)));
     return ids;
+  }
+
+  /**
+   * Waits until a device of the account has handed in its keys, which it does a moment after its sign-in. Whoever writes to it
+   * before that writes what it can never read.
+   */
+  async untilReachable(): Promise<void> {
+    for (let devices = 0; devices === 0; await sleep(50)) {
+      const known = await this.call<{ device_keys: Record<string, object> }>("POST", "/keys/query", {
+        device_keys: { [this.userId]: [] },
+      });
+      devices = Object.keys(known.device_keys[this.userId] ?? {}).length;
+    }
   }
 
   async setDisplayName(displayname: string): Promise<void> {

@@ -17,7 +17,9 @@ async function signIn(account: TestAccount): Promise<CoreSession> {
   const folder = coreFolder();
   folders.push(folder);
   const app = await folder.open();
-  return app.loginWithPassword(account.homeserver, account.userName, account.password);
+  const session = await app.loginWithPassword(account.homeserver, account.userName, account.password);
+  await account.untilReachable();
+  return session;
 }
 
 test.each([{ encrypted: true }, { encrypted: false }])(
@@ -29,7 +31,8 @@ test.each([{ encrypted: true }, { encrypted: false }])(
     ]);
     const roomId = await kim.createRoom({ encrypted, invite: [ada] });
     await ada.join(roomId);
-    const [mine, theirs] = await Promise.all([signIn(kim), signIn(ada)]);
+    const theirs = await signIn(ada);
+    const mine = await signIn(kim);
     const [from, to] = await Promise.all([followRoom(mine, roomId), followRoom(theirs, roomId)]);
 
     const picture = await sharp({ create: { width: 1600, height: 800, channels: 3, background: "#c0ffee" } })

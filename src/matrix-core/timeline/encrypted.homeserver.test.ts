@@ -9,11 +9,13 @@ afterEach(async () => {
   for (const folder of folders.splice(0)) await folder.remove();
 });
 
+/** Signs in, so that others can write to the new device. Who reads first signs in before who writes, and is known to them. */
 async function signIn(account: TestAccount, folder = coreFolder(), homeserver = account.homeserver) {
   if (!folders.includes(folder)) folders.push(folder);
   const app = await folder.open();
   const session =
     (await app.restore()) ?? (await app.loginWithPassword(homeserver, account.userName, account.password));
+  await account.untilReachable();
   return { app, session, folder };
 }
 
@@ -24,7 +26,8 @@ test("edits, answers, threads, reactions and polls keep their meaning in an encr
   ]);
   const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
   await ada.join(roomId);
-  const [mine, theirs] = await Promise.all([signIn(kim), signIn(ada)]);
+  const theirs = await signIn(ada);
+  const mine = await signIn(kim);
   const [from, to] = await Promise.all([followRoom(mine.session, roomId), followRoom(theirs.session, roomId)]);
   const box = from.timeline.composer();
 
@@ -115,7 +118,8 @@ test("nothing goes out in the clear once a room was encrypted, whatever became o
   const unknown = await kim.createRoom();
   await kim.putState(unknown, "m.room.encryption", "", { algorithm: "m.of.the.future" });
 
-  const [mine, theirs] = await Promise.all([signIn(kim), signIn(ada)]);
+  const theirs = await signIn(ada);
+  const mine = await signIn(kim);
   const [from, to] = await Promise.all([followRoom(mine.session, redacted), followRoom(theirs.session, redacted)]);
   await from.timeline.composer().send("for ada alone");
   await to.reach((rows) => rows.at(-1)?.body === "for ada alone");
@@ -137,7 +141,8 @@ test("a homeserver that has forgotten where a device stood tells it everything a
   const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
   await ada.join(roomId);
   const proxy = await openHomeserverProxy(inject("homeserver"));
-  const [mine, theirs] = await Promise.all([signIn(kim, coreFolder(), proxy.address), signIn(ada)]);
+  const mine = await signIn(kim, coreFolder(), proxy.address);
+  const theirs = await signIn(ada);
   const [from, to] = await Promise.all([followRoom(theirs.session, roomId), followRoom(mine.session, roomId)]);
   const say = (text: string) => from.timeline.composer().send(text);
   await say("before");
