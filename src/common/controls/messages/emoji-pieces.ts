@@ -9,15 +9,15 @@ const JUMBO_EMOJI_LIMIT = 27;
 
 /** Every emoji has a character from there on. */
 const BEYOND_LETTERS = /[\u2300-\uffff]/;
-const EMOJI = /^\p{RGI_Emoji}$/v;
 const BLANK = /^\s+$/u;
 
-/**
- * Whether something of the text may be an emoji: a character that shows as one by itself, or the selector that makes a
- * symbol one. What the engine has to load for this and for the segments waits for the first text that needs it.
- */
+// What tells emoji apart takes the engine 40 ms to load, so it stands in functions and waits for the first such text.
+
+/** Whether the text has a character that shows as an emoji by itself, or the selector that makes a symbol one. */
 const hasEmojiSign = (text: string): boolean =>
   BEYOND_LETTERS.test(text) && /\p{Emoji_Presentation}|\uFE0F/u.test(text);
+
+const isEmoji = (segment: string): boolean => /^\p{RGI_Emoji}$/v.test(segment);
 
 let segmenter: Intl.Segmenter | undefined;
 function segmentsOf(text: string): Intl.Segments {
@@ -35,7 +35,7 @@ export function emojiPieces(text: string): readonly EmojiPiece[] {
     plain = "";
   };
   for (const { segment } of segmentsOf(text)) {
-    if (EMOJI.test(segment)) {
+    if (isEmoji(segment)) {
       closePlain();
       pieces.push({ text: segment, emoji: true });
     } else {
@@ -51,7 +51,7 @@ export function isJumboEmoji(text: string): boolean {
   if (!hasEmojiSign(text)) return false;
   let count = 0;
   for (const { segment } of segmentsOf(text)) {
-    if (EMOJI.test(segment)) count += 1;
+    if (isEmoji(segment)) count += 1;
     else if (!BLANK.test(segment)) return false;
     if (count > JUMBO_EMOJI_LIMIT) return false;
   }
