@@ -1,4 +1,5 @@
 import type { Editor } from "@tiptap/core";
+import { closeHistory } from "@tiptap/pm/history";
 import { Node, type Schema, Slice } from "@tiptap/pm/model";
 import { Selection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
@@ -68,7 +69,9 @@ export function pasteMarkdown(view: EditorView, text: string): void {
     const isAtLineEnd = $from.parentOffset > 0 && $to.parentOffset === $to.parent.content.size;
     if (end === 0 && isAtLineEnd) dropEmptyLine(step, $to.pos);
   }
-  view.dispatch(step.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
+  view.dispatch(closeHistory(step).scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
+  // What is typed right after it is undone without it.
+  view.dispatch(closeHistory(view.state.tr));
 }
 
 /** Takes out what a quote or a code block, pasted at a line's end, left of that line behind itself. */

@@ -226,6 +226,14 @@ describe("the clipboard", () => {
     expect(await copied(page)).toBe("\\*y");
   });
 
+  test("is a step of its own to undo, however fast the reader types on", async () => {
+    const { page, type, keys, markdown } = await openField();
+    await paste(page, "pasted");
+    await type(" and typed");
+    await keys("Control+z");
+    expect(await markdown()).toBe("pasted");
+  });
+
   test("and a dropped text take the same road", async () => {
     const { field, type, markdown } = await openField();
     await type("a");
