@@ -6,8 +6,8 @@ import { build } from "vite";
 import { buildPageScripts } from "./build-page-scripts.ts";
 import { buildPages, SHARED } from "./build-pages.ts";
 import { entryRules } from "./entry-rules.ts";
-import { KEPT_PACKAGES } from "./kept-packages.ts";
 import { markBuilt } from "./fresh-build.ts";
+import { KEPT_PACKAGES } from "./kept-packages.ts";
 
 const matrixSdk = createRequire(import.meta.url)("matrix-js-sdk/package.json") as { version: string };
 const root = resolve(dirname(fileURLToPath(import.meta.url)), "..");

@@ -125,6 +125,10 @@ export class X11Display {
     this.#client.MoveResizeWindow(window, left, top, width, height);
   }
 
+  move(window: number, left: number, top: number): void {
+    this.#client.MoveWindow(window, left, top);
+  }
+
   /** A window shows this colour, such as "#1c8a9b", where it has grown and nothing is drawn yet. */
   setGround(window: number, colour: string): void {
     this.#client.ChangeWindowAttributes(window, { backgroundPixel: pixelOf(colour) });

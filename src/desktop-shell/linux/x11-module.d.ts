@@ -74,6 +74,7 @@ declare module "x11" {
     ): void;
     DestroyWindow(window: number): void;
     ChangeWindowAttributes(window: number, values: X11Attributes): void;
+    MoveWindow(window: number, x: number, y: number): void;
     MoveResizeWindow(window: number, x: number, y: number, width: number, height: number): void;
     GetGeometry(window: number, answer: Answer<{ readonly width: number; readonly height: number }>): void;
     RaiseWindow(window: number): void;

@@ -143,6 +143,8 @@ export class ShellWindow implements AppWindow {
   open(opened: Omit<Opened, "session">): void {
     if (this.#session === undefined) throw new Error("the engine opened a window without its page");
     opened.native.onState((state) => this.#takeState(state));
+    // The desktop may have told it before.
+    this.#takeState(opened.native.state);
     this.#opened.resolve({ ...opened, session: this.#session });
     if (!this.visible) this.#followVisible();
     if (this.#leastSize.width > 0) this.setLeastSize(this.#leastSize);

@@ -157,7 +157,7 @@ export class WindowGrip {
     await display.ask(this.#window, "_NET_WM_STATE", [0, ...(await Promise.all(states)), FROM_APP]);
     await Promise.race([resized, sleep(DESKTOP_MS)]);
     this.#resized = undefined;
-    const { width, height } = this.#size;
-    display.place(this.#window, { left: Math.round(rootX - share * width), top: rootY - y, width, height });
+    // Some window managers give the width back first: the height is theirs to set.
+    display.move(this.#window, Math.round(rootX - share * this.#size.width), rootY - y);
   }
 }

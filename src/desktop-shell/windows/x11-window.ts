@@ -176,6 +176,8 @@ class X11Window implements NativeWindow {
     this.#keep("_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", NO_FRAME);
     void display.removeProperty(id, SIZE_WAITS);
     if (!shown) this.#keep("WM_HINTS", "WM_HINTS", STARTS_HIDDEN);
+    // It may be in front already, and nobody would tell that again.
+    void this.#readState();
   }
 
   get state(): NativeState {
