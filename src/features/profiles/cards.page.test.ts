@@ -145,8 +145,9 @@ test("the reader's own card leads to their profile and their status", async () =
   const { page, audit } = await open(core);
   await sender(page, "Mara Lind").click();
   const card = page.getByRole("dialog", { name: "Mara Lind" });
-  expect(await card.getByRole("textbox").count()).toBe(0);
+  await card.getByRole("button", { name: "Edit Profile" }).first().waitFor();
   expect(await card.getByRole("button", { name: "Edit Profile" }).count()).toBe(2);
+  expect(await card.getByRole("textbox").count()).toBe(0);
   await audit("the own card", card);
   await card.getByRole("button", { name: "Just finished reading..." }).click();
   await page.getByRole("dialog", { name: "Set your status" }).waitFor();

@@ -63,7 +63,7 @@ test("typing still searches after the list was scrolled by its bar", async () =>
   await page.mouse.down();
   await page.mouse.move(x + width - 3, y + 100, { steps: 5 });
   await page.mouse.up();
-  expect(await page.getByRole("option", { name: "grinning face", exact: true }).count(), "scrolled away").toBe(0);
+  await page.getByRole("option", { name: "grinning face", exact: true }).waitFor({ state: "detached" });
   await page.keyboard.type("waffle");
   expect(await search(page).inputValue()).toBe("waffle");
 });
