@@ -38,7 +38,7 @@ test("the reader picks a status, and hears when their other devices can't be tol
   await menu.getByText("🌱 Planting out").waitFor();
   expect(await page.getByRole("menuitem").allTextContents()).toEqual(["Edit Profile", "Copy User ID"]);
   await quiet.click();
-  expect(core.sent("setStatus")).toEqual([["DoNotDisturb"], ["Online"]]);
+  await expect.poll(() => core.sent("setStatus")).toEqual([["DoNotDisturb"], ["Online"]]);
 });
 
 test("a custom status keeps its end as long as the reader chooses no other, and its words through a failure", async () => {

@@ -124,7 +124,7 @@ test("a conversation that opens late closes nobody else's profile", async () => 
 
 test("the card makes way for the question about another role", async () => {
   const core = livelyAccount().answers("personPermissions", moderator).answers("setPersonRole", undefined);
-  const { page } = await open(core);
+  const { page, audit } = await open(core);
   await sender(page, "Jonas Weber").click();
   const card = page.getByRole("dialog", { name: "Jonas Weber", exact: true });
   const role = card.getByRole("group", { name: "Role" });
@@ -136,6 +136,7 @@ test("the card makes way for the question about another role", async () => {
   const question = page.getByRole("dialog", { name: "Change Role of 'Jonas Weber'" });
   await question.waitFor();
   expect(await card.count()).toBe(0);
+  await audit("another role?", question);
   await question.getByRole("button", { name: "Change Role" }).click();
   expect(await core.asked("setPersonRole")).toEqual([roomId, jonas.userId, "Member"]);
 });

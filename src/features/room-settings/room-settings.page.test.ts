@@ -262,12 +262,13 @@ test("a role that is written after its page was left shows on the page opened si
 
 test("only a channel that anyone could join then is made public after a question", async () => {
   const core = account().answers("roomPrivacy", { isPrivate: true, openTo: "Anyone", canChange: true });
-  const { page, press } = await open(core);
+  const { page, press, audit } = await open(core);
   await openSettings(page);
   await press("Permissions");
   const toggle = page.getByRole("switch", { name: "Private Channel" });
   await toggle.click();
   const question = page.getByRole("dialog", { name: "Make Channel Public" });
+  await audit("a public channel?", question);
   await question.getByRole("button", { name: "Cancel" }).click();
   expect(await toggle.isChecked()).toBe(true);
   await toggle.click();

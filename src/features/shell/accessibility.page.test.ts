@@ -24,6 +24,7 @@ const OPENINGS: Readonly<Record<string, readonly string[]>> = {
   "a channel's bans": ["menu of welcome", "Edit Channel", "Bans"],
   "lifting a ban?": ["menu of welcome", "Edit Channel", "Bans", "Unban"],
   "how spoilers are shown": ["Settings", "Appearance", "Show spoiler content"],
+  "another recovery key?": ["Settings", "Encryption", "Change recovery key"],
   "a start without the graphics card?": ["Settings", "System", "Enable Hardware Acceleration"],
   "where updates stand": ["Settings", "Updates"],
 };
@@ -40,6 +41,9 @@ test("before anybody is signed in", async () => {
   core.feeds("account", { kind: "Unavailable", trouble: "KeyLocked" });
   await until("Your account can't be opened");
   await audit("an account that can't be opened", form);
+  await press("Sign in anew");
+  await audit("leaving the account?", dialog);
+  await key("Escape");
   core.feeds("account", { kind: "SignedOut", notice: "SessionEnded" });
   await audit("signing in", form);
   const asking = core.holds("signInWay");

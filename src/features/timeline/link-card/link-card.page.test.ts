@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { LinkPreview } from "../../../shared/core-port/reading.ts";
+import { findingsOn } from "../../../testing/accessibility.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { colourPicture } from "../../../testing/pictures.ts";
 import { message } from "../../../testing/records.ts";
@@ -61,6 +62,7 @@ test("whoever may edit a message removes its cards for everybody, after a questi
   const remove = page.getByRole("button", { name: "Remove Embeds" });
   expect(await remove.count()).toBe(1);
   await remove.click();
+  expect(await findingsOn(page.getByRole("dialog"))).toEqual([]);
   await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
   expect(core.sent("removeLinkPreview")).toEqual([]);
   await remove.click({ modifiers: ["Shift"] });

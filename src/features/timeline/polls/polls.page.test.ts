@@ -119,11 +119,12 @@ test("one timer tells all polls the time, and its tick draws nothing but them", 
 test("the reader ends their own poll once they have confirmed it", async () => {
   const item = polled("Done?", { canEnd: true });
   const core = roomWith(item).refuses("endPoll", "Network", "no answer");
-  const { page, choose, dialog, until } = await open(core);
+  const { page, choose, dialog, until, audit } = await open(core);
   const end = async (answer: string): Promise<void> => {
     await page.getByRole("group", { name: "Poll: Done?" }).click({ button: "right" });
     await choose("End Poll");
     await dialog.getByText("The poll ends for everyone and takes no more votes. This cannot be undone.").waitFor();
+    await audit("ending a poll?", dialog);
     await dialog.getByRole("button", { name: answer, exact: true }).click();
   };
   await end("Cancel");
