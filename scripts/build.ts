@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { builtinModules, createRequire } from "node:module";
 import { dirname, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import { build } from "vite";
+import { build, type Plugin } from "vite";
 import { buildPageScripts } from "./build-page-scripts.ts";
 import { buildPages, SHARED } from "./build-pages.ts";
 import { entryRules } from "./entry-rules.ts";
@@ -28,16 +28,16 @@ const NEVER_USED = new RegExp(
   ].join("|"),
 );
 
+const leaveOut: Plugin = {
+  name: "leave-out",
+  load: (id) => (NEVER_USED.test(id) ? "module.exports = {};" : undefined),
+};
+
 /** Builds a Node program: one file for each entry, everything but the kept packages inside. */
 async function buildProgram(outDir: string, input: Record<string, string>, extension = "js"): Promise<void> {
   await build({
     ...SHARED,
-    plugins: [
-      {
-        name: "never-used",
-        load: (id) => (NEVER_USED.test(id) ? "module.exports = {};" : undefined),
-      },
-    ],
+    plugins: [SHARED.plugins, leaveOut],
     define: {
       ...SHARED.define,
       MATRIX_SDK_VERSION: JSON.stringify(matrixSdk.version),
