@@ -133,9 +133,10 @@ export type ListChanges<Row> = readonly ListChange<Row>[];
 export interface CoreApp extends Answering<"app"> {
   /**
    * The stored session, or nothing. Kind "SessionLost" when it is there but never of use again; any other kind when it
-   * could not be opened this time.
+   * could not be opened this time. Once `isShown` completes, the session begins to sync and opens its encryption: both
+   * take much of the processor, which the first window needs until then.
    */
-  restore(): Promise<CoreSession | undefined>;
+  restore(isShown?: Promise<void>): Promise<CoreSession | undefined>;
   signInWay(homeserver: string): Promise<SignInWay>;
   loginWithPassword(homeserver: string, user: string, password: string): Promise<CoreSession>;
   /** Resumes the session that waits for a new sign-in. Kind "SessionLost" when it is gone. */

@@ -52,6 +52,7 @@ export class PortDispatcher {
   readonly #holders: Holders;
   readonly #answerRequest: AnswerRequest;
   #attached: Attached | undefined;
+  readonly #heard = Promise.withResolvers<void>();
   /** Ends the stop's wait for the page's held writes. */
   #writesFinished: (() => void) | undefined;
 
@@ -71,6 +72,11 @@ export class PortDispatcher {
       this.#endHeld();
       this.#attached?.subscriptions.endSession();
     });
+  }
+
+  /** Completes once a page has loaded and asks for something. */
+  get heard(): Promise<void> {
+    return this.#heard.promise;
   }
 
   /** Serves the port from now on, in place of the one before. */
@@ -124,6 +130,7 @@ export class PortDispatcher {
   #receive(attached: Attached, message: PageMessage): void {
     if (this.#attached !== attached) return;
     attached.isHeard = true;
+    this.#heard.resolve();
     switch (message.type) {
       case "request":
         this.#work.start(`the request ${message.method}`, () => this.#answer(attached, message));

@@ -101,6 +101,43 @@ describe("a newly loaded page", () => {
   });
 });
 
+describe("the stored session", () => {
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+  });
+
+  const start = async () => {
+    const run = await runCoreHost();
+    const [isShown] = run.core.args[run.core.calls.indexOf("app.restore")] as [Promise<void>];
+    let begins = false;
+    void isShown.then(() => {
+      begins = true;
+    });
+    return { ...run, begins: () => begins };
+  };
+
+  it("turns to the homeserver once the first page has had the time to draw", async () => {
+    const { page, begins } = await start();
+    await vi.advanceTimersByTimeAsync(2000);
+    page.follow("account");
+    await vi.advanceTimersByTimeAsync(399);
+    expect(begins()).toBe(false);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(begins()).toBe(true);
+  });
+
+  it("waits neither for a page that doesn't load nor for the app's end", async () => {
+    const [waiting, ending] = [await start(), await start()];
+    await ending.host.stop();
+    expect([waiting.begins(), ending.begins()]).toEqual([false, true]);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(waiting.begins()).toBe(true);
+  });
+});
+
 describe("the stop", () => {
   beforeEach(() => {
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });

@@ -11,6 +11,11 @@ import { AlertActions } from "./rooms/alert-actions.ts";
 
 const logger = new Logger("composition/core-host/running-host");
 
+/** The first page has drawn the rooms and messages that the stores hold so long after it has loaded. */
+const DRAWS_WITHIN_MS = 400;
+/** A page that hasn't loaded by then isn't waited for. */
+const LOADS_WITHIN_MS = 5000;
+
 interface Parts {
   readonly app: CoreApp;
   readonly account: SessionHolder;
@@ -18,6 +23,7 @@ interface Parts {
   readonly alerts: AlertActions;
   readonly pruning: PruneSchedule;
   readonly toMain: (message: FromCoreHost) => void;
+  readonly isShown: PromiseWithResolvers<void>;
 }
 
 /** The core host while the Matrix core is open. */
@@ -49,14 +55,17 @@ export class RunningHost {
       const autoUpdates = await app.autoUpdates();
       const startLook = await readStartLook(app, module);
       const account = new SessionHolder(app, work, toMain);
+      const isShown = Promise.withResolvers<void>();
       const dispatcher = new PortDispatcher(account, app, module, work);
       dispatcher.attach(port);
-      work.start("restoring the stored session", () => account.restore());
+      work.start("restoring the stored session", () => account.restore(isShown.promise));
+      void dispatcher.heard.then(() => setTimeout(isShown.resolve, DRAWS_WITHIN_MS));
+      setTimeout(isShown.resolve, LOADS_WITHIN_MS).unref();
       const { product, sdkCommit } = module.version();
       logger.info("the core is open", { product, sdkCommit, testMode });
       toMain({ type: "coreVersion", version: { product, sdkCommit }, autoUpdates, startLook });
       const alerts = new AlertActions(account, work, toMain);
-      return new RunningHost({ app, account, dispatcher, alerts, pruning, toMain });
+      return new RunningHost({ app, account, dispatcher, alerts, pruning, toMain, isShown });
     } catch (error) {
       pruning.stop();
       throw error;
@@ -87,8 +96,9 @@ export class RunningHost {
   }
 
   async #run(): Promise<void> {
-    const { app, account, dispatcher, pruning, toMain } = this.#parts;
+    const { app, account, dispatcher, pruning, toMain, isShown } = this.#parts;
     pruning.stop();
+    isShown.resolve();
     await account.cancelSignIn();
     if (await account.closeWaitsForBackup()) dispatcher.tellClosing("BackingUpKeys");
     await dispatcher.stop();

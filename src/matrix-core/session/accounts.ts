@@ -38,13 +38,13 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
   const store = new AccountStore(root, secrets);
   const sessions = new Map<CoreSession, OpenSession>();
 
-  const begin = (files: AccountFiles, password?: string): CoreSession => {
+  const begin = (files: AccountFiles, password?: string, isShown?: Promise<void>): CoreSession => {
     const onClosed = async (): Promise<void> => {
       sessions.delete(open.session);
       if (open.endedBy === "Reader") await store.remove(files.record);
       else if (open.endedBy === "Homeserver") await store.retire(files.record);
     };
-    const open = orClose(files, () => openSession(files, app, onClosed, password));
+    const open = orClose(files, () => openSession(files, app, onClosed, password, isShown));
     sessions.set(open.session, open);
     return open.session;
   };
@@ -93,20 +93,20 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
     return record;
   };
 
-  const restoreStored = async (): Promise<CoreSession | undefined> => {
+  const restoreStored = async (isShown?: Promise<void>): Promise<CoreSession | undefined> => {
     const files = await store.open();
-    return files && begin(files);
+    return files && begin(files, undefined, isShown);
   };
 
   return {
     operations: {
-      async restore() {
+      async restore(isShown) {
         const anew = (error: unknown): Promise<CoreSession | undefined> => {
           if (!isDamage(error)) throw error;
           // The opening found damage in the store, which is begun anew this time.
           return restoreStored();
         };
-        return restoreStored()
+        return restoreStored(isShown)
           .catch(anew)
           .catch((error: unknown) => {
             throw store.failure(error);

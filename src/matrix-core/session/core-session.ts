@@ -48,13 +48,15 @@ export interface OpenSession {
 
 /**
  * Opens a session on an account's files. It answers from the stores at once; network and encryption start behind it.
- * `onClosed` runs once, when nothing holds the files any more. `password` is the one that the reader has just typed.
+ * `onClosed` runs once, when nothing holds the files any more. `password` is the one that the reader has just typed. What
+ * the session does by itself waits for `isShown`.
  */
 export function openSession(
   files: AccountFiles,
   app: AppServices,
   onClosed: () => Promise<void>,
   password?: string,
+  isShown = Promise.resolve(),
 ): OpenSession {
   const { folder, record, own, database, vault } = files;
   const closing = new AbortController();
@@ -112,6 +114,7 @@ export function openSession(
     events,
     changes,
     loadMembers,
+    begin: isShown,
   });
   const loop = startSyncLoop({
     homeserver,
@@ -120,6 +123,7 @@ export function openSession(
       applySync(answer, since, { userId: record.userId, database, rooms, events, changes }, encryption),
     onState: (next) => sync.tell(next === "Error" && isDiskFull(folder) ? "DiskFull" : next),
     network,
+    begin: isShown,
   });
 
   const context: SessionContext = {

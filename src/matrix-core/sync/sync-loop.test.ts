@@ -31,7 +31,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-function run() {
+function run(begin?: Promise<void>) {
   const sync = (
     { since, timeout }: { readonly since?: string; readonly timeout: number },
     { signal, timeoutMs: limitMs }: RequestOptions,
@@ -52,10 +52,23 @@ function run() {
     apply: async () => undefined,
     onState: (state) => states.push(state),
     network,
+    begin,
   });
 }
 const NEWS = { presence: { events: [{ type: "m.presence", content: {} }] } };
 const passes = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+test("asks for nothing before it may begin, and ends at once when it is stopped until then", async () => {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const [begun, stopped] = [run(promise), run(promise)];
+  await passes(60_000);
+  await stopped.stop();
+  expect(polls).toEqual([]);
+  resolve();
+  await passes(0);
+  expect(polls).toHaveLength(1);
+  await begun.stop();
+});
 
 test("a call whose answer can't come any more is made anew at once, to be answered at once", async () => {
   const loop = run();

@@ -39,6 +39,8 @@ interface SyncLoopOptions {
   readonly apply: (answer: SyncAnswer, since: string | undefined) => Promise<void>;
   readonly onState: (state: SyncState) => void;
   readonly network: Network;
+  /** The first request waits until this completes. */
+  readonly begin?: Promise<void> | undefined;
 }
 
 interface SyncLoop {
@@ -59,7 +61,7 @@ interface SyncLoop {
  * one answer is under way, and a process that is killed goes on where the store is. Nobody follows the loop for news:
  * those come through the change feed (`changes.ts`).
  */
-export function startSyncLoop({ homeserver, position, apply, onState, network }: SyncLoopOptions): SyncLoop {
+export function startSyncLoop({ homeserver, position, apply, onState, network, begin }: SyncLoopOptions): SyncLoop {
   const stopping = new AbortController();
   let presence: Presence = "online";
   let isAway = false;
@@ -122,6 +124,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network }:
   };
 
   const run = async (): Promise<void> => {
+    await Promise.race([begin, new Promise((stopped) => stopping.signal.addEventListener("abort", stopped))]);
     while (!stopping.signal.aborted) {
       const { cut } = network;
       try {

@@ -94,9 +94,10 @@ export class SessionHolder {
     return (await this.session()?.closeWaitsForBackup()) ?? false;
   }
 
-  async restore(): Promise<void> {
+  /** The session turns to the homeserver once `isShown` completes. */
+  async restore(isShown?: Promise<void>): Promise<void> {
     try {
-      const session = await this.#app.restore();
+      const session = await this.#app.restore(isShown);
       if (session === undefined) this.#setAccount(signedOut());
       else await this.#begin(session);
     } catch (error) {
