@@ -44,7 +44,9 @@ const PAGE = testPage(
       for (const length of [0, 32768, 3_000_000]) sizes.push(same((await echo([bytes(length)]))[0], bytes(length)));
       const order = [];
       await Promise.all([bytes(2_000_000), "small"].map((value) => echo(value).then(() => order.push(typeof value))));
-      return { absent: [plain.args.length, plain.args[0] === undefined, plain.args[1], plain.$b], sizes, order };
+      const letters = String.fromCharCode(...Array(0x2100).keys());
+      const absent = [plain.args.length, plain.args[0] === undefined, plain.args[1], plain.$b];
+      return { absent, sizes, order, letters: (await echo(letters)) === letters };
     },
     bridge: async () => ({
       platform: app.platform, frozen: Object.isFrozen(app), binding: typeof talveroToMain,
@@ -138,6 +140,7 @@ it("carries messages between the page and the child as structured copies, in ord
     absent: [3, true, 1, "own"],
     sizes: [true, true, true],
     order: ["object", "string"],
+    letters: true,
   });
 });
 

@@ -42,6 +42,10 @@ interface Document {
   corePort?: number;
 }
 
+/** Writes an argument into a script. A port's text is JSON, so no line breaks in it, and what stands there most stays as it is. */
+const literalOf = (value: number | string | boolean): string =>
+  typeof value === "string" ? `'${value.replace(/[\\']/g, "\\$&")}'` : `${value}`;
+
 /** The main process's side of a window's page: its channels, its port, and what it tells of the window. */
 export class ShellPage implements AppPage {
   readonly #link: ProtocolLink;
@@ -279,10 +283,10 @@ export class ShellPage implements AppPage {
     ...args: Parameters<RelayCalls[Name]>
   ): void {
     if (this.#document !== document) return;
-    this.#session?.post("Runtime.callFunctionOn", {
-      functionDeclaration: `function(...args){${RELAY}.${name}(...args)}`,
-      executionContextId: document.context,
-      arguments: args.map((value) => ({ value })),
+    // The engine would write the arguments of a called function anew, letter by letter, while the page waits.
+    this.#session?.post("Runtime.evaluate", {
+      expression: `${RELAY}.${name}(${args.map(literalOf).join()})`,
+      contextId: document.context,
       silent: true,
     });
   }
