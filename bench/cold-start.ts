@@ -131,7 +131,7 @@ async function measured({ command, options, profile, pixels, ask, noted }: Start
   const [program = "", ...args] = command;
   const portFile = join(profile, "DevToolsActivePort");
   rmSync(portFile, { force: true });
-  const screen = new ScreenRecord(pixels);
+  const screen = await ScreenRecord.open(pixels);
   const at = Date.now();
   const started = spawn(program, args, options);
   await sleep(LEFT_ALONE_MS);

@@ -1,5 +1,19 @@
 import { closeSync, openSync, readSync } from "node:fs";
 import { join } from "node:path";
+import x11, { type X11Client } from "x11";
+
+declare module "x11" {
+  interface X11Client {
+    require(extension: "damage", answer: (error: Error | null, damage: X11Damage) => void): void;
+  }
+  /** Tells when something on the display has changed. */
+  interface X11Damage {
+    readonly ReportLevel: { readonly NonEmpty: number };
+    Create(damage: number, drawable: number, level: number): void;
+    /** The next change is told only after this. */
+    Subtract(damage: number, repair: number, parts: number): void;
+  }
+}
 
 /** A place on the screen, in pixels. */
 export interface ScreenArea {
@@ -11,13 +25,12 @@ export interface ScreenArea {
 
 /** Only every third row is looked at: no word is lower than that. */
 const ROW_STEP = 3;
-const LOOK_EVERY_MS = 6;
 /** The share of a word's pixels that must stand where they stay. */
 const MOST = 0.8;
 
 /**
- * Follows what a virtual display shows by the file that holds its pixels, and tells afterwards when something came. No
- * program that is measured knows of it.
+ * Keeps what a virtual display shows after each change, by the file that holds its pixels, and tells afterwards when
+ * something came. The programs that are measured don't know of it, and it takes next to nothing of the processor.
  */
 export class ScreenRecord {
   readonly #file: number;
@@ -25,10 +38,33 @@ export class ScreenRecord {
   readonly #rowLength: number;
   readonly #rows: number;
   readonly #frames: { readonly at: number; readonly pixels: Uint32Array }[] = [];
-  readonly #timer: NodeJS.Timeout;
+  readonly #display: X11Client;
+  #isStopped = false;
 
-  /** The display was started with this folder for its pixels. */
-  constructor(folder: string) {
+  /** The display of the environment was started with this folder for its pixels. */
+  static open(folder: string): Promise<ScreenRecord> {
+    return new Promise((resolve, reject) => {
+      const client = x11.createClient({}, (error, display) => {
+        const root = display?.screen[0]?.root;
+        if (error || root === undefined) return reject(error);
+        client.require("damage", (missing, damage) => {
+          if (missing) return reject(missing);
+          const record = new ScreenRecord(folder, client);
+          const changes = client.AllocID();
+          client.on("event", () => {
+            if (record.#isStopped) return;
+            damage.Subtract(changes, 0, 0);
+            record.#look();
+          });
+          damage.Create(changes, root, damage.ReportLevel.NonEmpty);
+          resolve(record);
+        });
+      });
+    });
+  }
+
+  private constructor(folder: string, display: X11Client) {
+    this.#display = display;
     this.#file = openSync(join(folder, "Xvfb_screen0"), "r");
     // The head of a window dump, in whole numbers of four bytes: its length first, the row's at 12, the colours' at 19.
     const head = Buffer.alloc(100);
@@ -38,11 +74,11 @@ export class ScreenRecord {
     this.#rowLength = headNumber(12);
     this.#rows = Math.floor(headNumber(5) / ROW_STEP);
     this.#look();
-    this.#timer = setInterval(() => this.#look(), LOOK_EVERY_MS);
   }
 
   stop(): void {
-    clearInterval(this.#timer);
+    this.#isStopped = true;
+    this.#display.terminate();
     closeSync(this.#file);
   }
 
@@ -69,9 +105,7 @@ export class ScreenRecord {
         this.#rowLength,
         this.#start + row * ROW_STEP * this.#rowLength,
       );
-    const before = this.#frames.at(-1)?.pixels;
-    if (before === undefined || Buffer.compare(Buffer.from(before.buffer), Buffer.from(pixels.buffer)) !== 0)
-      this.#frames.push({ at, pixels });
+    this.#frames.push({ at, pixels });
   }
 
   #placesIn({ left, top, width, height }: ScreenArea): number[] {
