@@ -33,11 +33,24 @@ const leaveOut: Plugin = {
   load: (id) => (NEVER_USED.test(id) ? "module.exports = {};" : undefined),
 };
 
+/**
+ * An `import` of one of Node's modules has Node make every part of it, such as all kinds of streams for "node:fs". That
+ * takes up to 10 ms for each at a program's start; this way of asking leaves the parts that nobody uses.
+ */
+const nodeModulesAsUsed: Plugin = {
+  name: "node-modules-as-used",
+  renderChunk: (code) =>
+    code.replace(
+      /^import (\{.*\}|\w+) from ("node:.*");$/gm,
+      (_, names: string, module) => `const ${names.replaceAll(" as ", ": ")} = process.getBuiltinModule(${module});`,
+    ),
+};
+
 /** Builds a Node program: one file for each entry, everything but the kept packages inside. */
 async function buildProgram(outDir: string, input: Record<string, string>, extension = "js"): Promise<void> {
   await build({
     ...SHARED,
-    plugins: [SHARED.plugins, leaveOut],
+    plugins: [SHARED.plugins, leaveOut, nodeModulesAsUsed],
     define: {
       ...SHARED.define,
       MATRIX_SDK_VERSION: JSON.stringify(matrixSdk.version),
