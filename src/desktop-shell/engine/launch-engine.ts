@@ -107,7 +107,7 @@ function writeFirstPreferences(profile: string, spelling: boolean): void {
   if (existsSync(file)) return;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   // Some languages have one dictionary for all their countries; the engine drops the name that it doesn't know.
-  const { locale } = Intl.DateTimeFormat().resolvedOptions();
+  const { language } = navigator;
   const preferences = {
     net: { network_prediction_options: 2 },
     signin: { allowed: false },
@@ -116,7 +116,7 @@ function writeFirstPreferences(profile: string, spelling: boolean): void {
     autofill: { profile_enabled: false, credit_card_enabled: false },
     safebrowsing: { enabled: false },
     browser: { enable_spellchecking: spelling },
-    spellcheck: { dictionaries: spelling ? [locale, locale.split("-")[0]] : [] },
+    spellcheck: { dictionaries: spelling ? [language, language.split("-")[0]] : [] },
   };
   // Half a file would stand for all of it from then on.
   writeFileSync(`${file}.new`, JSON.stringify(preferences));
