@@ -1,6 +1,6 @@
 import { launchEngine } from "./engine/launch-engine.ts";
 import type { DesktopShell } from "./interface.ts";
-import { pageAddress } from "./pages/page-server.ts";
+import { pageAddress } from "./pages/page-address.ts";
 import type { ShellOptions } from "./shell-options.ts";
 
 /**
@@ -12,8 +12,8 @@ export async function startDesktopShell(options: ShellOptions): Promise<DesktopS
   const switches = firstWindow
     ? [`--app=${pageAddress(firstWindow.entry)}`, `--window-size=${firstWindow.size.width},${firstWindow.size.height}`]
     : ["--no-startup-window"];
-  const launch = launchEngine({ ...options, reachableHosts: options.playerHosts, switches });
+  const engine = await launchEngine({ ...options, reachableHosts: options.playerHosts, switches });
   // All that only windows and the desktop's services need loads while the engine comes up.
-  const [engine, { openDisplay, Shell }] = await Promise.all([launch, import("./shell.ts")]);
+  const { openDisplay, Shell } = await import("./shell.ts");
   return new Shell(engine, options, await openDisplay());
 }

@@ -8,7 +8,8 @@ import { dirname, join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { LOGIN_ITEM_FILES_ON_DISK, linuxLoginItem } from "../../features/system-start/login-item/linux-login-item.ts";
 import { showOnDesktop, takeOffDesktop } from "../../installation/linux/desktop-places.ts";
-import { homeOf, LAUNCHER, LinuxCopies } from "../../installation/linux/linux-copies.ts";
+import { homeOf, LAUNCHER } from "../../installation/linux/home.ts";
+import { LinuxCopies } from "../../installation/linux/linux-copies.ts";
 import { reasonOf } from "../../shared/core-error.ts";
 import { applicationDataFolder } from "../main/run-record.ts";
 

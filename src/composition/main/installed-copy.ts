@@ -5,7 +5,8 @@ import {
 } from "../../features/system-start/hardware-acceleration/restart-talvero.ts";
 import { FeedManager } from "../../installation/feed-manager.ts";
 import type { Copies, UpdateManager } from "../../installation/interface.ts";
-import { homeOf, LinuxCopies } from "../../installation/linux/linux-copies.ts";
+import { homeOf } from "../../installation/linux/home.ts";
+import { LinuxCopies } from "../../installation/linux/linux-copies.ts";
 import { Logger } from "../../shared/log.ts";
 import type { RunRecord } from "./run-record.ts";
 

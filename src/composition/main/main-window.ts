@@ -10,6 +10,7 @@ import { Logger } from "../../shared/log.ts";
 import type { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
 import { type ShortcutId, shortcutEntry } from "../../shared/shortcuts/shortcut-catalogue.ts";
 import type { FileHandling } from "./file-handling.ts";
+import { MAIN_WINDOW, type Opening } from "./first-windows.ts";
 import {
   isAppIconChoice,
   isLoginItemChange,
@@ -25,8 +26,6 @@ import { LEAST_SIZE } from "./window-zoom.ts";
 const logger = new Logger("composition/main/main-window");
 const lookLogger = new Logger("composition/main/look-wiring");
 
-export const MAIN_WINDOW = { entry: "renderer", size: { width: 1280, height: 800 } };
-
 /** The shortcuts that work wherever the focus is, so the page never sees their keys. */
 const ZOOM_KEY_KINDS: readonly (ShortcutId & ZoomAction)[] = ["ZoomIn", "ZoomOut", "ResetZoom"];
 
@@ -34,7 +33,7 @@ interface MainWindowWiring {
   readonly platform: DesktopPlatform;
   /** The page's daily log. */
   readonly rendererLog: DailyFileWriter;
-  readonly opening: "Shown" | "ShownSoon" | "Hidden";
+  readonly opening: Opening;
   readonly windowNeeded: (need: WindowNeed) => void;
   /** The core port for a load of the page. */
   readonly portForPage: () => PortEnd;

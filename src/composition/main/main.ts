@@ -28,4 +28,5 @@ const talvero = new Talvero({
   args,
   environment: process.env,
 });
-await talvero.start();
+// Not awaited: the build gives a program that waits at its top further files to load before it begins.
+void talvero.start();

@@ -4,16 +4,7 @@ import { STARTUP_CHANNELS } from "../../shared/bridge/channels.ts";
 import { STARTUP_BRIDGE } from "../../shared/bridge/page-bridge.ts";
 import type { StartupLook, StartupStage } from "../../shared/bridge/payloads.ts";
 import type { StartLook } from "../../shared/core-host-messages.ts";
-
-/** The start-up card's own size, the room around it, and the radius of the dialogues' cards. */
-const CARD = { size: 300, padding: 16, radius: 12 };
-const SIZE = CARD.size + 2 * CARD.padding;
-
-export const STARTUP_WINDOW = {
-  entry: "startup",
-  size: { width: SIZE, height: SIZE },
-  shape: { inset: CARD.padding, radius: CARD.radius },
-};
+import { STARTUP_WINDOW } from "./first-windows.ts";
 
 interface OpenStartupWindow extends StartupView {
   readonly window: AppWindow;

@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { UpdateSettings } from "../../installation/interface.ts";
+import { homeOf } from "../../installation/linux/home.ts";
 import type { DesktopPlatform } from "../../shared/bridge/payloads.ts";
 
 /** What a run is told of itself: everything else of the start follows from it. */
@@ -49,6 +50,10 @@ export function runPlaceOf({ packed, platform, environment }: RunRecord, testMod
   const userData = testMode?.userData ?? join(applicationDataFolder(platform, environment), name);
   return { userData, secretService: name };
 }
+
+/** Whether the run is an installed copy's that has a feed of newer versions. */
+export const updatesItself = ({ platform, updates, appImage, appFolder }: RunRecord): boolean =>
+  platform === "Linux" && updates !== undefined && appImage !== undefined && homeOf(appFolder) !== undefined;
 
 /** The system's folder for the data of applications. */
 export function applicationDataFolder(platform: DesktopPlatform, environment: NodeJS.ProcessEnv): string {

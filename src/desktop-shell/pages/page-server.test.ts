@@ -4,7 +4,8 @@ import { join } from "node:path";
 import { afterAll, expect, it } from "vitest";
 import type { ProtocolLink, ProtocolParams, ProtocolRecord } from "../engine/protocol-link.ts";
 import { PortRelay } from "../ports/port-relay.ts";
-import { PageServer, pageAddress } from "./page-server.ts";
+import { pageAddress } from "./page-address.ts";
+import { PageServer } from "./page-server.ts";
 
 const PAGE = pageAddress("renderer");
 const HOST = new URL(PAGE).origin;

@@ -3,16 +3,11 @@ import { join } from "node:path";
 import { Logger } from "../../shared/log.ts";
 import type { ProtocolLink, ProtocolRecord, ProtocolSession } from "../engine/protocol-link.ts";
 import type { PortRelay } from "../ports/port-relay.ts";
+import { BLANK_PATH, HOST } from "./page-address.ts";
 import type { PageFile, PageFiles } from "./page-files.ts";
 import { PART_LENGTH, PORT_PATH, WORKER_PATH } from "./page-wire.ts";
 
 const log = new Logger("desktop-shell/pages/page-server");
-
-/**
- * The host of the pages. Nobody can register a name below "invalid", so even if the engine ever asked the network for
- * it, no stranger could answer in our place.
- */
-const HOST = "talvero.invalid";
 
 /** The worker may fetch the bytes of the ports, which the page's own policy doesn't let the page do. */
 const WORKER_POLICY = "default-src 'none'; connect-src 'self'";
@@ -32,12 +27,6 @@ interface PageServerOptions {
   readonly players: PlayerFrames;
 }
 
-/** The address of an entry's page. Each entry has a host of its own: the engine keeps the zoom by host. */
-export const pageAddress = (entry: string): string => `https://${entry}.${HOST}/${entry}/index.html`;
-
-/** An empty page of the same host. */
-const BLANK_PATH = "/blank.html";
-export const blankAddress = (entry: string): string => `https://${entry}.${HOST}${BLANK_PATH}`;
 const BLANK: PageFile = { bytes: new Uint8Array(), type: "text/html" };
 
 /** The main frame of a window. */

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { constants, mkdirSync, openSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { createConnection, createServer, type Server } from "node:net";
 import { tmpdir, userInfo } from "node:os";
@@ -37,7 +36,7 @@ export async function claimFolder(
   onLaterStart: (handedOver: unknown) => void,
 ): Promise<FolderHold | undefined> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const place = meetingPlace(folder);
+  const place = await meetingPlace(folder);
   const limit = Date.now() + ENDING_MS;
   while (!takeLock(folder)) {
     if (await handOver(place, handedOver)) return undefined;
@@ -77,11 +76,12 @@ function takeLock(folder: string): boolean {
 }
 
 /** Where the starts on one folder meet. Only this user can put anything there. */
-function meetingPlace(folder: string): string {
+async function meetingPlace(folder: string): Promise<string> {
   // A socket's path must be short, which the folder's own need not be.
   if (process.platform === "linux") {
     return `/proc/self/fd/${openSync(folder, constants.O_DIRECTORY)}/instance.sock`;
   }
+  const { createHash } = await import("node:crypto");
   const name = createHash("sha256").update(realpathSync(folder)).digest("hex").slice(0, 32);
   if (process.platform === "win32") return `\\\\.\\pipe\\talvero-${userInfo().username}-${name}`;
   return join(tmpdir(), `talvero-${name.slice(0, 16)}.sock`);

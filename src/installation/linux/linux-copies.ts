@@ -8,11 +8,7 @@ import { WriteChain } from "../../shared/write-chain.ts";
 import { completeFiles } from "../file-list.ts";
 import type { Copies, PackedSettings } from "../interface.ts";
 import { type DesktopFolders, showOnDesktop } from "./desktop-places.ts";
-
-const VERSIONS = "versions";
-
-/** The stable path by which every version is started. */
-export const LAUNCHER = "Talvero";
+import { LAUNCHER, VERSIONS } from "./home.ts";
 
 /** The links of the home, each to a version. The launcher reads them too. */
 type Link = "current" | "previous" | "next";
@@ -149,13 +145,6 @@ export class LinuxCopies implements Copies {
     for (const version of await readdir(this.#at(VERSIONS)))
       if (!kept.includes(version)) await rm(this.#at(VERSIONS, version), { recursive: true, force: true });
   }
-}
-
-/** The home of the copy that runs from a folder; none when that is no installed version's. */
-export function homeOf(appFolder: string): string | undefined {
-  const versions = dirname(appFolder);
-  const home = dirname(versions);
-  return basename(versions) === VERSIONS && existsSync(join(home, LAUNCHER)) ? home : undefined;
 }
 
 async function unpack(archive: string, folder: string, onShare: (share: number) => void): Promise<void> {
