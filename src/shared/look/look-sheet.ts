@@ -9,7 +9,7 @@ import {
   type Tone,
 } from "./colour-rules.ts";
 import { colourThemeGradient } from "./colour-themes.ts";
-import { checkLook } from "./look-settings.ts";
+import { checkLook, defaultLookSettings } from "./look-settings.ts";
 import { lengths, THEMES, type Theme, type TokenValues, tokenValues } from "./token-values.ts";
 
 /** How the colours of a look are worked out. */
@@ -56,6 +56,9 @@ const DENSITY_BOXES: readonly (readonly [token: string, added: readonly number[]
 
 const FULL_SATURATION = 100;
 
+/** The settings that the sheet is made from. */
+const DRAWN_SETTINGS = ["accent", "saturation", "roundness", "fontSize", "uiDensity", "groupSpacing"] as const;
+
 const selectorOf = (theme: Theme): string => `:root[data-theme="${theme}"]`;
 const DARK_THEMES = ["ash", "dark", "onyx"] as const;
 const DARK_SET_SELECTOR = DARK_THEMES.map(selectorOf).join(",\n");
@@ -73,6 +76,20 @@ const toneOf = (theme: Theme): Tone => (theme === "light" ? "Light" : "Dark");
 export function lookSheet(request: LookSheetRequest, rules: ColourRules = OWN_RULES): string {
   const { settings, colourTheme, colours } = request;
   checkLook(settings);
+  const hasLayer = colourTheme !== undefined && colours === "Written";
+  const layer = hasLayer ? colourThemeValues(colourTheme, settings.saturation, rules) : new Map();
+  // A start has no time to read the long token sheet only to find nothing changed.
+  const themes = isOwnLook(settings) ? "" : themeRules(request, rules);
+  return themes + rule(LAYER_SELECTOR, layer);
+}
+
+/** Whether the token sheet draws the look by itself. */
+function isOwnLook(settings: LookSettings): boolean {
+  const own = defaultLookSettings();
+  return DRAWN_SETTINGS.every((name) => settings[name] === own[name]);
+}
+
+function themeRules(request: LookSheetRequest, rules: ColourRules): string {
   const [light, ash, dark, onyx] = THEMES.map((theme) => themeValues(theme, request, rules)) as [
     Values,
     Values,
@@ -81,14 +98,12 @@ export function lookSheet(request: LookSheetRequest, rules: ColourRules = OWN_RU
   ];
   const shared = new Map([...ash].filter(([name, value]) => dark.get(name) === value && onyx.get(name) === value));
   const own = (values: Values): Values => new Map([...values].filter(([name]) => !shared.has(name)));
-  const hasLayer = colourTheme !== undefined && colours === "Written";
   return [
     rule(selectorOf("light"), light),
     rule(DARK_SET_SELECTOR, shared),
     rule(selectorOf("ash"), own(ash)),
     rule(selectorOf("dark"), own(dark)),
     rule(selectorOf("onyx"), own(onyx)),
-    rule(LAYER_SELECTOR, hasLayer ? colourThemeValues(colourTheme, settings.saturation, rules) : new Map()),
   ].join("");
 }
 
