@@ -1,5 +1,7 @@
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { openParentChannel } from "../../desktop-shell/child/parent-channel.ts";
 import type { CoreModule } from "../../matrix-core/interface.ts";
 import type { ToCoreHost } from "../../shared/core-host-messages.ts";
@@ -43,4 +45,7 @@ process.on("uncaughtException", (error) => {
 });
 
 // What the start leaves behind, above all the file of the encryption's program, would lie in memory for long.
-setTimeout(() => globalThis.gc?.(), START_MS).unref();
+setTimeout(() => {
+  setFlagsFromString("--expose-gc");
+  runInNewContext("gc()");
+}, START_MS).unref();

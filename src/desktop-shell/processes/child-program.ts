@@ -9,10 +9,11 @@ const log = new Logger("desktop-shell/processes/child-program");
 
 /**
  * A child process takes in little at a time, so that it needs neither a large space for what is new nor a memory pool for
- * each thread.
+ * each thread. Large pages save it half of the system's work for its memory. Most other switches of the engine make Node
+ * compile its own modules anew at each start.
  */
-const SWITCHES = ["--max-semi-space-size=1", "--expose-gc"];
-const MEMORY = { MALLOC_ARENA_MAX: "1" };
+const SWITCHES = ["--max-semi-space-size=1"];
+const MEMORY = { MALLOC_ARENA_MAX: "1", GLIBC_TUNABLES: "glibc.malloc.hugetlb=1" };
 
 /**
  * Starts one of the app's own programs as a child process. Its exit is reported after its last message; its ports end
