@@ -19,6 +19,8 @@ it("leads a new reader into public rooms, and to a space of their own with a fri
   await dialog.getByRole("button", { name: "Join" }).click();
   await page.getByRole("heading", { level: 1, name: "Harbour" }).waitFor();
   await dialog.waitFor({ state: "detached" });
+  // Until the messages are there, Enter sends nothing.
+  await page.getByText("Welcome to #Harbour").waitFor();
   await page.keyboard.type("Ahoy!");
   await page.keyboard.press("Enter");
   await page.getByRole("listitem").filter({ hasText: "Ahoy!" }).waitFor();
