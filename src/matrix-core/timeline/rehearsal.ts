@@ -33,12 +33,12 @@ const SAMPLE: StoredEvent = {
 };
 /** The lists of rooms come first. */
 const START_MS = 50;
-const TURNS = 10;
-const ROWS_A_TURN = 15;
+/** More of them gain nothing, and would take the processor from the window that is on its way up. */
+const ROWS = 3;
 
 /**
- * Builds the rows of some made-up messages, a few in each turn. The first rows of a run take three times as long as later
- * ones, and the first room to be opened should not have to wait for that. Gives what ends it.
+ * Builds the rows of some made-up messages. The first rows of a run take much longer than later ones, and the first room
+ * to be opened should not have to wait for that. Gives what ends it.
  */
 export function rehearseRows(context: SessionContext): () => void {
   const lookup = new RelationLookup(context);
@@ -53,25 +53,20 @@ export function rehearseRows(context: SessionContext): () => void {
     isIgnored: () => false,
     device: { signedInAt: 0, hasBackup: () => false },
   };
-  let turns = 0;
   const ids = [SAMPLE.event.event_id, ""];
   const build = (): void => {
     const entries = lookup.during(ids, () =>
-      Array.from({ length: ROWS_A_TURN }, (_, time) => ({ eventId: `$${time}`, time, item: itemOf(SAMPLE, sources) })),
+      Array.from({ length: ROWS }, (_, time) => ({ eventId: `$${time}`, time, item: itemOf(SAMPLE, sources) })),
     );
     rowsOf({ entries, startId: undefined, marker: undefined, readers: new Map() }, new Map());
   };
-  const turn = (): void => {
+  const start = setTimeout(() => {
     try {
       build();
     } catch (error) {
       // The store is damaged, or closed again because of that. Whoever needs it deals with it.
       log.debug("the first rows could not be rehearsed", { error });
-      return;
     }
-    turns += 1;
-    if (turns < TURNS) next = setTimeout(turn);
-  };
-  let next = setTimeout(turn, START_MS);
-  return () => clearTimeout(next);
+  }, START_MS);
+  return () => clearTimeout(start);
 }
