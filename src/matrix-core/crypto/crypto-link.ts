@@ -56,8 +56,6 @@ interface CryptoLinkOptions {
   readonly events: EventStore;
   readonly changes: ChangeFeed;
   readonly loadMembers: (roomId: string) => Promise<void>;
-  /** Opening the encryption layer waits until this completes. */
-  readonly begin?: Promise<void> | undefined;
 }
 
 /** Follows what the encryption layer tells; called before anything of a sync reaches it. */
@@ -92,7 +90,6 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   let opening: Promise<SdkCrypto> | undefined;
 
   const open = async (): Promise<SdkCrypto> => {
-    await options.begin;
     const client = await connection.client();
     const { crypto, close } = await openDeviceKeys(client, options.keys);
     closeKeys = close;

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { connect } from "./connection.ts";
@@ -21,4 +22,21 @@ test.each<[kind: string, answer: string, status: number, body: object | string]>
   server.intercept(() => ({ status, body }));
   await expect(connection.request("GET", "/anything")).rejects.toMatchObject({ kind });
   await expect(connection.download("/anything")).rejects.toMatchObject({ kind });
+});
+
+test("asks nothing of the homeserver before it may begin", async () => {
+  const server = await openHomeserverProxy("http://127.0.0.1:9");
+  const shown = Promise.withResolvers<void>();
+  const connection = connect({ baseUrl: server.address, begin: shown.promise });
+  onTestFinished(async () => {
+    connection.close();
+    await server.close();
+  });
+  let isShown = false;
+  server.intercept(() => ({ status: 200, body: { isShown } }));
+  const answer = connection.request("GET", "/anything");
+  await sleep(50);
+  isShown = true;
+  shown.resolve();
+  expect(await answer).toEqual({ isShown: true });
 });

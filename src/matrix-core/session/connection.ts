@@ -26,6 +26,8 @@ interface ConnectionOptions {
   readonly onLoggedOut?: (soft: boolean) => void;
   readonly cryptoCallbacks?: CryptoCallbacks;
   readonly network?: Network;
+  /** The first call waits until this completes. */
+  readonly begin?: Promise<void>;
 }
 
 /**
@@ -72,8 +74,9 @@ export function connect(options: ConnectionOptions): Connection {
     return made;
   };
 
-  const make = (): Promise<SdkClient> => {
-    const { tokens, onTokens } = options;
+  const make = async (): Promise<SdkClient> => {
+    const { tokens, onTokens, begin } = options;
+    await begin;
     return sdkClient({
       baseUrl: options.baseUrl,
       ...(options.userId === undefined ? {} : { userId: options.userId }),

@@ -84,6 +84,7 @@ export function openSession(
   const connection = connect({
     ...record,
     network,
+    begin: isShown,
     cryptoCallbacks: recoveryKey.callbacks,
     tokens: files.tokens(),
     onTokens: async (tokens) => files.keepTokens(tokens),
@@ -114,7 +115,6 @@ export function openSession(
     events,
     changes,
     loadMembers,
-    begin: isShown,
   });
   const loop = startSyncLoop({
     homeserver,
