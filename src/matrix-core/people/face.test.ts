@@ -9,6 +9,7 @@ test.each([
   ["(away) Kim", "AK"],
   ["👩‍🚀 crew", "👩‍🚀C"],
   ["ß", "SS"],
+  ["e\u0301lise", "E\u0301"],
   ["", ""],
   ["???", "?"],
 ])("the initials of %j are %j", (name, initials) => {

@@ -5,7 +5,11 @@ import { drawableText } from "../text/drawable.ts";
 const PALETTE_SIZE = 8;
 const MARKS = /^[\s#@!*+_.~-]+/;
 const VISIBLE = /[^\s\p{Default_Ignorable_Code_Point}]/u;
-const graphemes = new Intl.Segmenter(undefined, { granularity: "grapheme" });
+
+/** A first letter that doesn't change with the next one. */
+const PLAIN_LETTER = /^[a-z0-9](?![^ -~])/i;
+/** Its tables take long to load, and most names begin with a plain letter. */
+let graphemes: Intl.Segmenter | undefined;
 
 /**
  * The name that somebody gave to a person, a room or a file, fit to stand in a sentence; none when nothing of it can be
@@ -47,6 +51,8 @@ function initialsOf(name: string): string {
 }
 
 function firstLetterOf(word: string): string {
+  if (PLAIN_LETTER.test(word)) return word.charAt(0).toUpperCase();
+  graphemes ??= new Intl.Segmenter(undefined, { granularity: "grapheme" });
   const [first] = graphemes.segment(word.replace(/^[^\p{L}\p{N}\p{Extended_Pictographic}]+/u, "") || word);
   return (first?.segment ?? "").toUpperCase();
 }

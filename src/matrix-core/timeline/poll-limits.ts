@@ -1,7 +1,6 @@
 import type { PollLimits } from "../../shared/core-port/composing.ts";
 
 const LIMITS: PollLimits = { minAnswers: 2, maxAnswers: 10, maxQuestionLength: 300 };
-const graphemes = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
 /** Further on, of a text that was pasted by mistake, the number need not be exact: to find it would take long. */
 const COUNTED = 3000;
@@ -9,6 +8,7 @@ const COUNTED = 3000;
 /** The characters of a question as people count them, without the blanks around it. */
 function lengthOf(question: string): number {
   const text = question.trim();
+  const graphemes = new Intl.Segmenter(undefined, { granularity: "grapheme" });
   let count = 0;
   for (const { index } of graphemes.segment(text)) {
     if (count === COUNTED) return count + text.length - index;
