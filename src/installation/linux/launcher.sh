@@ -1,7 +1,10 @@
 #!/bin/sh
 # Starts the Talvero that is in force. A new version that failed to come up twice gives way to the one before it.
 # With --remove it takes Talvero off this account; the reader's data stays.
-home=$(dirname "$(readlink -f "$0")")
+program=$0
+# The desktop names the file by its whole path, which asks for no other program here: each would hold up the start.
+if [ -L "$0" ] || [ "${0#/}" = "$0" ]; then program=$(readlink -f "$0"); fi
+cd -P -- "${program%/*}" && home=$PWD
 trial=$home/trial
 
 run() {
