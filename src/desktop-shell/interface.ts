@@ -213,7 +213,7 @@ export interface DesktopShell {
 
   onProcessEnded(listener: (end: ProcessEnd) => void): Stop;
   onLastWindowClosed(listener: () => void): Stop;
-  /** The engine ended although nobody asked it to: no window is left. */
+  /** The engine ended although nobody asked it to: no window is left. Who asks later is told too. */
   onEngineLost(listener: () => void): Stop;
   /** Closes every window and ends the engine; completes once it has ended. */
   close(): Promise<void>;

@@ -81,6 +81,7 @@ export class Shell implements DesktopShell {
   readonly #notifications: Promise<BusNotifications | undefined>;
   readonly #processEnds = new Listeners<[end: ProcessEnd]>();
   readonly #lost = new Listeners<[]>();
+  #isLost = false;
   /** Empty until it runs. */
   #engineName = "";
   #closing = false;
@@ -209,6 +210,7 @@ export class Shell implements DesktopShell {
   }
 
   onEngineLost(listener: () => void): Stop {
+    if (this.#isLost) queueMicrotask(listener);
     return this.#lost.add(listener);
   }
 
@@ -247,6 +249,7 @@ export class Shell implements DesktopShell {
     if (!this.#runs) return;
     this.#closing = true;
     this.opener.allGone();
+    this.#isLost = true;
     this.#lost.tell();
   }
 
