@@ -24,7 +24,8 @@ export const ACTION_RULES: Readonly<Record<RoomAction, Rule>> = {
   CreateInvite: { field: "invite", initial: 0 },
   KickMembers: { field: "kick", initial: 50 },
   BanMembers: { field: "ban", initial: 50 },
-  SendMessages: { events: ["m.room.message"], initial: "events_default" },
+  // In an encrypted room the homeserver sees only that something encrypted was written.
+  SendMessages: { events: ["m.room.message", "m.room.encrypted"], initial: "events_default" },
   AddReactions: { events: ["m.reaction"], initial: "events_default" },
   MentionRoom: { notification: "room", initial: 50 },
   ManageMessages: { field: "redact", initial: 50 },

@@ -142,3 +142,18 @@ test("whether a channel may be deleted is told without its members, unless one o
   await ada.leave(room);
   await expect.poll(() => reader.mayDeleteChannel(room)).toBe(true);
 });
+
+test("whoever may not write in a room may not write there encrypted either", async () => {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  const room = await kim.createRoom({ name: "news", open: true });
+  await ada.join(room);
+  const reader = await syncedReader(kim);
+  await reader.setActionRole(room, "SendMessages", "Moderator");
+  for (const type of ["m.room.message", "m.room.encrypted"]) {
+    const path = `/rooms/${encodeURIComponent(room)}/send/${type}/${type}`;
+    await expect(ada.call("PUT", path, { msgtype: "m.text", body: "hello" })).rejects.toThrow("403");
+  }
+});
