@@ -16,6 +16,7 @@ import type { Membership } from "../storage/room-store.ts";
 import { changeState, takeOwnState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { knowMembers } from "./inviting.ts";
+import { failed } from "./membership.ts";
 import {
   ACTION_RULES,
   actionLevel,
@@ -117,8 +118,13 @@ export function moderationOperations(context: SessionContext) {
       moderate("ban", "ban", roomId, userId, reason),
     unban: (roomId: string, userId: string, reason?: string): Promise<void> =>
       moderate("unban", "leave", roomId, userId, reason),
-    revokeInvitation: (roomId: string, userId: string, reason?: string): Promise<void> =>
-      moderate("kick", "leave", roomId, userId, reason),
+    async revokeInvitation(roomId: string, userId: string, reason?: string): Promise<void> {
+      // The same request would put them out again.
+      if (rooms.member(roomOf(roomId), userId)?.membership === "join") {
+        throw failed("NotAllowed", "they have joined with it already");
+      }
+      await moderate("kick", "leave", roomId, userId, reason);
+    },
     invitedMembers: (roomId: string): Promise<readonly ModeratedPerson[]> =>
       peopleWho(roomId, "invite", (event) => ({ atMs: event.origin_server_ts })),
     bannedMembers: (roomId: string): Promise<readonly ModeratedPerson[]> =>

@@ -157,3 +157,18 @@ test("whoever may not write in a room may not write there encrypted either", asy
     await expect(ada.call("PUT", path, { msgtype: "m.text", body: "hello" })).rejects.toThrow("403");
   }
 });
+
+test("an invitation that was accepted is revoked no more: that would put the person out", async () => {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  const room = await kim.createRoom({ name: "club" });
+  const reader = await syncedReader(kim);
+  await reader.invite(room, ada.userId);
+  await ada.join(room);
+  const membership = () => reader.context.rooms.member(reader.context.rooms.ensure(room), ada.userId)?.membership;
+  await until(membership, (now) => now === "join");
+  await expect(reader.revokeInvitation(room, ada.userId)).rejects.toMatchObject({ kind: "NotAllowed" });
+  expect(await ada.call("GET", "/joined_rooms")).toEqual({ joined_rooms: [room] });
+});
