@@ -172,3 +172,27 @@ test("an invitation that was accepted is revoked no more: that would put the per
   await expect(reader.revokeInvitation(room, ada.userId)).rejects.toMatchObject({ kind: "NotAllowed" });
   expect(await ada.call("GET", "/joined_rooms")).toEqual({ joined_rooms: [room] });
 });
+
+test("people who leave and people who come while a channel is deleted don't keep it alive", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [kim, ada, ben] = await Promise.all([
+    newAccount(proxy.address, "kim"),
+    newAccount(inject("homeserver"), "ada"),
+    newAccount(inject("homeserver"), "ben"),
+  ]);
+  const room = await kim.createRoom({ name: "club", open: true });
+  await ada.join(room);
+  const before = await kim.call<object>("GET", `/rooms/${encodeURIComponent(room)}/members`);
+  await ada.leave(room);
+  await ben.join(room);
+  const reader = await syncedReader(kim);
+  let lists = 0;
+  proxy.intercept((_, path) => {
+    if (!path.includes("/members")) return undefined;
+    lists += 1;
+    return lists === 1 ? { status: 200, body: before } : undefined;
+  });
+  await reader.deleteChannel(room);
+  expect(await ben.call("GET", "/joined_rooms")).toEqual({ joined_rooms: [] });
+});

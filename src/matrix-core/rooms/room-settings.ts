@@ -42,20 +42,25 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
       (entry) => isJoinedSpace(entry) && entry.children?.some((child) => child.roomId === roomId),
     );
 
+  const isInside = ({ membership }: Content): boolean => membership === "join" || membership === "invite";
+  /** Puts out everybody else whom the homeserver has in the room now. */
+  const removeOthers = async (roomId: string): Promise<void> => {
+    const members = (await homeserver.members(roomId)).filter(({ content }) => isInside(content));
+    for (const { state_key: userId = ownId } of members) {
+      if (userId === ownId) continue;
+      await patiently(() => homeserver.kick(roomId, userId)).catch(async (error: unknown) => {
+        // Whoever has left meanwhile can't be put out, and needn't be.
+        if (isInside(await homeserver.stateContent(roomId, "m.room.member", userId))) throw error;
+      });
+    }
+  };
+
   /** What ends a channel, in the order in which a failure leaves the least behind. */
   const deletionSteps = (roomId: string): readonly (readonly [string, () => Promise<void>])[] => {
     const { number } = entryOf(roomId);
     const alias = "m.room.canonical_alias";
     return [
-      [
-        "Members",
-        async () => {
-          await context.loadMembers(roomId);
-          for (const userId of rooms.memberIds(number, "join", "invite")) {
-            if (userId !== ownId) await patiently(() => homeserver.kick(roomId, userId));
-          }
-        },
-      ],
+      ["Members", () => removeOthers(roomId)],
       [
         "Space",
         async () => {
@@ -80,6 +85,8 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
         },
       ],
       ["JoinRule", () => writeState(context, roomId, JOIN_RULES, "", { join_rule: "invite" })],
+      // Some may have come back before the channel was closed.
+      ["Members", () => removeOthers(roomId)],
       ["Leave", async () => void (await patiently(() => homeserver.leaveRoom(roomId)))],
     ];
   };
