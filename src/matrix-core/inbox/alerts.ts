@@ -6,6 +6,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { messageLineOf } from "../timeline/message-content.ts";
 import { viewRoom } from "../timeline/room-view.ts";
 import type { NotedEvent, RoomAttention } from "./room-attention.ts";
+import { hasReceipt } from "./unread.ts";
 
 /** After a long sleep old news are no reason to disturb anybody. */
 const NEWS_MS = 15 * 60_000;
@@ -35,6 +36,8 @@ export function followAlerts(
       if (ageMs < NEWS_MS && !isIgnored(event.sender) && event.state_key === undefined) newest.set(one.roomId, one);
     }
     for (const one of newest.values()) {
+      // Read on another device while this one slept.
+      if (hasReceipt(context.database, context.userId, one.event.event_id)) continue;
       const alert = alertOf(context, one);
       if (alert) onAlert(alert);
     }

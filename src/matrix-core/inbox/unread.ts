@@ -71,6 +71,19 @@ export function readPositionOf(database: Database, userId: string, room: number)
   return { segment, position: written?.position ?? read, time, isExact };
 }
 
+/** Whether a receipt of the reader's, from any device, stands at a message or after it. */
+export function hasReceipt(database: Database, userId: string, eventId: string): boolean {
+  const receipt = database.get(
+    `SELECT 1 FROM event JOIN receipt ON receipt.room = event.room AND user_id = ?
+       AND thread IN ('', CASE WHEN event.relation_type = 'm.thread' THEN event.relation ELSE 'main' END)
+     JOIN event AS seen ON seen.event_id = receipt.event_id AND seen.segment = event.segment
+     WHERE event.event_id = ? AND seen.position >= event.position`,
+    userId,
+    eventId,
+  );
+  return receipt !== undefined;
+}
+
 /** Messages from before the reader came are no news to them. */
 function joinedAt(database: Database, userId: string, room: number): number {
   const joined = database.get<{ time: number | null }>(

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import type { Alert } from "../../shared/core-host-messages.ts";
+import { offlineRoom, said } from "../../testing/offline-room.ts";
+import { openRoomBook } from "../rooms/room-book.ts";
+import { followAlerts } from "./alerts.ts";
+import { watchAttention } from "./room-attention.ts";
+
+const KIM = "@kim:test";
+const IN_THREAD = { "m.relates_to": { rel_type: "m.thread", event_id: "$root" } };
+
+test.each([
+  ["is news until the reader has seen it", {}, undefined, 1],
+  ["read on another device is none", {}, "", 0],
+  ["read there among the room's own messages is none", {}, "main", 0],
+  ["in a thread is news to who read the room alone", IN_THREAD, "main", 1],
+  ["in a thread that was read is none", IN_THREAD, "$root", 0],
+])("a message %s", async (_, relation, readThread, told) => {
+  const room = offlineRoom();
+  const { context } = room;
+  const attention = watchAttention(context);
+  const alerts: Alert[] = [];
+  const rules = { isIgnored: () => false, isQuiet: () => false };
+  followAlerts(context, openRoomBook(context, attention), attention, rules, (alert) => void alerts.push(alert));
+
+  const content = { "m.mentions": { user_ids: [KIM] }, ...relation };
+  const event = said("look, Kim", { origin_server_ts: Date.now(), content });
+  if (readThread !== undefined) {
+    context.database.run(
+      "INSERT INTO receipt (room, user_id, type, thread, event_id, time) VALUES (?, ?, 'm.read', ?, ?, 0)",
+      room.room,
+      KIM,
+      readThread,
+      event.event_id,
+    );
+  }
+  room.take({ event });
+  expect(alerts).toHaveLength(told);
+  await room.close();
+});
