@@ -16,11 +16,9 @@ async function signIn(account: TestAccount) {
   const folder = coreFolder();
   folders.push(folder);
   const app = await folder.open();
-  return {
-    folder,
-    app,
-    session: await app.loginWithPassword(inject("homeserver"), account.userName, account.password),
-  };
+  const session = await app.loginWithPassword(inject("homeserver"), account.userName, account.password);
+  await account.untilReachable();
+  return { folder, app, session };
 }
 
 const conversations = (session: CoreSession): (() => readonly RoomSummary[]) =>
