@@ -1,3 +1,5 @@
+import { execFileSync } from "node:child_process";
+import { openSync } from "node:fs";
 import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -27,7 +29,7 @@ test("a line that can't be written is reported, and the next is tried again", as
   const logs = join(folder, "logs");
   await writeFile(logs, "in the way");
   const writer = new DailyFileWriter(logs, "talvero-host-");
-  const reported = vi.spyOn(process.stderr, "write").mockReturnValue(true);
+  const reported = vi.spyOn(console, "error").mockReturnValue();
   writer.append("lost", 0);
   await writer.flush();
   expect(reported.mock.calls.map(([text]) => text)).toEqual([
@@ -38,4 +40,16 @@ test("a line that can't be written is reported, and the next is tried again", as
   writer.append("kept", 0);
   await writer.flush();
   expect(await readFile(writer.fileOf(0), "utf8")).toBe("kept\n");
+});
+
+test.runIf(process.platform === "linux")("a disk too full for the log and the error stream ends no process", () => {
+  const program = `
+    import { DailyFileWriter } from ${JSON.stringify(import.meta.resolve("./daily-file-writer.ts"))};
+    const writer = new DailyFileWriter("/dev/full", "talvero-host-");
+    writer.append("lost", 0);
+    await writer.flush();
+    setTimeout(() => console.log("goes on"), 20);`;
+  const stdio = ["ignore", "pipe", openSync("/dev/full", "w")] as const;
+  const said = execFileSync(process.execPath, ["--input-type=module", "-e", program], { stdio: [...stdio] });
+  expect(`${said}`).toBe("goes on\n");
 });

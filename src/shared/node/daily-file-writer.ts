@@ -31,7 +31,8 @@ export class DailyFileWriter {
         await mkdir(this.#folder, { recursive: true });
         await appendFile(file, `${line}\n`, { mode: 0o600 });
       } catch (error) {
-        process.stderr.write(`a log line could not be written to ${file}: ${reasonOf(error)}\n`);
+        // Never fails, unlike a write of our own: the error stream may go to a file on the same full disk.
+        console.error(`a log line could not be written to ${file}: ${reasonOf(error)}`);
       }
     });
   }
