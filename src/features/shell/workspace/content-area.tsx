@@ -129,7 +129,13 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
   return (
     <div className={styles.noRoom}>
       <div>{notices}</div>
-      {chosen && <EmptyPlace {...{ core, chosenPlace, left, toList }} place={chosen.place} />}
+      {chosen && (
+        <EmptyPlace
+          {...{ core, chosenPlace, left, toList }}
+          place={chosen.place}
+          onCreateChannel={requests.createChannel}
+        />
+      )}
     </div>
   );
 });

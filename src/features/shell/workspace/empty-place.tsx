@@ -1,8 +1,11 @@
+import { Button } from "../../../common/controls/buttons/button.tsx";
+import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
+import { useAddRoomsRight } from "../../../common/controls/room-menus/room-rights.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { listTitleOf } from "../../../common/core/places/places.ts";
 import { useStore } from "../../../common/core/use-store.ts";
-import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { Place } from "../../../shared/core-port/rooms.ts";
 import { CaughtFocus } from "../room/caught-focus.tsx";
 import styles from "./empty-place.module.css";
@@ -14,11 +17,12 @@ interface EmptyPlaceProps {
   readonly place: Place;
   /** The room that the reader has left there. */
   readonly left: RoomId | undefined;
+  readonly onCreateChannel: RoomRequests["createChannel"];
   readonly toList: () => void;
 }
 
-/** A place without an open room: it opens its first channel, or says that it has none. */
-export function EmptyPlace({ core, chosenPlace, place, left, toList }: EmptyPlaceProps) {
+/** A place without an open room: it opens its first channel, or says that it has none and offers to make one. */
+export function EmptyPlace({ core, chosenPlace, place, left, onCreateChannel, toList }: EmptyPlaceProps) {
   const hasNone = useFirstChannel(core, chosenPlace, place, left);
   const rail = useStore(core.rail);
   const list = useStore(listOf(core, place));
@@ -27,7 +31,25 @@ export function EmptyPlace({ core, chosenPlace, place, left, toList }: EmptyPlac
     <div className={styles.place}>
       <h2 className={styles.name}>{listTitleOf(place, rail)}</h2>
       <p className={styles.line}>There are no channels here you can open yet.</p>
+      {place.kind === "Space" && <ChannelOffer core={core} spaceId={place.spaceId} onCreate={onCreateChannel} />}
       <CaughtFocus target={list} onLost={toList} />
     </div>
+  );
+}
+
+interface ChannelOfferProps {
+  readonly core: Core;
+  readonly spaceId: SpaceId;
+  readonly onCreate: RoomRequests["createChannel"];
+}
+
+/** Shows only to those who may add channels to the space. */
+function ChannelOffer({ core, spaceId, onCreate }: ChannelOfferProps) {
+  const tree = useStore(core.spaceTree(spaceId));
+  if (!useAddRoomsRight(core, spaceId, tree)) return null;
+  return (
+    <Button kind="Primary" type="button" onClick={() => onCreate(spaceId)} className={styles.offer}>
+      Create Channel
+    </Button>
   );
 }

@@ -5,7 +5,16 @@ import { builtPages } from "../../../testing/built-page.ts";
 import { drawnSince, notesDrawings, subjectsOf } from "../../../testing/drawings.ts";
 import { startGallery } from "../../../testing/gallery-page.ts";
 import { message } from "../../../testing/records.ts";
-import { conversations, gardenTree, livelyAccount, people, rail, rooms, spaces } from "../../../testing/stories.ts";
+import {
+  conversations,
+  everyRight,
+  gardenTree,
+  livelyAccount,
+  people,
+  rail,
+  rooms,
+  spaces,
+} from "../../../testing/stories.ts";
 import { StubBridge } from "../../../testing/stub-bridge.ts";
 
 const openPage = builtPages();
@@ -85,6 +94,22 @@ test("a place without an open room opens its first channel, and says so only whe
   await page.getByText("There are no channels here you can open yet.").waitFor();
   core.feeds("spaceTree", { ...empty, rooms: [rooms.choir] }, spaces.books.spaceId);
   await opened(rooms.choir);
+});
+
+test("an empty space offers its first channel to those who may make one", async () => {
+  const empty = { ...gardenTree, space: spaces.books, rooms: [], categories: [] };
+  const core = livelyAccount({ shown: { kind: "Home" } })
+    .starts("spaceTree", empty)
+    .refuses("roomCapabilities", "NotFound");
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "Slow Readers" }).click();
+  await page.getByText("There are no channels here you can open yet.").waitFor();
+  const offer = page.getByRole("button", { name: "Create Channel" });
+  expect(await offer.count()).toBe(0);
+  core.answers("roomCapabilities", everyRight);
+  core.feeds("spaceTree", { ...empty });
+  await offer.click();
+  await page.getByRole("dialog", { name: "Create Channel" }).waitFor();
 });
 
 test("leaving a space's only channel leaves it without one, though the lists still hold it for a moment", async () => {
