@@ -40,6 +40,17 @@ test("a space's list is one stop of the Tab order, without the rows of folded ca
   await row(page, "seedlings").waitFor();
 });
 
+test("the arrow keys pass a channel that stands in several categories", async () => {
+  const [growing, together] = gardenTree.categories;
+  if (!growing || !together) throw new Error("the garden has two categories");
+  const shared = { ...together, rooms: [rooms.seedlings, rooms.committee] };
+  const page = await openPage(livelyAccount().starts("spaceTree", { ...gardenTree, categories: [growing, shared] }));
+  await row(page, "Together").focus();
+  expect(await press(page, "ArrowDown")).toBe("seedlings");
+  expect(await press(page, "ArrowDown")).toBe("committee");
+  expect(await page.getByRole("navigation").last().locator("[data-roving-item][tabindex='0']").count()).toBe(1);
+});
+
 test("a channel joins once however often it is pressed, and opens only where the reader still is", async () => {
   const core = livelyAccount().answers("joinSpaceRoom", undefined);
   const page = await openPage(core);

@@ -3,8 +3,13 @@ import type { SpaceCategory, SpaceTree } from "../../../shared/core-port/rooms.t
 
 type Listed = Pick<SpaceCategory, "rooms" | "joinable">;
 
-const roomKeys = ({ rooms, joinable }: { readonly [List in keyof Listed]: readonly { readonly roomId: string }[] }) =>
-  [...rooms, ...joinable].map(({ roomId }) => roomId);
+/** What the keys of a category's rooms begin with: a room may stand in several categories. */
+export const keyStart = (categoryId: SpaceId | undefined): string => (categoryId === undefined ? "" : `${categoryId} `);
+
+const roomKeys = (
+  { rooms, joinable }: { readonly [List in keyof Listed]: readonly { readonly roomId: string }[] },
+  categoryId?: SpaceId,
+) => [...rooms, ...joinable].map(({ roomId }) => keyStart(categoryId) + roomId);
 
 /** The key of a category's heading among the items of its space's list. */
 export const headingKey = (categoryId: SpaceId): string => `category ${categoryId}`;
@@ -17,7 +22,7 @@ export function itemKeys(
   if (!tree) return [];
   const categories = tree.categories.flatMap((category) => [
     headingKey(category.spaceId),
-    ...(collapsed.has(category.spaceId) ? [] : roomKeys(category)),
+    ...(collapsed.has(category.spaceId) ? [] : roomKeys(category, category.spaceId)),
   ]);
   return [...roomKeys(tree), ...categories];
 }

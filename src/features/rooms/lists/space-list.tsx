@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { useRovingFocus } from "../../../common/controls/focus/roving-focus.ts";
 import { useKeptFocus } from "../../../common/controls/focus/use-kept-focus.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
@@ -15,7 +15,7 @@ import { CategoryHeading } from "./category-heading.tsx";
 import { CategoryMenu, type OpenCategoryMenu } from "./category-menu.tsx";
 import { JoinableRow } from "./joinable-row.tsx";
 import { useJoinableRows } from "./joining.ts";
-import { headingKey, itemKeys } from "./space-items.ts";
+import { headingKey, itemKeys, keyStart } from "./space-items.ts";
 
 interface SpaceListProps {
   readonly core: Core;
@@ -65,7 +65,7 @@ export function SpaceList({ core, chosenPlace, spaceId, context, onCreateChannel
               tabStop={roving.stop === headingKey(categoryId)}
               onFocused={roving.focused}
             />
-            {isOpen && <ListedRooms {...listed} name={displayName} listing={category} />}
+            {isOpen && <ListedRooms {...listed} name={displayName} categoryId={categoryId} listing={category} />}
           </section>
         );
       })}
@@ -85,6 +85,8 @@ export function SpaceList({ core, chosenPlace, spaceId, context, onCreateChannel
 
 interface ListedRoomsProps {
   readonly name: string;
+  /** Absent for the rooms of the space itself. */
+  readonly categoryId?: SpaceId;
   readonly listing: Pick<OnPage<SpaceCategory>, "rooms" | "joinable">;
   readonly context: RowContext;
   readonly editable: ReadonlySet<RoomId>;
@@ -93,10 +95,19 @@ interface ListedRoomsProps {
 }
 
 /** The rooms that stand in the space itself or in one category, the joined ones first. */
-function ListedRooms({ name, listing, context, editable, inviting, onJoin }: ListedRoomsProps) {
-  const { stop, focused } = context.roving;
+function ListedRooms({ name, categoryId, listing, context, editable, inviting, onJoin }: ListedRoomsProps) {
+  const { roving } = context;
+  const start = keyStart(categoryId);
+  const stop = roving.stop?.startsWith(start) ? roving.stop.slice(start.length) : undefined;
+  const noteFocus = roving.focused;
+  const focused = useCallback((roomId: string) => noteFocus(start + roomId), [noteFocus, start]);
   return (
-    <RoomRows {...{ name, context, editable, inviting }} rooms={listing.rooms} list="Space">
+    <RoomRows
+      {...{ name, editable, inviting }}
+      context={{ ...context, roving: { stop, focused } }}
+      rooms={listing.rooms}
+      list="Space"
+    >
       {listing.joinable.map((room) => (
         <JoinableRow key={room.roomId} room={room} tabStop={room.roomId === stop} onFocused={focused} onJoin={onJoin} />
       ))}
