@@ -5,21 +5,28 @@ import { until } from "./shell-run.ts";
 /** Held for as long as the tests run: a connection that nobody holds may close by itself. */
 const connections: Browser[] = [];
 
-/** Finds the page of a running app by its entry, such as "renderer", over the port that its engine names in this file. */
+/**
+ * Finds the page of a running app by its entry, such as "renderer", over the port that its engine names in this file. It
+ * connects once the page has its title: while a first window opens, a connection can end it.
+ */
 export async function drivenPage(portFile: string, entry: string): Promise<Page> {
-  let port = "";
-  await until("the test port", () => {
-    port = existsSync(portFile) ? readFileSync(portFile, "utf8") : "";
-    return port.includes("\n");
+  const isOurs = (url: string): boolean => url.includes(`${entry}.talvero.invalid`);
+  let address = "";
+  await until("the page", async () => {
+    if (!existsSync(portFile)) return false;
+    address = `http://127.0.0.1:${readFileSync(portFile, "utf8").split("\n")[0]}`;
+    const answer = await fetch(`${address}/json/list`).catch(() => undefined);
+    const targets = ((await answer?.json()) ?? []) as readonly { readonly title: string; readonly url: string }[];
+    return targets.some(({ title, url }) => title === "Talvero" && isOurs(url));
   });
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port.split("\n")[0]}`, { noDefaults: true });
+  const browser = await chromium.connectOverCDP(address, { noDefaults: true });
   connections.push(browser);
   let found: Page | undefined;
-  await until("the page", () => {
+  await until("the page's connection", () => {
     found = browser
       .contexts()[0]
       ?.pages()
-      .find((each) => each.url().includes(`${entry}.talvero.invalid`));
+      .find((each) => isOurs(each.url()));
     return found !== undefined;
   });
   return found as Page;
