@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { BridgeObject } from "../shared/bridge/bridge-object.ts";
+import { startLog } from "../shared/log.ts";
 import { openLoaded, type ShellRun, startShellRun, testPage, until } from "../testing/shell-run.ts";
 import type { AppWindow, ChildProgram } from "./interface.ts";
 import { X11Display } from "./linux/x11-display.ts";
@@ -73,6 +74,7 @@ let child: ChildProgram;
 const reports: { readonly name: string; readonly value?: unknown }[] = [];
 const addresses: string[] = [];
 const fromChild: unknown[] = [];
+const warnings: string[] = [];
 let loads = 0;
 
 /** Has the page do one of its tasks. */
@@ -94,6 +96,7 @@ function givePort(): void {
 }
 
 beforeAll(async () => {
+  startLog(({ level, message }) => level === "warn" && warnings.push(message));
   run = await startShellRun(PAGE);
   child = startChildProgram(resolve(import.meta.dirname, "../testing/echo-child.ts"), run.relay);
   child.onMessage((message) => fromChild.push(message));
@@ -108,6 +111,7 @@ beforeAll(async () => {
   });
   window.page.onAddress((url) => addresses.push(url));
   window.page.onDocument(givePort);
+  run.shell.setThemeSource("light");
   await opening;
   await until("the first port", () => portsTaken() === 1);
 });
@@ -115,6 +119,10 @@ beforeAll(async () => {
 afterAll(async () => {
   child?.kill();
   await run?.close();
+});
+
+it("takes a theme before its page is there", () => {
+  expect(warnings).toEqual([]);
 });
 
 it("takes back a zoom that the engine was quicker with than the page, also before any was chosen", async () => {

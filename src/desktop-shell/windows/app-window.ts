@@ -68,6 +68,8 @@ export class ShellWindow implements AppWindow {
   #leastSizeSet: Promise<void> = Promise.resolve();
   /** The page runs: what only a page can tell, such as the work area and the zoom, can be asked from then on. */
   readonly #started = Promise.withResolvers<void>();
+  /** The page has drawn something on its ground. */
+  readonly #drawn = Promise.withResolvers<void>();
   #zoomFactor: number | undefined;
   #zoomChange: Promise<void> = Promise.resolve();
   #pixelRatio = 1;
@@ -253,6 +255,7 @@ export class ShellWindow implements AppWindow {
   setThemeSource(source: ThemeSource): void {
     this.#emulateTheme(source);
     void this.#do(async ({ native }) => {
+      await this.#drawn.promise;
       const colour = await readGround(this.page);
       if (colour !== undefined) native.setGround(colour);
     });
@@ -456,6 +459,7 @@ export class ShellWindow implements AppWindow {
         void this.#do((opened) => this.#readEngineState(opened));
         break;
       case "Painted":
+        if (event.hasContent) this.#drawn.resolve();
         void this.#do(({ native }) => {
           const { shape, size } = this.options;
           if (shape !== undefined && event.hasContent) void native.cutOut(shape, size);
