@@ -88,7 +88,6 @@ export interface CardShape {
 }
 
 export interface WindowOptions {
-  readonly title: string;
   readonly size: Size;
   readonly leastSize?: Size;
   readonly resizable: boolean;

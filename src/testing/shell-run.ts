@@ -76,7 +76,6 @@ export async function startShellRun(files: PageFiles, windowManager?: string): P
 /** Opens a window and waits until its page has loaded. */
 export async function openLoaded(shell: DesktopShell, options: Partial<WindowOptions>): Promise<AppWindow> {
   const window = shell.openWindow({
-    title: "Talvero",
     size: WINDOW_SIZE,
     leastSize: LEAST_SIZE,
     resizable: true,

@@ -62,7 +62,6 @@ export function openMainWindow(shell: DesktopShell, wiring: MainWindowWiring): A
   };
   const window = shell.openWindow({
     ...MAIN_WINDOW,
-    title: "Talvero",
     leastSize: LEAST_SIZE,
     resizable: true,
     shown: wiring.opening === "Shown",

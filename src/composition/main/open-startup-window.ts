@@ -17,7 +17,6 @@ export function openStartupWindow(shell: DesktopShell): OpenStartupWindow {
   let look: StartupLook | undefined;
   const window = shell.openWindow({
     ...STARTUP_WINDOW,
-    title: "Talvero",
     resizable: false,
     shown: true,
     page: { bridge: STARTUP_BRIDGE, caughtKeys: [], portMessage: "" },

@@ -105,11 +105,12 @@ export class X11Display {
     return Array.from({ length: bytes.length >> 2 }, (_, at) => bytes.readUInt32LE(at * 4));
   }
 
-  async setNumbers(window: number, name: string, type: string, bytes: Buffer): Promise<void> {
+  async setProperty(window: number, name: string, type: string, bytes: Buffer): Promise<void> {
     const [atom, typeAtom] = await Promise.all([this.atom(name), this.atom(type)]);
+    const bits = type === "UTF8_STRING" ? 8 : 32;
     for (let at = 0; at === 0 || at < bytes.length; at += PIECE_WORDS * 4) {
       const piece = bytes.subarray(at, at + PIECE_WORDS * 4);
-      this.#client.ChangeProperty(at === 0 ? 0 : 2, window, atom, typeAtom, 32, piece);
+      this.#client.ChangeProperty(at === 0 ? 0 : 2, window, atom, typeAtom, bits, piece);
     }
   }
 

@@ -146,7 +146,7 @@ export class WindowOpener {
       portMessage: "",
     };
     const size = { width: 100, height: 100 };
-    const options = { title: "", size, resizable: false, shown: false, entry, page };
+    const options = { size, resizable: false, shown: false, entry, page };
     const surroundings = { ...this.#surroundings(), zoom: async () => undefined };
     const window = new ShellWindow(options, surroundings, blankAddress(entry));
     const loaded = new Promise<void>((resolve) => window.page.onDocument(resolve));

@@ -10,6 +10,7 @@ test("a first window that is older than the watch of the display is found once i
   const numbers: Record<string, readonly number[]> = { _NET_WM_PID: [ENGINE], _NET_CLIENT_LIST: [] };
   const done = (): void => undefined;
   let parts: readonly Bounds[] | undefined;
+  const properties = new Map<string, string>();
   const display = {
     root: ROOT,
     onEvent: (teller: (event: X11Event) => void) => {
@@ -27,7 +28,7 @@ test("a first window that is older than the watch of the display is found once i
     workArea: async () => ({ left: 0, top: 0, width: 1, height: 1 }),
     property: async () => Buffer.from("Talvero"),
     numbers: async (_: number, name: string) => numbers[name] ?? [],
-    setNumbers: async () => undefined,
+    setProperty: async (_: number, name: string, __: string, bytes: Buffer) => void properties.set(name, `${bytes}`),
     removeProperty: async () => undefined,
   } as unknown as X11Display;
   const windows = new X11Windows(display, ENGINE, { colour: undefined, isCard: true });
@@ -41,4 +42,6 @@ test("a first window that is older than the watch of the display is found once i
   for (const tell of tellers) tell({ name: "PropertyNotify", wid: ROOT } as X11Event);
   await expected;
   expect(parts).toEqual([{ left: 0, top: 0, width: 1, height: 1 }]);
+  // The engine would call it by an address until its page has loaded.
+  expect(properties.get("_NET_WM_NAME")).toBe("Talvero");
 });

@@ -30,7 +30,7 @@ const SIZE_HINTS_LENGTH = 72;
 /** A request of the user, in the window manager's eyes, which therefore doesn't hold back the focus. */
 const FROM_USER = 2;
 
-/** The classes of the engine's windows, as the engine is started with. */
+/** The class of the engine's windows, as the engine is started with, and their title. */
 const WINDOW_CLASS = "Talvero";
 
 interface Expected {
@@ -174,6 +174,8 @@ class X11Window implements NativeWindow {
       else if (event.wid === display.root) void this.#readState();
     });
     this.#keep("_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", NO_FRAME);
+    // The engine calls them by their page's address until that has loaded.
+    this.#keep("_NET_WM_NAME", "UTF8_STRING", Buffer.from(WINDOW_CLASS));
     void display.removeProperty(id, SIZE_WAITS);
     if (!shown) this.#keep("WM_HINTS", "WM_HINTS", STARTS_HIDDEN);
     // It may be in front already, and nobody would tell that again.
@@ -195,7 +197,7 @@ class X11Window implements NativeWindow {
     this.#kept.delete("_NET_WM_STATE");
     // The window manager takes the state and the place from the window as it comes back.
     const states = this.#returnsMaximised ? [...MAXIMISED_STATES] : [];
-    await this.#display.setNumbers(this.#id, "_NET_WM_STATE", "ATOM", await this.#atoms(states));
+    await this.#display.setProperty(this.#id, "_NET_WM_STATE", "ATOM", await this.#atoms(states));
     const place = this.#returnsMaximised ? this.#place : firstPlace;
     if (place !== undefined) this.#display.place(this.#id, place);
     this.#display.map(this.#id);
@@ -303,7 +305,7 @@ class X11Window implements NativeWindow {
 
   #keep(name: string, type: string, bytes: Buffer): void {
     this.#kept.set(name, { type, bytes });
-    void this.#display.setNumbers(this.#id, name, type, bytes);
+    void this.#display.setProperty(this.#id, name, type, bytes);
   }
 
   async #propertyChanged(atom: number): Promise<void> {
@@ -312,7 +314,7 @@ class X11Window implements NativeWindow {
       const now = await this.#display.property(this.#id, name);
       // A write in pieces tells of each; what it has written so far is a beginning of ours.
       if (now.length === 0 || !bytes.subarray(0, now.length).equals(now))
-        await this.#display.setNumbers(this.#id, name, type, bytes);
+        await this.#display.setProperty(this.#id, name, type, bytes);
       return;
     }
     if (atom === (await this.#display.atom("WM_NORMAL_HINTS"))) await this.#writeLeastSize();
@@ -331,7 +333,7 @@ class X11Window implements NativeWindow {
     hints.writeUInt32LE(flags | LEAST_SIZE_FLAG, 0);
     hints.writeUInt32LE(width, 20);
     hints.writeUInt32LE(height, 24);
-    await this.#display.setNumbers(this.#id, "WM_NORMAL_HINTS", "WM_SIZE_HINTS", hints);
+    await this.#display.setProperty(this.#id, "WM_NORMAL_HINTS", "WM_SIZE_HINTS", hints);
   }
 
   async #readState(): Promise<void> {
