@@ -66,6 +66,15 @@ test("signs in with a password, syncs, and is there again after a restart withou
   await sync.reach("Running");
 });
 
+test("a sync that the app's end breaks off is none that failed", async () => {
+  const { app, session } = await signIn();
+  const sync = syncOf(session);
+  await sync.reach("Running");
+  app.endCalls();
+  await sync.reach("Terminated");
+  expect(sync.seen.slice(-2)).toEqual(["Running", "Terminated"]);
+});
+
 test("keeps no token, password or key in the clear", async () => {
   const { session } = await signIn();
   await syncOf(session).reach("Running");

@@ -198,7 +198,10 @@ export function openSession(
 
   return {
     session,
-    endCalls: connection.endCalls,
+    endCalls() {
+      void loop.stop();
+      connection.endCalls();
+    },
     get endedBy() {
       return endedBy;
     },
