@@ -156,6 +156,19 @@ test("a homeserver that says nothing any more is out of reach within ten seconds
   await loop.stop();
 });
 
+test("a start meets a silent homeserver as soon, and leaves one that only takes long its time", async () => {
+  isThere = true;
+  const patient = run();
+  await passes(50_000);
+  expect([polls.length, states]).toEqual([1, []]);
+  await patient.stop();
+  isThere = false;
+  const loop = run();
+  await passes(10_000);
+  expect(states).toEqual(["Terminated", "Offline"]);
+  await loop.stop();
+});
+
 test.each([
   ["somebody else", 2000, () => network.answered()],
   ["the loop's own question", 9000, () => undefined],

@@ -99,7 +99,10 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
     const began = performance.now();
     const answered = new AbortController();
     const ends = [stopping.signal];
-    if (isReached) ends.push(silenceOf(homeserver, network, poll, answered.signal));
+    // A whole account may fill the line for longer than a silence takes.
+    if (isReached || (state === "Idle" && since !== undefined)) {
+      ends.push(silenceOf(homeserver, network, poll, answered.signal));
+    }
     returned =
       isBroken && network.heardAt < failedAt ? returnOf(homeserver, network, poll, answered.signal) : undefined;
     if (returned) ends.push(returned);
