@@ -234,6 +234,21 @@ describe("signing out", () => {
     expect([account.items.at(-1), account.end]).toEqual([expected, undefined]);
   });
 
+  it("is done once, however often the reader asks, and nobody resumes meanwhile what it opened", async () => {
+    const { core, page, account } = await runSoftLoggedOut();
+    const confirmed = core.holds("app", "signOut");
+    const restored = core.holds("app", "restore");
+    const asked = [page.request("signOut"), page.request("signOut")];
+    await expect(page.request("resumeWithPassword", "x")).rejects.toThrow("no session is soft-logged-out");
+    restored.gives(core.object("session"));
+    await turns();
+    asked.push(page.request("signOut"));
+    confirmed.gives(true);
+    await Promise.all(asked);
+    expect(core.calls).toEqual(["app.restore", "app.signOut", "session.close"]);
+    expect(account.items.at(-1)).toEqual({ kind: "SignedOut" });
+  });
+
   it("closes the session also when the sign-out fails", async () => {
     const { core, page } = await runSignedIn();
     core.refuses("app", "signOut", "Server");

@@ -57,6 +57,7 @@ export class SessionHolder {
   #account: Account = { kind: "Restoring" };
   #signedIn: SignedInRecord | undefined;
   #softLogout: SoftLogout | undefined;
+  #signingOut: Promise<void> | undefined;
 
   constructor(app: CoreApp, work: PendingWork, toMain: (message: FromCoreHost) => void) {
     this.#app = app;
@@ -167,7 +168,15 @@ export class SessionHolder {
     await cancelling;
   }
 
-  async signOut(): Promise<void> {
+  /** A sign-out can take as long as the homeserver does. Whoever asks again meanwhile waits for the same one. */
+  signOut(): Promise<void> {
+    this.#signingOut ??= this.#signOut().finally(() => {
+      this.#signingOut = undefined;
+    });
+    return this.#signingOut;
+  }
+
+  async #signOut(): Promise<void> {
     if (this.#account.kind === "SoftLoggedOut" && this.#softLogout) return this.#signOutSoftLoggedOut(this.#softLogout);
     const record = this.#end();
     if (record === undefined) throw refusal("no session is signed in");
@@ -193,7 +202,8 @@ export class SessionHolder {
   }
 
   #demandSoftLogout(): SoftLogout {
-    if (this.#account.kind === "SoftLoggedOut" && this.#softLogout) return this.#softLogout;
+    const isResumable = this.#account.kind === "SoftLoggedOut" && this.#signingOut === undefined;
+    if (isResumable && this.#softLogout) return this.#softLogout;
     throw refusal("no session is soft-logged-out");
   }
 
