@@ -32,7 +32,7 @@ test("people are invited and groups get the link, each row on its own, and what 
   for (const name of ["Jonas Weber", "Léa Fontaine", "Weekend hike"]) {
     await row(page, name).getByRole("button", { name: "Invite" }).click();
   }
-  await row(page, "Weekend hike").getByRole("button", { name: "Sent" }).waitFor();
+  await row(page, "Weekend hike").getByRole("button", { name: "Sent" }).and(page.locator(":focus")).waitFor();
   expect(core.sent("sendRoomLink")).toEqual([[hike.roomId, rooms.welcome.roomId]]);
   (await toLea).refuse("Forbidden");
   await page.getByText("Léa Fontaine could not be invited. The homeserver refused the invitation.").waitFor();

@@ -28,10 +28,11 @@ export const InviteRow = memo(function InviteRow({ candidate, status, avatars, o
         <span className={styles.name}>{displayName}</span>
         {idLine !== undefined && <span className={styles.userId}>{idLine}</span>}
       </div>
+      {/* It keeps the focus while it sends, and once it has sent. */}
       <Button
         kind="Secondary"
         type="button"
-        disabled={disabled}
+        aria-disabled={disabled}
         onClick={() => onInvite(candidate)}
         className={styles.button}
       >
