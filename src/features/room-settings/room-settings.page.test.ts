@@ -226,6 +226,7 @@ test("a role is written and read once; what was accepted stays, whatever can't b
   await page.keyboard.press("Enter");
   const { refuse } = await reading;
   expect([await role("Members").isChecked(), await role("Admins").isDisabled()]).toEqual([true, true]);
+  await expect.poll(() => role("Admins").evaluate((segment) => getComputedStyle(segment).opacity)).toBe("0.5");
   refuse("Network", "no answer");
   await until("The permissions could not be read again: no answer.");
   expect([await role("Moderators").isChecked(), await role("Admins").isEnabled()]).toEqual([true, true]);

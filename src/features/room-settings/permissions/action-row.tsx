@@ -46,7 +46,7 @@ function RolePicker({ label, segments, busy, onPick }: RolePickerProps) {
           onClick={() => {
             if (!selected) onPick(role);
           }}
-          className={classNames(styles.segment, disabled && styles.faded, selected && styles.selected, ring.ring)}
+          className={classNames(styles.segment, selected && styles.selected, ring.ring)}
         >
           {words}
         </button>
