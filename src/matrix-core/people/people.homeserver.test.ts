@@ -133,3 +133,12 @@ test("who somebody is can be told while the homeserver keeps its answers to itse
   expect(rooms.map(({ roomId }) => roomId)).toEqual([shared]);
   expect(performance.now() - start).toBeLessThan(20_000);
 });
+
+test("somebody is found by their whole id also where the homeserver keeps profiles from strangers", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const reader = await syncedReader(await newAccount(proxy.address, "kim"));
+  const refusal = { status: 403, body: { errcode: "M_FORBIDDEN", error: "Profile isn't available" } };
+  proxy.intercept((_, path) => (path.includes("/profile/") ? refusal : undefined));
+  expect(await reader.searchPeople("@stranger:talvero.test")).toMatchObject([{ displayName: "stranger" }]);
+});

@@ -2,9 +2,9 @@ import type { PersonFace } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import type { CoreInviteCandidate } from "../interface.ts";
-import { text } from "../matrix-event.ts";
+import { type Content, text } from "../matrix-event.ts";
 import { personFace } from "../people/face.ts";
-import { whereNotOffered } from "../session/homeserver-error.ts";
+import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
 import { listedRooms } from "./rail.ts";
@@ -79,7 +79,10 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
     async searchPeople(term: string): Promise<readonly PersonFace[]> {
       const words = term.trim();
       if (words === "") return [];
-      const named = USER_ID.test(words) ? homeserver.profile(words).catch(() => undefined) : Promise.resolve(undefined);
+      // Where profiles are kept from strangers, their owners can be invited all the same.
+      const profileOf = (userId: string): Promise<Content> =>
+        homeserver.profile(userId).catch(whereRefused(["Forbidden"], () => ({})));
+      const named = USER_ID.test(words) ? profileOf(words).catch(() => undefined) : Promise.resolve(undefined);
       const listed = homeserver.searchPeople(words, SEARCH_LIMIT).catch(whereNotOffered(() => []));
       const [results, profile] = await Promise.all([listed, named]);
       const found = results.map((person) => personFace(person.user_id, person.display_name, person.avatar_url));
