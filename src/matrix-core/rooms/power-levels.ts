@@ -33,6 +33,11 @@ export const ACTION_RULES: Readonly<Record<RoomAction, Rule>> = {
   CreatePolls: { events: POLL_START, initial: "events_default" },
 };
 
+/** A level as a room has it. In rooms of the older versions it may be a text. */
+function levelIn(value: unknown): number | undefined {
+  return number(typeof value === "string" && /^\s*[+-]?\d+\s*$/.test(value) ? Number(value) : value);
+}
+
 /** A room's power levels with what else decides who stands where. */
 export interface Powers {
   readonly levels: Content;
@@ -60,7 +65,7 @@ export function levelOf({ levels, makers, makersStandAbove }: Powers, userId: st
   if (makers.includes(userId) && (makersStandAbove || isWithoutLevels(levels))) {
     return makersStandAbove ? MAKER_LEVEL : ROLE_LEVELS.Admin;
   }
-  return number(record(levels.users)?.[userId]) ?? number(levels.users_default) ?? 0;
+  return levelIn(record(levels.users)?.[userId]) ?? levelIn(levels.users_default) ?? 0;
 }
 
 /** The levels of those who have one of their own. Makers who stand above the others are admins elsewhere. */
@@ -72,11 +77,11 @@ export function ownLevels({ levels, makers, makersStandAbove }: Powers): Content
 const isWithoutLevels = (levels: Content): boolean => Object.keys(levels).length === 0;
 
 export function eventLevel(levels: Content, type: string, isState: boolean): number {
-  const own = number(record(levels.events)?.[type]);
+  const own = levelIn(record(levels.events)?.[type]);
   if (own !== undefined) return own;
   // A room without power levels lets everybody write everything.
   if (isWithoutLevels(levels)) return 0;
-  return isState ? (number(levels.state_default) ?? 50) : (number(levels.events_default) ?? 0);
+  return isState ? (levelIn(levels.state_default) ?? 50) : (levelIn(levels.events_default) ?? 0);
 }
 
 /** The level that an action needs; of several kinds of events the highest. */
@@ -85,8 +90,8 @@ export function actionLevel(levels: Content, action: RoomAction): number {
   if ("events" in rule) {
     return Math.max(...rule.events.map((type) => eventLevel(levels, type, rule.initial === "state_default")));
   }
-  if ("notification" in rule) return number(record(levels.notifications)?.[rule.notification]) ?? rule.initial;
-  return number(levels[rule.field]) ?? rule.initial;
+  if ("notification" in rule) return levelIn(record(levels.notifications)?.[rule.notification]) ?? rule.initial;
+  return levelIn(levels[rule.field]) ?? rule.initial;
 }
 
 /** The content with another level for an action. */
