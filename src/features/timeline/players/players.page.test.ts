@@ -130,14 +130,35 @@ test("a film from a telephone, narrow as it is, has room for its track", async (
   await card.getByText(/^0:5\d \/ 1:40/).waitFor();
 });
 
-test("the disc of a film that calls itself as thin as a line stays within the film", async () => {
-  const thin = withFile("line.mp4", { width: 4000, height: 1 });
-  const page = await open(roomOf(thin));
-  const card = player(page, thin);
-  const disc = await card.getByRole("button", { name: "Play", exact: true }).boundingBox();
-  const { y = 0, height = 0 } = (await card.boundingBox()) ?? {};
-  expect(disc?.y).toBeGreaterThanOrEqual(y);
-  expect((disc?.y ?? 0) + (disc?.height ?? 0)).toBeLessThanOrEqual(y + height);
+test.each([
+  [4000, 1],
+  [1, 4000],
+  [96, 64],
+])("the controls of a film of %i by %i pixels lie within it, side by side", async (width, height) => {
+  const small = withFile("stamp.mp4", { width, height });
+  const page = await open(roomOf(small).answers("timelineMedia", silence(100)));
+  const card = player(page, small);
+  const boxOf = async (part: Locator) => {
+    const { x = 0, y = 0, width = 0, height = 0 } = (await part.boundingBox()) ?? {};
+    return { left: x, top: y, right: x + width, bottom: y + height };
+  };
+  const isWithin = async (part: Locator): Promise<boolean> => {
+    const [inner, outer] = await Promise.all([boxOf(part), boxOf(card)]);
+    return (
+      inner.left >= outer.left && inner.top >= outer.top && inner.right <= outer.right && inner.bottom <= outer.bottom
+    );
+  };
+  const disc = card.getByRole("button", { name: "Play", exact: true });
+  expect(await isWithin(disc)).toBe(true);
+  await disc.click();
+  await card.getByText(/\/ 1:40/).waitFor();
+  for (const name of ["Pause", "Volume", "Full Screen", "Download"]) {
+    const button = card.getByRole("button", { name });
+    expect(await isWithin(button), name).toBe(true);
+    // Fails where another one lies over it.
+    await button.click({ trial: true });
+  }
+  expect(await isWithin(card.getByRole("slider", { name: "Seek" }))).toBe(true);
 });
 
 test("the keyboard that began a film can stop it at once", async () => {

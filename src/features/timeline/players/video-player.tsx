@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { classNames } from "../../../common/controls/class-names.ts";
+import type { PictureSize } from "../../../common/core/pictures/picture-sizes.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MediaInfo } from "../../../shared/core-port/messages.ts";
 import { AttachmentActions } from "../media/attachment-actions.tsx";
@@ -15,8 +16,8 @@ import { useRowPlayer } from "./use-row-player.ts";
 import styles from "./video-player.module.css";
 import waiting from "./waiting.module.css";
 
-/** However thin a film says that it is, the disc that plays it lies over nothing else. */
-const LEAST_SIDE = 64;
+/** However small a film is, its controls lie over nothing else. */
+const LEAST: PictureSize = { width: 160, height: 96 };
 
 interface VideoPlayerProps {
   readonly itemId: ItemId;
@@ -35,7 +36,7 @@ export function VideoPlayer({ itemId, media, players, pictures, onDownload }: Vi
   const { filename } = media;
   const { element, state } = player;
   const box = pictureBox(media);
-  const size = { width: Math.max(LEAST_SIDE, box.width), height: Math.max(LEAST_SIDE, box.height) };
+  const size = { width: Math.max(LEAST.width, box.width), height: Math.max(LEAST.height, box.height) };
   const problem = isOpened ? player.problem : undefined;
 
   const open = (): void => {
