@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { LEAST_SIZE } from "../../../composition/main/window-zoom.ts";
+import { EDGE } from "../../../desktop-shell/windows/window-edges.ts";
 import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { drawnSince, notesDrawings, subjectsOf } from "../../../testing/drawings.ts";
@@ -38,6 +39,22 @@ test("the channel list is dragged within its bounds without drawing the content,
   await page.getByText("drawn 1", { exact: true }).waitFor();
   await edge.dblclick();
   await expect.poll(width).toBe(336);
+});
+
+test("the window's edge, by which it is sized, covers no scroll bar's thumb", async () => {
+  const page = await openPage(livelyAccount());
+  await page.getByRole("complementary", { name: "Members" }).waitFor();
+  const room = () =>
+    page
+      .locator("[data-bar]")
+      .evaluateAll((all) =>
+        all
+          .filter((each) => each.getBoundingClientRect().right === innerWidth)
+          .map((each) => Number.parseFloat(getComputedStyle(each, "::-webkit-scrollbar-thumb").borderRightWidth)),
+      );
+  expect(await room()).toEqual([EDGE]);
+  await page.getByRole("button", { name: "Member list" }).click();
+  await expect.poll(room).toEqual([EDGE]);
 });
 
 test("a thread that fills the room leaves the conversation standing under it", async () => {
