@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { LEAST_SIZE } from "../../composition/main/window-zoom.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
@@ -36,6 +37,38 @@ test("a question goes with the session in which it was asked", async () => {
   core.feeds("account", { kind: "SignedOut" });
   await page.getByRole("dialog").waitFor({ state: "detached" });
   await page.getByRole("textbox").first().and(page.locator(":focus")).waitFor();
+});
+
+test("a toast leaves the buttons of a dialogue in view, whichever of the two comes first", async () => {
+  const bridge = new StubBridge();
+  const page = await openPage(livelyAccount(), { bridge, ...LEAST_SIZE });
+  const ask = async (): Promise<void> => {
+    await page.getByRole("button", { name: "Create Channel" }).first().click();
+    await page.getByRole("dialog", { name: "Create Channel" }).waitFor();
+  };
+  const tell = async (revision: number): Promise<void> => {
+    const installed = { copy: "Installed", version: "1.2.3", activity: "Idle" } as const;
+    await bridge.tells("onUpdateState", { ...installed, revision, waitingVersion: `1.3.${revision}` });
+  };
+  const toast = page.locator("[aria-live] > [role=status]");
+  const areApart = async (): Promise<boolean> => {
+    const [above, below] = [
+      await toast.boundingBox(),
+      await page.getByRole("button", { name: "Cancel" }).boundingBox(),
+    ];
+    if (!above || !below) throw new Error("they are not both there");
+    return above.y + above.height <= below.y || below.y + below.height <= above.y;
+  };
+  await ask();
+  await tell(1);
+  await toast.waitFor();
+  expect(await areApart()).toBe(true);
+  await page.keyboard.press("Escape");
+  await toast.waitFor({ state: "detached" });
+  await tell(2);
+  await toast.waitFor();
+  await ask();
+  await expect.poll(areApart).toBe(true);
 });
 
 test("the caption buttons follow the window, work over a dialogue and leave the focus alone", async () => {

@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useState } from "react";
 import { classNames } from "../class-names.ts";
+import { standAside } from "./stand-aside.ts";
 import styles from "./toast-host.module.css";
 import { type Toast, ToastContext } from "./use-toast.ts";
 
@@ -9,6 +10,8 @@ const TOAST_DURATION_MS = 4000;
 interface ShownToast extends Toast {
   readonly id: number;
 }
+
+const keepAside = (toast: HTMLElement | null) => (toast ? standAside(toast) : undefined);
 
 /** Shows the toasts of the views under it, one at a time, over everything else. */
 export function ToastHost({ children }: { readonly children?: ReactNode }) {
@@ -28,6 +31,7 @@ export function ToastHost({ children }: { readonly children?: ReactNode }) {
         {shown && (
           <p
             key={shown.id}
+            ref={keepAside}
             role="status"
             className={classNames(styles.toast, shown.kind === "Failure" && styles.failure)}
           >
