@@ -267,6 +267,7 @@ function answerRooms(core: ScriptedCore): void {
     .answers("landingChannel", rooms.welcome.roomId)
     .answers("unreadStart", undefined)
     .answers("markRead", undefined)
+    .answers("loadAround", undefined)
     .answers("watchPresence", undefined)
     .answers("setPresencePaused", undefined)
     .answers("paginateBackwards", true)

@@ -154,6 +154,9 @@ export function startMessages(options: MessagesOptions) {
       async markRead(roomId: string): Promise<void> {
         await markRead(context, roomId);
       },
+      async loadAround(roomId: string, eventId: string): Promise<void> {
+        await source.around(view(roomId).roomId, eventId);
+      },
       sendToPerson,
       sendRoomLink: (groupId: string, roomId: string): Promise<void> =>
         sendToRoom(groupId, inviteLink(rooms, roomId, serverName)),

@@ -13,6 +13,8 @@ export interface WorkspaceRequests {
   /** Where the room's unread messages begin; nothing when all is read. */
   unreadStart(roomId: RoomId): UnreadStart | undefined;
   markRead(roomId: RoomId): void;
+  /** Loads a message with those round it: the room's timeline then opens around it without waiting for the homeserver. */
+  loadAround(roomId: RoomId, eventId: EventId): void;
   /** Nothing when no list shows the room. */
   roomPlace(roomId: RoomId): RoomListing | undefined;
   /** The space on the rail that shows a joined space: itself, or the one whose category it is. */
@@ -27,6 +29,7 @@ export const WORKSPACE = {
   avatar: "session",
   unreadStart: "session",
   markRead: "session, nothing",
+  loadAround: "session, nothing",
   roomPlace: "session",
   spacePlace: "session",
   watchPresence: "session, at once",

@@ -33,6 +33,7 @@ class Timelines {
   readonly paginateBackwards = vi.fn(async () => false);
   readonly paginateForwards = vi.fn(async () => true);
   readonly markRead = vi.fn(async () => {});
+  readonly loadAround = vi.fn(async () => {});
 
   /** The following that came last. */
   get latest(): Following {
@@ -60,6 +61,8 @@ const open = (): OpenTimeline => {
   if (state.kind !== "Open") throw new Error(`the timeline is ${state.kind}`);
   return state;
 };
+/** Waits until the timeline is opened around the event. */
+const followed = (eventId: EventId): Promise<void> => vi.waitFor(() => expect(core.latest.around).toBe(eventId));
 const bodies = (): string =>
   open()
     .rows.map(({ body }) => body)
@@ -96,7 +99,8 @@ test("a jump keeps the old rows until its own come, and starts them from nothing
   core.latest.rows(reset(...items));
   await vi.waitFor(() => expect(open().unread?.count).toBe(2));
   const jump = store.jumpTo("$x");
-  expect([bodies(), core.latest.around]).toEqual(["abc", "$x"]);
+  await followed("$x");
+  expect(bodies()).toBe("abc");
   core.latest.rows([{ kind: "PushBack", value: items[1] as MessageItem }]);
   expect(await jump).toBe("Shown");
   expect(open()).toMatchObject({ around: { eventId: "$x", newer: { kind: "Idle" } }, paging: { kind: "Idle" } });
@@ -114,15 +118,41 @@ test("a jump that fails goes back to what was shown before the first of several"
   expect(await store.jumpTo("$early")).toBe("Dropped");
   core.latest.rows(reset(...items));
   const around = store.jumpTo("$x");
+  await followed("$x");
   core.latest.rows(reset(...items.slice(1)));
   await around;
-  const [second, third] = [store.jumpTo("$y"), store.jumpTo("$z")];
+  const second = store.jumpTo("$y");
+  await followed("$y");
+  const third = store.jumpTo("$z");
+  await followed("$z");
   expect(await second).toBe("Dropped");
   core.latest.ended(gone);
   expect(await third).toBe("NotLoaded");
   expect([core.latest.around, bodies()]).toEqual(["$x", "bc"]);
   core.latest.rows(reset(...items));
   expect([open().around?.eventId, bodies()]).toEqual(["$x", "abc"]);
+});
+
+test("while the homeserver is asked for a message to jump to, the rows go on, and whoever writes meanwhile stays", async () => {
+  const loads: (() => void)[] = [];
+  core.loadAround.mockImplementation(() => new Promise((resolve) => loads.push(resolve)));
+  store.open(ROOM);
+  const live = core.latest;
+  live.rows(reset(...items.slice(0, 2)));
+  const jump = store.jumpTo("$x");
+  live.rows([{ kind: "PushBack", value: items[2] as MessageItem }]);
+  expect(bodies()).toBe("abc");
+  store.jumpToPresent();
+  loads[0]?.();
+  expect([await jump, core.latest]).toEqual(["Dropped", live]);
+
+  // An older page may bring the message sooner.
+  const paged = store.jumpTo(items[0]?.eventId as EventId);
+  loads[1]?.();
+  expect([await paged, core.latest]).toEqual(["Shown", live]);
+
+  core.loadAround.mockRejectedValueOnce(gone);
+  expect([await store.jumpTo("$x"), core.latest]).toEqual(["NotLoaded", live]);
 });
 
 test("a thread whose rows end plainly is followed again after the present message and before the next", async () => {
@@ -211,6 +241,7 @@ test("a failed page is asked again by a scroll only, and an answer for rows left
   ]);
 
   const jump = store.jumpTo("$x");
+  await followed("$x");
   core.latest.rows([]);
   await jump;
   store.askNewerPage("Layout");
@@ -254,7 +285,7 @@ test("whoever pages so far back that the newest rows go is in the past, and is b
   expect(open().around).toBeUndefined();
 });
 
-test("a room shows the end that it was left with until its rows come, but nothing of an earlier visit", () => {
+test("a room shows the end that it was left with until its rows come, but nothing of an earlier visit", async () => {
   const nobody = new ValueStore<Account>({ kind: "Restoring" });
   store = new TimelineStore(core as unknown as Core, new RecentRooms(nobody));
   const opensWith = () => {
@@ -267,6 +298,7 @@ test("a room shows the end that it was left with until its rows come, but nothin
   store.close();
   expect(opensWith()).toEqual(items);
   void store.jumpTo("$old");
+  await followed("$old");
   core.latest.rows(reset(...items));
   store.close();
   expect(opensWith()).toBeUndefined();

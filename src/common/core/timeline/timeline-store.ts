@@ -59,6 +59,8 @@ export class TimelineStore implements ReadableStore<TimelineState> {
   #opening = 0;
   #stop: (() => void) | undefined;
   #unread: UnreadStart | undefined;
+  /** Moved on by every jump, and by whatever calls a waiting one off. */
+  #jump = 0;
   /** Tells what came of new rows that are to replace those on show, while they have not come. */
   #replacing: ((outcome: JumpOutcome) => void) | undefined;
   readonly subscribe = this.#subscribers.add;
@@ -89,17 +91,33 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     }
   }
 
-  /** Opens the room's timeline around an event. The rows on show stay until the new ones come, or come back. */
+  /**
+   * Opens the room's timeline around an event. Until the homeserver has given that, the rows on show go on: messages
+   * come, and the reader writes. Then they stay until the new ones come, or come back.
+   */
   async jumpTo(eventId: EventId): Promise<JumpOutcome> {
-    const open = this.#openState();
-    if (!open) return "Dropped";
-    const key = timelineKeyOf(open.roomId, open.threadRootId);
+    const asking = this.#openState();
+    if (!asking) return "Dropped";
+    const key = timelineKeyOf(asking.roomId, asking.threadRootId);
     if (isThread(key)) return "NotLoaded";
+    this.#jump += 1;
+    const jump = this.#jump;
+    try {
+      await this.#core.loadAround(key.roomId, eventId);
+    } catch (error) {
+      logger.warn("the timeline around an event could not be opened", { ...key, error });
+      return jump === this.#jump ? "NotLoaded" : "Dropped";
+    }
+    const open = this.#openState();
+    if (!open || jump !== this.#jump) return "Dropped";
+    // An older page may have brought it.
+    if (holds(open.rows, eventId)) return "Shown";
     return this.#replace(key, eventId, { around: open.around?.eventId });
   }
 
-  /** Goes back to the live timeline from one that was opened around an event. */
+  /** Goes back to the live timeline from one that was opened around an event, and calls off a jump that still waits. */
   jumpToPresent(): void {
+    this.#jump += 1;
     const open = this.#openState();
     if (open?.around) void this.#replace(timelineKeyOf(open.roomId, open.threadRootId), undefined, undefined);
   }
@@ -246,6 +264,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
 
   #leave(): void {
     this.#opening += 1;
+    this.#jump += 1;
     this.#unread = undefined;
     this.#settleReplacing("Dropped");
     const stop = this.#stop;
