@@ -1,7 +1,8 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, test } from "vitest";
-import { coreFolder } from "../../testing/core-run.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { coreFolder, failureKind } from "../../testing/core-run.ts";
+import { openFakeHomeserver } from "../../testing/fake-homeserver.ts";
 
 test("a homeserver that never answers does not hold up the app's end", async () => {
   const asked = Promise.withResolvers<void>();
@@ -16,4 +17,23 @@ test("a homeserver that never answers does not hold up the app's end", async () 
   await folder.remove();
   server.closeAllConnections();
   server.close();
+});
+
+const RIGHT = { user_id: "@kim:test", device_id: "DEVICE", access_token: "token" };
+
+test.each([
+  ["nobody", {}],
+  ["somebody without a server", { ...RIGHT, user_id: "kim" }],
+  ["no device", { ...RIGHT, device_id: undefined }],
+  ["no token", { ...RIGHT, access_token: 5 }],
+])("a sign-in whose answer names %s leaves no account that could never be opened", async (_, answer) => {
+  const server = await openFakeHomeserver(({ path, method }) =>
+    method === "POST" && path === "/login" ? answer : undefined,
+  );
+  onTestFinished(server.close);
+  const folder = coreFolder();
+  onTestFinished(folder.remove);
+  const app = await folder.open();
+  expect(await failureKind(app.loginWithPassword(server.address, "kim", "secret"))).toBe("Server");
+  expect(await app.restore()).toBeUndefined();
 });

@@ -122,22 +122,15 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
       async loginWithPassword(homeserver, user, password) {
         await secrets.check();
         const baseUrl = await untilEnd(findHomeserver(homeserver));
-        const answer = await untilEnd(logIn(baseUrl, user, password, undefined));
-        return beginNew(
-          { userId: answer.user_id, deviceId: answer.device_id, baseUrl, way: "Password" },
-          { accessToken: answer.access_token, refreshToken: answer.refresh_token },
-          password,
-        );
+        const { userId, deviceId, tokens } = await untilEnd(logIn(baseUrl, user, password, undefined));
+        return beginNew({ userId, deviceId, baseUrl, way: "Password" }, tokens, password);
       },
 
       async resumeWithPassword(password) {
         const record = stored();
-        const answer = await untilEnd(logIn(record.baseUrl, record.userId, password, deviceToResume(record)));
-        return resumeStored(
-          { ...record, userId: answer.user_id, deviceId: answer.device_id },
-          { accessToken: answer.access_token, refreshToken: answer.refresh_token },
-          password,
-        );
+        const signingIn = logIn(record.baseUrl, record.userId, password, deviceToResume(record));
+        const { userId, deviceId, tokens } = await untilEnd(signingIn);
+        return resumeStored({ ...record, userId, deviceId }, tokens, password);
       },
 
       async startLogin(homeserver) {

@@ -102,6 +102,19 @@ interface FoundPerson {
   readonly avatar_url?: string;
 }
 
+/** Who is signed in, on which device. Fails when the answer doesn't say: nobody could go on as them. */
+export function readSignedIn(answer: unknown): { readonly userId: string; readonly deviceId: string } {
+  const { user_id, device_id } = record(answer) ?? {};
+  const [userId, deviceId] = [text(user_id), text(device_id)];
+  return userId && /^@[^:]*:./.test(userId) && deviceId ? { userId, deviceId } : noAnswer("sign-in");
+}
+
+/** What signs a new session's requests. Fails when there is nothing that does. */
+export function readTokens(answer: unknown): { readonly accessToken: string; readonly refreshToken?: string } {
+  const { access_token, refresh_token } = record(answer) ?? {};
+  return present({ accessToken: text(access_token) ?? noAnswer("token"), refreshToken: text(refresh_token) });
+}
+
 /** Fails when the answer gives no position to go on from. */
 export function readSync(answer: unknown): SyncAnswer {
   const sync = record(answer) ?? {};

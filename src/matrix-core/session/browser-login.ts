@@ -3,6 +3,7 @@ import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
+import { readSignedIn } from "./answers.ts";
 import { connect, homeserverError, type Tokens } from "./connection.ts";
 import { sdk } from "./sdk.ts";
 
@@ -87,11 +88,7 @@ export async function startBrowserLogin(
 async function whoIs(baseUrl: string, tokens: Tokens): Promise<{ userId: string; deviceId: string }> {
   const connection = connect({ baseUrl, tokens });
   try {
-    const { user_id, device_id } = await connection.request<{ user_id: string; device_id: string }>(
-      "GET",
-      "/account/whoami",
-    );
-    return { userId: user_id, deviceId: device_id };
+    return readSignedIn(await connection.request("GET", "/account/whoami"));
   } finally {
     connection.close();
   }

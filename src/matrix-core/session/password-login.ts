@@ -1,13 +1,14 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { SignInWay } from "../../shared/core-port/account.ts";
-import { connect, homeserverError } from "./connection.ts";
+import { type Content, record } from "../matrix-event.ts";
+import { readSignedIn, readTokens } from "./answers.ts";
+import { connect, homeserverError, type Tokens } from "./connection.ts";
 import { HomeserverError } from "./homeserver-error.ts";
 
-interface LoginAnswer {
-  readonly user_id: string;
-  readonly device_id: string;
-  readonly access_token: string;
-  readonly refresh_token?: string;
+interface SignedIn {
+  readonly userId: string;
+  readonly deviceId: string;
+  readonly tokens: Tokens;
 }
 
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { linux: "Linux", darwin: "macOS", win32: "Windows" };
@@ -27,8 +28,9 @@ export async function signInWayOf(baseUrl: string): Promise<SignInWay> {
       const failure = homeserverError(error);
       if (failure.mayPass && failure.status !== undefined) throw failure;
     }
-    const { flows = [] } = await connection.request<{ flows?: readonly { type: string }[] }>("GET", "/login");
-    return flows.some((flow) => flow.type === "m.login.password") ? "Password" : "None";
+    const { flows } = await connection.request<Content>("GET", "/login");
+    const isOffered = Array.isArray(flows) && flows.some((flow) => record(flow)?.type === "m.login.password");
+    return isOffered ? "Password" : "None";
   } finally {
     connection.close();
   }
@@ -40,10 +42,10 @@ export async function logIn(
   user: string,
   password: string,
   deviceId: string | undefined,
-): Promise<LoginAnswer> {
+): Promise<SignedIn> {
   const connection = connect({ baseUrl });
   try {
-    return await connection.request<LoginAnswer>("POST", "/login", {
+    const answer = await connection.request("POST", "/login", {
       body: {
         type: "m.login.password",
         identifier: { type: "m.id.user", user },
@@ -51,6 +53,7 @@ export async function logIn(
         ...(deviceId === undefined ? { initial_device_display_name: deviceName() } : { device_id: deviceId }),
       },
     });
+    return { ...readSignedIn(answer), tokens: readTokens(answer) };
   } catch (error) {
     throw loginFailure(error);
   } finally {
