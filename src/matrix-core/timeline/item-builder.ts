@@ -43,6 +43,7 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
   const isSent = underway === undefined || underway.sendState === "Sent";
   const isRefused = underway?.sendState === "Failed";
   const eventId = event.event_id === "" ? undefined : event.event_id;
+  const threadRootId = threadRootOf(stored);
   const shared = {
     itemId: ids.of(stored),
     eventId,
@@ -53,7 +54,9 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
     sendState: underway?.sendState ?? "Sent",
     sendFailure: underway?.failure,
     uploadPercent: underway?.uploadPercent,
-    threadRootId: threadRootOf(stored),
+    threadRootId,
+    // Also of a message that is deleted or can't be read: its replies stay.
+    thread: eventId === undefined || threadRootId !== undefined ? undefined : threadOf(stored, context, view),
     canDelete: isRefused || (isSent && eventId !== undefined && (isOwn || view.may("ManageMessages"))),
   };
   if (isRedacted(stored)) return present({ ...BARE, ...shared, kind: "Redacted" as const, canDelete: false });
@@ -84,7 +87,6 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
     poll: isPoll ? pollCardOf(stored, content, sources) : undefined,
     reply: answered === undefined ? undefined : replyOf(answered, sources),
     replyEventId: answered,
-    thread: eventId === undefined || shared.threadRootId !== undefined ? undefined : threadOf(stored, context, view),
     reactions: eventId === undefined ? [] : reactionsOf(eventId, sources),
     canReply: isSent && eventId !== undefined && kind === "Message" && view.maySend,
     canEdit:

@@ -50,6 +50,16 @@ test("a jump to a reply in a thread shows it in its room, with the message that 
   expect([...live.texts(), ...jumped.texts()]).not.toContain("an answer");
 });
 
+test("a deleted message leads to the thread that hangs on it as before", async () => {
+  const root = said("root");
+  const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };
+  room.take({ event: root }, { event: said("reply", { content }) });
+  room.context.events.redact(room.room, said("", { type: "m.room.redaction", redacts: root.event_id, content: {} }));
+  const live = await room.open();
+  await live.reach((rows) => rows.some(({ kind }) => kind === "Redacted"));
+  expect(live.rows().find(({ kind }) => kind === "Redacted")?.thread).toMatchObject({ replyCount: 1 });
+});
+
 /** Things said one after another. */
 const talk = (name: string, count: number) => Array.from({ length: count }, (_, index) => said(`${name} ${index + 1}`));
 const bodies = (events: readonly MatrixEvent[]) => events.map(({ content }) => content.body);
