@@ -39,10 +39,10 @@ interface Opening {
 }
 
 /**
- * What a star between two blanks is. The writer may put a marker there; in a text from elsewhere it is plain, as in
- * "select * from a, select * from b".
+ * Where a text comes from. The writer may put a marker wherever it likes. In a text from elsewhere a star between two
+ * blanks is plain, as in "select * from a, select * from b", and so are the signs of an address.
  */
-type LoneStars = "Marker" | "Plain";
+type Source = "Writer" | "Elsewhere";
 
 /** A piece and how many characters of the line it takes. */
 interface Found {
@@ -54,7 +54,7 @@ interface Found {
  * Reads a text in the message dialect. Every text is one: what forms no syntax stays as it was written. The time grows
  * with the text's length and not faster, whatever it holds.
  */
-export function documentOfMarkdown(text: string, loneStars: LoneStars = "Marker"): EditorDocument {
+export function documentOfMarkdown(text: string, source: Source = "Writer"): EditorDocument {
   const lines = text.replace(/\r\n?/g, "\n").split("\n");
   const lastFence = lines.lastIndexOf(FENCE);
   const blocks: Block[] = [];
@@ -69,12 +69,12 @@ export function documentOfMarkdown(text: string, loneStars: LoneStars = "Marker"
     } else if (line.startsWith(QUOTE_START)) {
       const quoted: Line[] = [];
       while (lines[index]?.startsWith(QUOTE_START)) {
-        quoted.push(lineOfMarkdown((lines[index] ?? "").slice(QUOTE_START.length), loneStars));
+        quoted.push(lineOfMarkdown((lines[index] ?? "").slice(QUOTE_START.length), source));
         index += 1;
       }
       blocks.push({ type: "blockquote", lines: quoted });
     } else {
-      blocks.push({ type: "paragraph", line: lineOfMarkdown(line, loneStars) });
+      blocks.push({ type: "paragraph", line: lineOfMarkdown(line, source) });
       index += 1;
     }
   }
@@ -99,11 +99,11 @@ function codeBlockAt(
 const CODE: readonly Mark[] = ["code"];
 
 /** Reads one line, which holds no line breaks. */
-function lineOfMarkdown(text: string, loneStars: LoneStars = "Marker"): Line {
+function lineOfMarkdown(text: string, source: Source = "Writer"): Line {
   const nodes: InlineNode[] = [];
   const active: Mark[] = [];
   let marks = orderedMarks(active);
-  for (const piece of pairedLine(scannedLine(text, loneStars))) {
+  for (const piece of pairedLine(scannedLine(text, source))) {
     switch (piece.kind) {
       case "Text":
         nodes.push({ type: "text", text: piece.text, marks });
@@ -131,8 +131,8 @@ function lineOfMarkdown(text: string, loneStars: LoneStars = "Marker"): Line {
 }
 
 /** The line's pieces in order: code spans, pills, markers, and the texts between them. */
-function scannedLine(line: string, loneStars: LoneStars): readonly Scanned[] {
-  const syntaxAt = syntaxOf(line, loneStars);
+function scannedLine(line: string, source: Source): readonly Scanned[] {
+  const syntaxAt = syntaxOf(line, source);
   const pieces: Scanned[] = [];
   let text = "";
   /** From here on the line's characters are text as they stand. */
@@ -161,11 +161,15 @@ function scannedLine(line: string, loneStars: LoneStars): readonly Scanned[] {
 }
 
 /** Tells the syntax at a position of the line; to be asked in rising order. */
-function syntaxOf(line: string, loneStars: LoneStars): (position: number) => Found | undefined {
+function syntaxOf(line: string, source: Source): (position: number) => Found | undefined {
   const links = new PillLinks(line);
   const codeSpanAt = codeSpansOf(line);
+  let addressEnd = 0;
   return (position) => {
     const character = line[position];
+    if (source === "Elsewhere" && position >= addressEnd && character === "h")
+      addressEnd = endOfAddress(line, position);
+    if (position < addressEnd && character !== "\\") return undefined;
     switch (character) {
       case "\\": {
         const next = line[position + 1];
@@ -178,7 +182,9 @@ function syntaxOf(line: string, loneStars: LoneStars): (position: number) => Fou
       case "*": {
         const text = runAt(line, position);
         const isPlain =
-          loneStars === "Plain" && /\s/.test(line[position - 1] ?? "") && /\s/.test(line[position + text.length] ?? "");
+          source === "Elsewhere" &&
+          /\s/.test(line[position - 1] ?? "") &&
+          /\s/.test(line[position + text.length] ?? "");
         return { piece: { kind: isPlain ? "Text" : "Stars", text }, length: text.length };
       }
       case "~":
@@ -209,6 +215,15 @@ function syntaxOf(line: string, loneStars: LoneStars): (position: number) => Fou
         return undefined;
     }
   };
+}
+
+/** Signs at its end don't belong to an address: they may end a format that began before it. */
+const ADDRESS = /https?:\/\/\S*[^\s*~|`<]/y;
+
+/** The end of the address that begins at this position; the position itself when none does. */
+function endOfAddress(line: string, position: number): number {
+  ADDRESS.lastIndex = position;
+  return ADDRESS.test(line) ? ADDRESS.lastIndex : position;
 }
 
 /** The longest run of the character at this position that begins there. */

@@ -63,7 +63,7 @@ export function pasteMarkdown(view: EditorView, text: string): void {
   if ($from.parent.type.spec.code && $from.sameParent($to)) {
     step.insertText(text.replace(/\r\n?/g, "\n"));
   } else {
-    const { content } = nodeOf(schema, documentOfMarkdown(text, "Plain"));
+    const { content } = nodeOf(schema, documentOfMarkdown(text, "Elsewhere"));
     const end = openEnd(content.lastChild);
     step.replaceSelection(new Slice(content, openEnd(content.firstChild), end));
     const isAtLineEnd = $from.parentOffset > 0 && $to.parentOffset === $to.parent.content.size;

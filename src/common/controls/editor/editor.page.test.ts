@@ -81,6 +81,17 @@ describe("writing", () => {
     expect(await markdown()).toBe(`${kept}; ${kept}`);
   });
 
+  test("leaves pasted addresses whole, also between signs and as it copied them itself", async () => {
+    const { page, keys, markdown } = await openField();
+    const address = "https://a.org/web/*/http://b.org/*x*?c=~~1~~d";
+    const written = `${address.replace(/[*~]/g, "\\$&")} **${address.replace(/[*~]/g, "\\$&")}**`;
+    await paste(page, `${address} **${address}**`);
+    expect(await markdown()).toBe(written);
+    await keys("Control+a");
+    await paste(page, await copied(page));
+    expect(await markdown()).toBe(written);
+  });
+
   test("starts lines with Shift and Enter: in the text, in a quote and out of it, in code", async () => {
     const { type, keys, markdown } = await openField();
     await type("one");
