@@ -16,6 +16,8 @@ it("leads from a channel's gear through its name, picture, place, rights and inv
   const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
   const listed = (name: string) => page.getByRole("button", { name, exact: true });
   await press("Club");
+  await listed("chess").click();
+  await page.getByRole("heading", { level: 1, name: "chess" }).waitFor();
   await listed("chess").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Edit Channel" }).click();
   await page.getByLabel("Channel Name").fill("go");
@@ -51,4 +53,6 @@ it("leads from a channel's gear through its name, picture, place, rights and inv
   await page.getByRole("dialog", { name: "Delete Channel" }).getByRole("button", { name: "Delete Channel" }).click();
   await page.getByRole("dialog").waitFor({ state: "detached" });
   await listed("go").waitFor({ state: "detached" });
+  await page.getByRole("heading", { level: 1, name: "general" }).waitFor();
+  await page.getByRole("navigation", { name: "Club" }).waitFor();
 });

@@ -196,3 +196,16 @@ test("people who leave and people who come while a channel is deleted don't keep
   await reader.deleteChannel(room);
   expect(await ben.call("GET", "/joined_rooms")).toEqual({ joined_rooms: [] });
 });
+
+test("a channel that is deleted goes nowhere after it has left its space", async () => {
+  const reader = await syncedReader(await newAccount(inject("homeserver"), "kim"));
+  const space = await reader.createSpace("Club", "");
+  const channel = await reader.createChannel(space, "chess", false);
+  const places: Promise<unknown>[] = [];
+  reader.followSpace(space, (tree) => {
+    if (tree.rooms.length === 0) places.push(reader.roomPlace(channel));
+  });
+  await reader.deleteChannel(channel);
+  expect(places).not.toHaveLength(0);
+  expect(new Set(await Promise.all(places))).toEqual(new Set([undefined]));
+});

@@ -10,7 +10,7 @@ import { writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { channelMoving } from "./channel-moves.ts";
 import { knowMembers } from "./inviting.ts";
-import { failed } from "./membership.ts";
+import { failed, type membershipOperations } from "./membership.ts";
 import { actionLevel, eventLevel, levelOf, ownLevels, powersIn } from "./power-levels.ts";
 import { isJoinedSpace, type RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
@@ -18,9 +18,16 @@ import type { RoomEntry } from "./room-entry.ts";
 const JOIN_RULES = "m.room.join_rules";
 const CHILD = "m.space.child";
 
+/** What a channel's end and whoever asks where the channel is wait for one another by. */
+export const turnOfEnd = (roomId: string): string => `end ${roomId}`;
+
 /** A room's name, topic, picture, privacy and place, and the end of a channel. */
-export function roomSettingsOperations(context: SessionContext, book: RoomBook) {
-  const { homeserver, rooms, userId: ownId, serverName } = context;
+export function roomSettingsOperations(
+  context: SessionContext,
+  book: RoomBook,
+  { leaveRoom }: Pick<ReturnType<typeof membershipOperations>, "leaveRoom">,
+) {
+  const { homeserver, rooms, userId: ownId, serverName, turns } = context;
 
   const entryOf = (roomId: string): RoomEntry => {
     const entry = book.entries.get(roomId);
@@ -56,7 +63,7 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
   };
 
   /** What ends a channel, in the order in which a failure leaves the least behind. */
-  const deletionSteps = (roomId: string): readonly (readonly [string, () => Promise<void>])[] => {
+  const deletionSteps = (roomId: string): readonly DeletionStep[] => {
     const { number } = entryOf(roomId);
     const alias = "m.room.canonical_alias";
     return [
@@ -87,7 +94,7 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
       ["JoinRule", () => writeState(context, roomId, JOIN_RULES, "", { join_rule: "invite" })],
       // Some may have come back before the channel was closed.
       ["Members", () => removeOthers(roomId)],
-      ["Leave", async () => void (await patiently(() => homeserver.leaveRoom(roomId)))],
+      ["Leave", () => leaveRoom(roomId)],
     ];
   };
 
@@ -154,16 +161,24 @@ export function roomSettingsOperations(context: SessionContext, book: RoomBook) 
       return rooms.memberIds(number, "join", "invite").every(isBelow);
     },
     async deleteChannel(roomId: string): Promise<void> {
-      for (const [step, run] of deletionSteps(roomId)) {
-        try {
-          await run();
-        } catch (error) {
-          const kind = error instanceof HomeserverError ? error.kind : "Failed";
-          throw failed(kind, `DeleteChannelFailed: ${step}: ${reasonOf(error)}`);
-        }
-      }
+      const [members, ...others] = deletionSteps(roomId);
+      if (members) await runStep(members);
+      await turns.run(turnOfEnd(roomId), async () => {
+        for (const step of others) await runStep(step);
+      });
     },
   };
+}
+
+type DeletionStep = readonly [string, () => Promise<void>];
+
+async function runStep([step, run]: DeletionStep): Promise<void> {
+  try {
+    await run();
+  } catch (error) {
+    const kind = error instanceof HomeserverError ? error.kind : "Failed";
+    throw failed(kind, `DeleteChannelFailed: ${step}: ${reasonOf(error)}`);
+  }
 }
 
 /** The addresses that a room's own state names, as far as they are the homeserver's to take away. */

@@ -20,7 +20,7 @@ import { quickSwitcherOperations } from "./quick-switcher.ts";
 import { followRail } from "./rail.ts";
 import { openRoomBook } from "./room-book.ts";
 import { followRoomList } from "./room-lists.ts";
-import { roomSettingsOperations } from "./room-settings.ts";
+import { roomSettingsOperations, turnOfEnd } from "./room-settings.ts";
 import { sharedRoomIds } from "./shared-rooms.ts";
 import { followSpace, openSpaceDirectory } from "./space-tree.ts";
 
@@ -32,7 +32,7 @@ export function startRooms(
   attention: RoomAttention,
   recentRooms: () => readonly string[] = () => [],
 ) {
-  const { rooms, userId, serverName } = context;
+  const { rooms, userId, serverName, turns } = context;
   const book = openRoomBook(context, attention);
   const directory = openSpaceDirectory(context, book);
   const arrivals = watchArrivals(book);
@@ -48,7 +48,7 @@ export function startRooms(
     ...invitingOperations(context, book),
     ...moderationOperations(context),
     ...creatingOperations(context, book, arrivals),
-    ...roomSettingsOperations(context, book),
+    ...roomSettingsOperations(context, book, membership),
     ...quickSwitcherOperations(context, book, recentRooms),
 
     followRoomList: (list: RoomListName, onChanges: (changes: ListChanges<RoomSummary>) => void): Follower =>
@@ -62,6 +62,8 @@ export function startRooms(
     /** A room that was joined a moment ago is waited for. Whoever asks opens the room, so a list must hold it. */
     async roomPlace(roomId: string): Promise<RoomListing | undefined> {
       await arrivals.settled(roomId);
+      // A channel that is being deleted leaves its space first: nobody is to follow it to where it is listed until it ends.
+      await turns.run(turnOfEnd(roomId), async () => {});
       book.revisit(roomId);
       const entry = book.entries.get(roomId);
       if (entry?.membership !== "join" || entry.summary.isSpace) return undefined;
