@@ -56,6 +56,13 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
     eventId: edited,
     message: { preview: "look again, Kim" },
   });
+  // Another device has it from the homeserver, which tells of the edit.
+  const other = await (await syncedReader(kim)).inboxMentions();
+  expect(other.mentions.map(({ eventId, message }) => [eventId, message.preview])).toEqual([
+    [edited, "look again, Kim"],
+    [id, "look, Kim"],
+    [expect.any(String), "before you came to this device"],
+  ]);
   await reader.removeMention(edited);
   await reader.removeMention(id);
   expect((await reader.inboxMentions()).mentions).toHaveLength(1);

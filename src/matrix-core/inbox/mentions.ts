@@ -2,6 +2,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { InboxMention, MentionsPage } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
+import { type MatrixEvent, relationOf } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { answeredBy } from "../timeline/event-kinds.ts";
@@ -43,24 +44,39 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
       PAGE,
     );
 
+  /** An edit leads to the message that it changed; nothing where that can't be had. */
+  const messageOf = async (roomId: string, event: MatrixEvent): Promise<MatrixEvent | undefined> => {
+    const relation = relationOf(event.content);
+    if (relation?.type !== "m.replace") return event;
+    const { target } = relation;
+    const edited = events.byId(target)?.event ?? (await homeserver.event(roomId, target).catch(() => undefined));
+    return edited?.sender === event.sender ? edited : undefined;
+  };
+
   const loadFurther = async (token: string | undefined): Promise<void> => {
     const answer = await homeserver.notifications(present({ from: token, limit: 50, only: "highlight" }));
-    let time = Number.POSITIVE_INFINITY;
+    const told = answer.notifications.filter(
+      // What came encrypted was judged here, or will be when its key comes.
+      ({ event }) => event.type !== "m.room.encrypted" && event.state_key === undefined,
+    );
+    const messages = await Promise.all(told.map(({ roomId, event }) => messageOf(roomId, event)));
     database.transaction(() => {
-      for (const { roomId, event, time: alerted } of answer.notifications) {
+      for (const [index, { roomId, event }] of told.entries()) {
         const room = rooms.numberOf(roomId);
-        time = Math.min(time, alerted);
-        // What came encrypted was judged here, or will be when its key comes.
-        if (room === undefined || event.type === "m.room.encrypted" || event.state_key !== undefined) continue;
-        if (!events.byId(event.event_id)) events.addLoose(room, [{ event }]);
+        const message = messages[index];
+        if (room === undefined || !message || message.unsigned?.redacted_because) continue;
+        for (const one of new Set([message, event])) {
+          if (!events.byId(one.event_id)) events.addLoose(room, [{ event: one }]);
+        }
         database.run(
           "INSERT OR IGNORE INTO mention (event_id, room, time) VALUES (?, ?, ?)",
-          event.event_id,
+          message.event_id,
           room,
           event.origin_server_ts,
         );
       }
     });
+    const time = Math.min(Number.POSITIVE_INFINITY, ...answer.notifications.map((notification) => notification.time));
     further = answer.next_token === undefined ? undefined : { token: answer.next_token, time };
   };
 
@@ -69,6 +85,8 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
     const roomId = stored && rooms.idOf(stored.room);
     const entry = roomId === undefined ? undefined : book.entries.get(roomId);
     if (!stored || roomId === undefined || !entry || isIgnored(stored.event.sender)) return undefined;
+    // Earlier versions listed edits beside the messages that they changed.
+    if (stored.relation?.type === "m.replace") return undefined;
     const view = viewRoom(context, stored.room, roomId);
     const answered = answeredBy(stored.event.content);
     return present({
