@@ -19,9 +19,12 @@ beforeEach(() => {
   const exported = OPERATIONS.map((name) => `export const ${name} = module.${name};`).join("\n");
   writeFileSync(
     join(folder, "talvero-core.mjs"),
-    `import { ScriptedCoreModule } from ${JSON.stringify(from("../../testing/scripted-core-module.ts"))};
+    `import { DatabaseSync } from "node:sqlite";
+import { ScriptedCoreModule } from ${JSON.stringify(from("../../testing/scripted-core-module.ts"))};
 const { module } = new ScriptedCoreModule();
 void Promise.reject(new Error("deep in a library"));
+const store = new DatabaseSync(":memory:");
+queueMicrotask(() => store.exec("SELECT damage"));
 ${exported}`,
   );
 });
@@ -29,7 +32,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-it("runs as a process of its own: opens the core, serves a page, outlives a stray failure and leaves a whole log", {
+it("runs as a process of its own: opens the core, serves a page, outlives stray failures and leaves a whole log", {
   timeout: 60_000,
 }, async () => {
   const relay = new PortRelay();
@@ -74,6 +77,7 @@ it("runs as a process of its own: opens the core, serves a page, outlives a stra
     .trimEnd()
     .split("\n");
   expect(lines.join("\n")).toContain("a failure reached nobody error=Error: deep in a library");
+  expect(lines.join("\n")).toContain("a failure reached nobody error=Error: no such column: damage");
   expect(lines.join("\n")).toContain("the core is open product=1.2.3");
   expect(lines.at(-1)).toContain("the core is closed");
 });
