@@ -106,8 +106,9 @@ export function quickSwitcherOperations(
             a.distance - b.distance ||
             b.lastActivity - a.lastActivity,
         )
-        .slice(0, MOST_RESULTS)
-        .map(({ entry }) => entry);
+        .map(({ entry }) => entry)
+        .filter(eachPersonOnce())
+        .slice(0, MOST_RESULTS);
       return { scope, term, entries: scope === "Everything" && term === "" ? [] : entries };
     },
 
@@ -115,9 +116,21 @@ export function quickSwitcherOperations(
       return recentRooms()
         .map((roomId) => book.entries.get(roomId))
         .filter((entry) => entry !== undefined && isOpen(entry))
-        .slice(0, MOST_PREVIOUS)
-        .map((entry) => roomCandidate(entry as RoomEntry).entry);
+        .map((entry) => roomCandidate(entry as RoomEntry).entry)
+        .filter(eachPersonOnce())
+        .slice(0, MOST_PREVIOUS);
     },
+  };
+}
+
+/** Keeps the first of several conversations with one person. Each of them is offered as the person. */
+function eachPersonOnce(): (entry: Entry) => boolean {
+  const seen = new Set<string>();
+  return ({ person }) => {
+    if (!person) return true;
+    const isNew = !seen.has(person.userId);
+    seen.add(person.userId);
+    return isNew;
   };
 }
 
