@@ -1,5 +1,6 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, type RefCallback, useCallback, useEffect, useState } from "react";
 import { Button } from "../../common/controls/buttons/button.tsx";
+import { watchFocus } from "../../common/controls/focus/watch-focus.ts";
 import { NoticeLine, NoticeStrip } from "../../common/controls/notices/notice-strip.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
@@ -22,8 +23,9 @@ interface NoticeBarProps {
 export function NoticeBar({ core, encryption, lead }: NoticeBarProps) {
   const notice = useStore(core.encryptionNotice);
   const flow = useRecoveryFlow(core);
+  const keptFocus = useFocusAtNotices();
   return (
-    <section aria-label="Notices" aria-live="polite" tabIndex={-1} className={styles.bar}>
+    <section ref={keptFocus} aria-label="Notices" aria-live="polite" tabIndex={-1} className={styles.bar}>
       {lead}
       <SyncNotice core={core} />
       <VerificationNotice line={notice?.verification} core={core} verification={encryption.verification} />
@@ -31,6 +33,25 @@ export function NoticeBar({ core, encryption, lead }: NoticeBarProps) {
       {flow.dialogs}
     </section>
   );
+}
+
+/** Whoever answers a notice by keyboard stays here for the one that takes its place. */
+function useFocusAtNotices(): RefCallback<HTMLElement> {
+  return useCallback((bar: HTMLElement | null) => {
+    if (!bar) return;
+    let isByKeyboard = false;
+    const note = ({ target }: FocusEvent): void => {
+      isByKeyboard = target instanceof Element && target.matches(":focus-visible");
+    };
+    bar.addEventListener("focusin", note);
+    const unwatch = watchFocus(bar, () => {
+      if (isByKeyboard && bar.querySelector("button")) bar.focus();
+    });
+    return () => {
+      bar.removeEventListener("focusin", note);
+      unwatch();
+    };
+  }, []);
 }
 
 /** Every start connects. Only one that takes longer is worth a notice, under which the whole content moves down. */

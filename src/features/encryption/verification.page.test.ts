@@ -68,6 +68,22 @@ it("verifies this device with another one, in the notices", async () => {
   await vi.waitFor(() => expect(core.follows("verification")).toEqual([]));
 });
 
+it("keeps whoever accepts a request by keyboard at the notices, where the emoji come", async () => {
+  const request: IncomingRequest = { flowId: "flow", userId: people.mara.userId, isOwnDevice: true };
+  core.starts("encryptionNotice", { verification: { kind: "Request", request } });
+  const page = await openPage(core);
+  await button(page, "Decline").focus();
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await core.followed("verification");
+  core.starts("encryptionNotice", {});
+  core.feeds("verification", { kind: "Comparing", emojis });
+  await compared(page).waitFor();
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Tab");
+  expect(await focusedName(page)).toBe("They match");
+});
+
 it("shows a person's verification in its dialogue, and only there", async () => {
   const request: IncomingRequest = { flowId: "flow", userId: people.jonas.userId, isOwnDevice: false };
   core.starts("encryptionNotice", { verification: { kind: "Request", request } });
