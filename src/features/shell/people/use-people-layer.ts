@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { TargetBox } from "../../../common/controls/cards/placing.ts";
 import type { PeopleActions, WindowPoint } from "../../../common/controls/people/profile-host.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
@@ -50,6 +50,19 @@ export function usePeopleLayer(
     }),
     [],
   );
+
+  // A clicked notification leads elsewhere: what a card or menu does to its person would still be done in the room left.
+  useEffect(() => {
+    let shown = chosenPlace.snapshot()?.roomId;
+    return chosenPlace.subscribe(() => {
+      const roomId = chosenPlace.snapshot()?.roomId;
+      if (roomId === shown) return;
+      shown = roomId;
+      closing.closeCard();
+      closing.closeMenu();
+      closing.closeProfileMenu();
+    });
+  }, [chosenPlace, closing]);
 
   const { openModView, verifyPerson, withdrawVerification } = requests;
   const operations = useMemo<PeopleOperations>(() => {

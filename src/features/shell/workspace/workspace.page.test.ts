@@ -96,6 +96,22 @@ test("in a narrow window a thread lies over the conversation, which it would squ
   await expect.poll(seen).toBe(before + 1);
 });
 
+test("the card and the menu of a person go with the room in which they were opened", async () => {
+  const bridge = new StubBridge();
+  const page = await openPage(livelyAccount(), { bridge });
+  const member = page.getByRole("complementary", { name: "Members" }).getByText(people.kofi.displayName);
+  await member.click();
+  const card = page.getByRole("dialog", { name: people.kofi.displayName });
+  await card.waitFor();
+  await bridge.tells("onOpenRoom", { roomId: rooms.harvest.roomId });
+  await card.waitFor({ state: "detached" });
+  await member.click({ button: "right" });
+  const ban = page.getByRole("menuitem", { name: /^Ban/ });
+  await ban.waitFor();
+  await bridge.tells("onOpenRoom", { roomId: rooms.seedlings.roomId });
+  await ban.waitFor({ state: "detached" });
+});
+
 test("a place without an open room opens its first channel, and says so only when it has none", async () => {
   const empty = { ...gardenTree, space: spaces.books, rooms: [], categories: [] };
   const core = livelyAccount({ shown: { kind: "Home" } }).starts("spaceTree", (spaceId) =>
