@@ -97,7 +97,13 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
       reply:
         answered === undefined
           ? undefined
-          : replyOf(answered, { context, view, editOf: () => undefined, missing: () => "Unavailable" as const }),
+          : replyOf(answered, {
+              context,
+              view,
+              isIgnored,
+              editOf: () => undefined,
+              missing: () => "Unavailable" as const,
+            }),
     });
   };
 

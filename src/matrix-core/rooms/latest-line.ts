@@ -1,6 +1,7 @@
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import { IS_MESSAGE } from "../inbox/unread.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import { messageLineOf } from "../timeline/message-content.ts";
 import { viewRoom } from "../timeline/room-view.ts";
 import type { LatestLine } from "./rail.ts";
@@ -11,6 +12,7 @@ export function latestLines(context: SessionContext): LatestLine {
   const lines = new Map<string, MessageLine | undefined>();
   changes.follow((step) => {
     for (const roomId of step.rooms.keys()) lines.delete(roomId);
+    if (step.accountData.includes(IGNORED)) lines.clear();
   });
 
   const read = (roomId: string): MessageLine | undefined => {
@@ -19,9 +21,11 @@ export function latestLines(context: SessionContext): LatestLine {
     const newest = database.get<{ event_id: string }>(
       `SELECT event_id FROM event WHERE room = ?
        AND segment = (SELECT max(segment) FROM segment WHERE room = ? AND after IS NULL) AND ${IS_MESSAGE}
+       AND sender NOT IN (SELECT value FROM json_each(?))
        ORDER BY position DESC LIMIT 1`,
       room,
       room,
+      JSON.stringify([...ignoredPeople(rooms)]),
     );
     const stored = newest && events.byId(newest.event_id);
     return stored && messageLineOf(stored, viewRoom(context, room, roomId), events);

@@ -218,7 +218,7 @@ export async function threadHistory(
   }
   const root = events.byId(rootId);
   const knownCount = events.threadIds(rootId, 0).length;
-  const counted = root ? (threadOf(root, context, view)?.replyCount ?? 0) : 0;
+  const counted = root ? (threadOf(root, context, view, () => false)?.replyCount ?? 0) : 0;
   /** Every reply is known. */
   let isLoaded = knownCount > 0 && knownCount >= counted;
   let from: string | undefined;

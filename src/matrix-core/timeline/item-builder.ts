@@ -56,7 +56,10 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
     uploadPercent: underway?.uploadPercent,
     threadRootId,
     // Also of a message that is deleted or can't be read: its replies stay.
-    thread: eventId === undefined || threadRootId !== undefined ? undefined : threadOf(stored, context, view),
+    thread:
+      eventId === undefined || threadRootId !== undefined
+        ? undefined
+        : threadOf(stored, context, view, sources.isIgnored),
     canDelete: isRefused || (isSent && eventId !== undefined && (isOwn || view.may("ManageMessages"))),
   };
   if (isRedacted(stored)) return present({ ...BARE, ...shared, kind: "Redacted" as const, canDelete: false });
@@ -169,11 +172,14 @@ function reasonOf({ event, locked }: StoredEvent, { view, device }: ItemSources)
   return time > device.signedInAt - BACKED_UP_AFTER_MS ? "WaitingForKey" : "HistoryUnavailable";
 }
 
-export function replyOf(eventId: string, sources: Pick<ItemSources, "context" | "view" | "editOf" | "missing">): Reply {
-  const { context, view, missing } = sources;
+export function replyOf(
+  eventId: string,
+  sources: Pick<ItemSources, "context" | "view" | "editOf" | "missing" | "isIgnored">,
+): Reply {
+  const { context, view, missing, isIgnored } = sources;
   const stored = context.events.byId(eventId);
   if (!stored || stored.room !== view.room) return { kind: missing(eventId), firstLine: [] };
-  if (isRedacted(stored)) return { kind: "Unavailable", firstLine: [] };
+  if (isRedacted(stored) || isIgnored(stored.event.sender)) return { kind: "Unavailable", firstLine: [] };
   const { content } = contentNow(stored, sources);
   const { blocks } = textOf(stored.event.type, content, view.nameOf, LINE_LENGTH);
   return present({

@@ -210,11 +210,9 @@ export function openTimelines(options: OpenTimelinesOptions) {
 
   const unfollowChanges = changes.follow((step) => {
     if (step.accountData.includes(IGNORED)) {
-      const before = ignored;
       ignored = ignoredPeople(rooms);
-      const changed = before.symmetricDifference(ignored);
-      for (const { rows } of [...open])
-        rows.touchAll(({ senderId }) => senderId !== undefined && changed.has(senderId));
+      // Others quote them, and have them in their threads.
+      for (const { rows } of [...open]) rows.touchAll(() => true);
     }
     for (const entry of [...open]) {
       const change = step.rooms.get(entry.roomId);

@@ -3,6 +3,7 @@ import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Follower } from "../interface.ts";
 import { texts } from "../matrix-event.ts";
+import { ignoredPeople } from "../people/ignored.ts";
 import { SEEN_PINS } from "../rooms/own-data.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomChange } from "../sync/changes.ts";
@@ -23,11 +24,23 @@ interface PinnedRows {
 
 /** Rooms' pinned messages. */
 export function pinsOf(context: SessionContext, rows: PinnedRows) {
-  const { homeserver, rooms, changes } = context;
+  const { homeserver, database, rooms, changes } = context;
 
   const pinned = (roomId: string): readonly string[] => {
     const room = rooms.numberOf(roomId);
     return room === undefined ? [] : texts(rooms.stateContent(room, PINNED).pinned).toReversed();
+  };
+  /** Without those that the reader doesn't see because they ignore who wrote them. */
+  const shown = (roomId: string): readonly string[] => {
+    const ids = pinned(roomId);
+    const hidden = database.all<{ event_id: string }>(
+      `SELECT event_id FROM event WHERE event_id IN (SELECT value FROM json_each(?))
+       AND sender IN (SELECT value FROM json_each(?))`,
+      JSON.stringify(ids),
+      JSON.stringify([...ignoredPeople(rooms)]),
+    );
+    const hiddenIds = new Set(hidden.map((row) => row.event_id));
+    return ids.filter((id) => !hiddenIds.has(id));
   };
   const seen = (roomId: string): readonly string[] => {
     const room = rooms.numberOf(roomId);
@@ -95,7 +108,7 @@ export function pinsOf(context: SessionContext, rows: PinnedRows) {
 
       followPinned(roomId: string, onPinned: (list: PinnedList) => void): Follower {
         const list = openPinnedList({
-          pinned: () => pinned(roomId),
+          pinned: () => shown(roomId),
           load: (eventId) => rows.load(roomId, eventId),
           itemOf: (eventId) => rows.itemOf(roomId, eventId),
           onPinned,

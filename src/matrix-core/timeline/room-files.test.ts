@@ -2,7 +2,9 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { RoomFile } from "../../shared/core-port/reading.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
+import { IGNORED } from "../people/ignored.ts";
 import { changesOf, type RoomChange, roomChange } from "../sync/changes.ts";
+import { takeOwnAccountData } from "../sync/own-step.ts";
 
 test("an encrypted room's files are found newest first, and a later page looks through no message again", async () => {
   const room = offlineRoom();
@@ -31,6 +33,9 @@ test("an encrypted room's files are found newest first, and a later page looks t
   expect(names).toEqual(Array.from({ length: 50 }, (_, index) => `${4900 - index * 100}.png`));
   const looked = listed.mock.results.reduce((sum, { value }) => sum + value.length, 0);
   expect(looked).toBeLessThan(2 * messages.length);
+
+  takeOwnAccountData(room.context, IGNORED, { ignored_users: { "@ada:test": {} } });
+  expect((await room.openRoomFiles(room.roomId).loadMore()).files).toEqual([]);
 });
 
 test("files that come into the room are told, also once their keys have come, and no longer when they are deleted", () => {

@@ -3,6 +3,7 @@ import type { RoomFile, RoomFilePage } from "../../shared/core-port/reading.ts";
 import type { CoreRoomFiles } from "../interface.ts";
 import { fileOf, type MediaLibrary } from "../media/media-library.ts";
 import { writeWhole } from "../media/whole-file.ts";
+import { ignoredPeople } from "../people/ignored.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { unknownHere } from "../unknown-here.ts";
 import type { EventSource } from "./event-source.ts";
@@ -58,6 +59,7 @@ export function openRoomFiles(
   return {
     async loadMore(): Promise<RoomFilePage> {
       const files: RoomFile[] = [];
+      const ignored = ignoredPeople(rooms);
       let hasMore = true;
       for (let page = 0; page < MOST_PAGES && hasMore && files.length < FILES_A_PAGE; page += 1) {
         const found = await next();
@@ -66,7 +68,7 @@ export function openRoomFiles(
           if (given.has(id)) continue;
           given.add(id);
           const file = fileIn(id, view, events);
-          if (file) files.push(file);
+          if (file && !ignored.has(file.message.senderId)) files.push(file);
         }
       }
       return { files, hasMore };

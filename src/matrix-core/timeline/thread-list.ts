@@ -1,6 +1,7 @@
 import { present } from "../../shared/core-port/present.ts";
 import type { ThreadEntry } from "../../shared/core-port/reading.ts";
 import type { CoreThreadList, Follower } from "../interface.ts";
+import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomChange } from "../sync/changes.ts";
 import { isRedacted } from "./event-kinds.ts";
@@ -13,19 +14,21 @@ const PAGE = 20;
 
 /** The threads of a room, the one with the newest reply first. */
 export function openThreadList(context: SessionContext, source: EventSource, view: RoomView): CoreThreadList {
-  const { database, events, changes } = context;
+  const { database, events, rooms, changes } = context;
   const { room, roomId } = view;
   const followers = new Set<() => void>();
   let from: string | undefined;
   let isOpen = true;
+  let ignored = ignoredPeople(rooms);
 
   /** The threads as they were told last, by their first messages; none where such a message shows no thread. */
   const entries = new Map<string, ThreadEntry | undefined>();
 
   const entryOf = (rootEventId: string): ThreadEntry | undefined => {
     const root = events.byId(rootEventId);
-    const thread = root && threadOf(root, context, view);
-    if (!root || !thread) return undefined;
+    if (!root || ignored.has(root.event.sender)) return undefined;
+    const thread = threadOf(root, context, view, (person) => ignored.has(person));
+    if (!thread) return undefined;
     const line = messageLineOf(root, view, events);
     const { latest, replyCount } = thread;
     return present({ rootEventId, root: isRedacted(root) ? { ...line, preview: "" } : line, latest, replyCount });
@@ -56,6 +59,11 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
     for (const one of [...followers]) one();
   };
   const unfollow = changes.follow((step) => {
+    if (step.accountData.includes(IGNORED)) {
+      ignored = ignoredPeople(rooms);
+      entries.clear();
+      tell();
+    }
     const change = step.rooms.get(roomId);
     if (!change) return;
     const people = view.take(change);

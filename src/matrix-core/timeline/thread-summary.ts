@@ -11,18 +11,25 @@ import type { RoomView } from "./room-view.ts";
  * The thread that hangs on a message, if any does. The homeserver counts the replies when it gives the message; those
  * that came since are in the store, as are all of them once the thread was open.
  */
-export function threadOf(root: StoredEvent, context: ItemContext, view: RoomView): ThreadSummary | undefined {
+export function threadOf(
+  root: StoredEvent,
+  context: ItemContext,
+  view: RoomView,
+  isIgnored: (userId: string) => boolean,
+): ThreadSummary | undefined {
   const { event } = root;
   const known = context.events
     .related(event.event_id, "m.thread")
     .filter((reply) => isMessage(reply) && !isRedacted(reply));
+  const shown = known.filter((reply) => !isIgnored(reply.event.sender));
   const counted = event.unsigned?.["m.relations"]?.["m.thread"];
   const since = counted?.latest_event?.origin_server_ts;
   const newer =
     since === undefined ? known.length : known.filter((reply) => reply.event.origin_server_ts > since).length;
-  const replyCount = Math.max(known.length, (number(counted?.count) ?? 0) + newer);
+  const count = Math.max(known.length, (number(counted?.count) ?? 0) + newer);
+  const replyCount = count === known.length ? shown.length : count;
   if (replyCount === 0) return undefined;
-  const latest = known.at(-1);
+  const latest = shown.at(-1);
   return present({
     replyCount,
     hasUnread: latest !== undefined && latest.event.sender !== view.userId && isUnread(latest, event.event_id, context),
