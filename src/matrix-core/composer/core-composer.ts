@@ -60,6 +60,8 @@ interface ComposerParts {
 /** The message box of an open timeline: everything that the reader writes there goes through it. */
 export class Composer implements CoreComposer {
   readonly #parts: ComposerParts;
+  /** The text that was sent last, on its way to the outbox. */
+  #sending: Promise<unknown> | undefined;
 
   constructor(parts: ComposerParts) {
     this.#parts = parts;
@@ -142,6 +144,12 @@ export class Composer implements CoreComposer {
     outbox.rewrite(transactionId, rewritten(content, document, this.#alertedBy(content)));
   }
 
+  async lastEditable(): Promise<ItemId | undefined> {
+    // What was sent right before is the message that its writer means.
+    await this.#sending;
+    return this.#parts.timeline.lastEditable();
+  }
+
   async react(itemId: ItemId, reaction: string): Promise<boolean> {
     const { timeline, acting, emojiUsed } = this.#parts;
     const isAdded = await acting.react(timeline.stored(itemId).event.event_id, reaction);
@@ -176,7 +184,9 @@ export class Composer implements CoreComposer {
   async #sendText(document: EditorDocument, reply?: ReplyTarget, msgtype?: TextType): Promise<CoreSendOutcome> {
     const { outbox, view, withEmoji } = this.#parts;
     const place = this.#place(reply);
-    const content = textContent(await withEmoji(document), place, msgtype);
+    const words = withEmoji(document);
+    this.#sending = words.catch(() => undefined);
+    const content = textContent(await words, place, msgtype);
     if (!content) return { kind: "Blank" };
     const thread = place.thread?.rootId;
     outbox.add({ roomId: view.roomId, thread, type: MESSAGE, content, failure: this.#failure() });

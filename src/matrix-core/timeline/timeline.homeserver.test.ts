@@ -162,15 +162,16 @@ test("a sent message keeps its row, and what the reader does to messages shows",
 
   const itemId = echo?.itemId ?? "";
   expect(await chat.timeline.editTextOf(itemId)).toBe("**hello** 🙂");
-  expect(await chat.timeline.lastEditable()).toBe(itemId);
+  expect(await box.lastEditable()).toBe(itemId);
   await box.edit(itemId, "bye");
   expect(chat.rows().at(-1)).toMatchObject({ itemId, body: "bye", isEdited: true });
   expect(await box.react(itemId, "🎉")).toBe(true);
   expect(chat.rows().at(-1)?.reactions).toMatchObject([{ key: "🎉", reactedByMe: true }]);
   expect(await box.react(itemId, "🎉")).toBe(false);
   expect(chat.rows().at(-1)?.reactions).toEqual([]);
-  await box.send("an answer", { itemId, mentionsAuthor: true });
-  const justSent = await chat.timeline.lastEditable();
+  const sending = box.send("an answer", { itemId, mentionsAuthor: true });
+  const justSent = await box.lastEditable();
+  await sending;
   await chat.reach((rows) => rows.at(-1)?.sendState === "Sent");
   expect(justSent, "not the one before it").toBe(chat.rows().at(-1)?.itemId);
   expect(chat.rows().at(-1)).toMatchObject({

@@ -83,7 +83,7 @@ export const ACTING = {
   react: "composer",
   deleteMessage: "core host",
   editTextOf: "timeline",
-  lastEditable: "timeline",
+  lastEditable: "composer",
 } as const satisfies Routes<ActingRequests>;
 
 /** Long texts, polls, whole files and link previews of messages. */
