@@ -8,6 +8,8 @@ export interface Entry {
   readonly time: number;
   readonly item: OwnItem | undefined;
   readonly pollEnd?: PollEndInfo | undefined;
+  /** The poll that the event ends, known or not. */
+  readonly endedPollId?: string | undefined;
 }
 
 export interface Layout {

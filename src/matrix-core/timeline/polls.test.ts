@@ -117,6 +117,19 @@ test("an ended poll tells its winners, all of them where there are several", asy
   expect(ends).toMatchObject([{ question: "Which?", winners: ["a", "b"], winnerPercent: 50 }]);
 });
 
+test("the end of a poll is told with its winner also where the poll began long before what is loaded", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const poll = pollEvent("Stable", {});
+  const relation = { "m.relates_to": { rel_type: "m.reference", event_id: poll.event_id } };
+  const vote = said("", { type: "m.poll.response", content: { "m.selections": ["b"], ...relation } });
+  Object.assign(room.context.homeserver, { event: async () => poll, relations: async () => ({ chunk: [vote] }) });
+  room.take({ event: said("before the end") }, { event: said("", { type: "m.poll.end", content: relation }) });
+  const chat = await room.open();
+  const rows = await chat.reach((all) => all.some((row) => row.pollEndLines[0]?.winners.length === 1));
+  expect(rows.at(-1)).toMatchObject({ body: "before the end", pollEndLines: [{ question: "Which?", winners: ["b"] }] });
+});
+
 test("an answer to a poll quotes its question", async () => {
   const room = offlineRoom();
   onTestFinished(room.close);

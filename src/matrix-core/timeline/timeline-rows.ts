@@ -7,7 +7,7 @@ import { text } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import type { RoomChange } from "../sync/changes.ts";
-import { answeredBy, threadRootOf } from "./event-kinds.ts";
+import { answeredBy, POLL_END, threadRootOf } from "./event-kinds.ts";
 import type { History } from "./history.ts";
 import { itemOf, type OwnItem } from "./item-builder.ts";
 import type { ItemSources } from "./item-sources.ts";
@@ -114,10 +114,12 @@ export class TimelineRows {
     this.refresh();
   }
 
-  /** The row of an event, and those that quote it, have to be built anew. */
+  /** The row of an event, and those that quote it or tell of its end, have to be built anew. */
   touch(eventId: string): void {
     this.#entries.delete(eventId);
-    for (const [id, { item }] of this.#entries) if (item?.replyEventId === eventId) this.#entries.delete(id);
+    for (const [id, { item, endedPollId }] of this.#entries) {
+      if (item?.replyEventId === eventId || endedPollId === eventId) this.#entries.delete(id);
+    }
   }
 
   /** The rows that pass have to be built anew. */
@@ -198,17 +200,24 @@ export class TimelineRows {
   #entry(eventId: string): Entry {
     const known = this.#entries.get(eventId);
     if (known) return known;
-    const { context, sources } = this.#options;
+    const { context, sources, onPoll } = this.#options;
     const stored = context.events.byId(eventId);
     const shown = stored && this.#shown(stored);
+    const endedPollId = stored && POLL_END.includes(stored.event.type) ? stored.relation?.target : undefined;
     const entry: Entry = {
       eventId,
       time: stored?.event.origin_server_ts ?? 0,
       item: shown && itemOf(shown, sources),
       pollEnd: stored && pollEndOf(stored, sources),
+      endedPollId,
     };
     this.#entries.set(eventId, entry);
-    if (entry.item?.poll) this.#options.onPoll(eventId);
+    if (entry.item?.poll) onPoll(eventId);
+    if (endedPollId !== undefined) {
+      // It may have begun long before what is loaded.
+      if (!context.events.byId(endedPollId)) sources.missing(endedPollId);
+      onPoll(endedPollId);
+    }
     return entry;
   }
 
