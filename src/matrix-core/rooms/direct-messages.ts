@@ -1,21 +1,27 @@
 import { reasonOf } from "../../shared/core-error.ts";
 import type { NewPicture } from "../../shared/core-port/people.ts";
 import type { AddFailure } from "../../shared/core-port/rooms.ts";
+import { Logger } from "../../shared/log.ts";
 import { record } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { MEGOLM } from "../storage/room-store.ts";
+import { MEGOLM, type StoredRoom } from "../storage/room-store.ts";
 import { takeOwnAccountData } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
 import type { Arrivals, membershipOperations } from "./membership.ts";
 import { CLOSED_CONVERSATION } from "./own-data.ts";
+import { ownLevels, powersIn } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 
+const log = new Logger("matrix-core/rooms/direct-messages");
+
 const FAVOURITE = "m.favourite";
+/** How long a refused conversation waits for the sync to tell of what there is of it. */
+const HALF_MADE_LIMIT_MS = 2000;
 
 /** Private rooms of ours are encrypted from their first message on. */
 export const ENCRYPTED = { type: "m.room.encryption", state_key: "", content: { algorithm: MEGOLM } };
@@ -55,15 +61,35 @@ export function directMessageOperations(
     return latest;
   };
 
+  /**
+   * A homeserver that refuses an invitation has made the room by then. It is the one that no list has yet and that these
+   * people would lead together. Whoever was invited before the refusal could not be uninvited: their room stays.
+   */
+  const leaveHalfMade = async (userIds: readonly string[]): Promise<void> => {
+    const leaders = String([...userIds, ownId].sort());
+    const isHalfMade = ({ roomId, number }: StoredRoom): boolean =>
+      !book.entries.has(roomId) && String(Object.keys(ownLevels(powersIn(rooms, number))).sort()) === leaders;
+    const halfMade = () => rooms.rooms("join").find(isHalfMade);
+    await arrivals.until(() => halfMade() !== undefined, HALF_MADE_LIMIT_MS);
+    const { roomId } = halfMade() ?? {};
+    if (roomId !== undefined && (await homeserver.members(roomId)).length === 1) await homeserver.leaveRoom(roomId);
+  };
+
   const create = async (userIds: readonly string[], more: object): Promise<string> => {
     const roomId = await book.whileMaking(async () => {
-      const { room_id } = await homeserver.createRoom({
+      const making = homeserver.createRoom({
         preset: "trusted_private_chat",
         visibility: "private",
         is_direct: true,
         invite: userIds,
         initial_state: [ENCRYPTED],
         ...more,
+      });
+      const { room_id } = await making.catch(async (error: unknown) => {
+        if (error instanceof HomeserverError && error.status !== undefined && error.kind !== "RateLimited") {
+          await leaveHalfMade(userIds).catch((cause: unknown) => log.warn("a half-made room stays", { error: cause }));
+        }
+        throw error;
       });
       await markDirect(room_id, userIds);
       // It bears the names of the invited, of whom the homeserver tells last.

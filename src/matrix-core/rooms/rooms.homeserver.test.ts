@@ -128,6 +128,14 @@ test("a group that was made counts as made whatever fails after it, and without 
   expect(proxy.requests.filter((request) => request.endsWith("/invite"))).toHaveLength(1);
 });
 
+test("a conversation with somebody who can't be invited leaves no empty room behind", async () => {
+  const kim = await person("kim");
+  const reader = await syncedReader(kim);
+  const opening = reader.openDirectMessage("@eve:nowhere.test");
+  await expect(opening).rejects.toMatchObject({ kind: "Forbidden" });
+  expect(await kim.call("GET", "/joined_rooms")).toEqual({ joined_rooms: [] });
+});
+
 test("leaving a space leaves its channels, but not those of another space", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const spaces = await Promise.all(
