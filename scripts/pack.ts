@@ -16,6 +16,12 @@ import { extname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import sharp from "sharp";
 import { markUrl } from "../src/common/look/product-mark.ts";
+import {
+  TRAY_ICON_FILE,
+  TRAY_ICON_SIZE,
+  WINDOW_ICON_FILES,
+  WINDOW_ICON_SIZE,
+} from "../src/composition/main/window-icons.ts";
 import { type Feed, type FeedPackage, feedFile, openFeed, type SignedFeed } from "../src/installation/feed.ts";
 import { FILE_LIST, type FileList } from "../src/installation/file-list.ts";
 import type { PackedSettings } from "../src/installation/interface.ts";
@@ -117,8 +123,16 @@ async function writeResources(folder: string): Promise<void> {
       .resize(size, size)
       .png()
       .toFile(join(folder, `talvero-${size}.png`));
-  for (const face of ["default", "dark"])
-    cpSync(join(ROOT, `src/common/controls/marks/app-icons/${face}.png`), join(folder, `talvero-icon-${face}.png`));
+  const face = (name: string): string => join(ROOT, `src/common/controls/marks/app-icons/${name}.png`);
+  for (const [picture, file, size] of [
+    [join(folder, "talvero-256.png"), WINDOW_ICON_FILES.Flat, WINDOW_ICON_SIZE],
+    [face("default"), WINDOW_ICON_FILES.Default, WINDOW_ICON_SIZE],
+    [face("dark"), WINDOW_ICON_FILES.Dark, WINDOW_ICON_SIZE],
+    [join(folder, "talvero-32.png"), TRAY_ICON_FILE, TRAY_ICON_SIZE],
+  ] as const) {
+    const square = sharp(picture).resize(size, size, { fit: "contain", background: "#0000" });
+    writeFileSync(join(folder, file), await square.ensureAlpha().raw().toBuffer());
+  }
 }
 
 const digestOf = (path: string): string => createHash("sha256").update(readFileSync(path)).digest("hex");

@@ -8,6 +8,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, inject, it } from "vitest";
 import { pack } from "../../scripts/pack.ts";
+import { X11Display } from "../desktop-shell/linux/x11-display.ts";
 import type { PageBridge } from "../shared/bridge/page-bridge.ts";
 import { openTestDesktop, type TestDesktop } from "../testing/desktop.ts";
 import { drivenPage } from "../testing/driven-page.ts";
@@ -58,6 +59,7 @@ async function openUpdateServer(): Promise<string> {
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "talvero-updating-"));
   desktop = await openTestDesktop();
+  Object.assign(process.env, desktop.environment);
   place = openInstallPlace(folder, desktop);
   // The quickest packing: it is a fifth larger.
   process.env.XZ_OPT = "-0";
@@ -105,6 +107,11 @@ it("installs from one file, and is in the next version with the reader's session
   const page = await pageOf("renderer");
   await signIn(page, await newAccount(inject("homeserver"), "nora"));
   await page.getByRole("region", { name: "User panel" }).waitFor();
+  const display = await X11Display.open();
+  const window = Number(await desktop.run("xdotool", "search", "--onlyvisible", "--class", "Talvero"));
+  const icon = async () => (await display.numbers(window, "_NET_WM_ICON")).slice(0, 2);
+  await expect.poll(icon).toEqual([256, 256]);
+  display.close();
   const entry = readFileSync(at("data/applications/Talvero.desktop"), "utf8");
   expect(entry).toContain(`Exec="${place.launcher}"`);
   const firstEnded = ended(first);

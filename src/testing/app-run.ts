@@ -1,9 +1,15 @@
 import { spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Page } from "playwright-core";
 import sharp from "sharp";
+import {
+  TRAY_ICON_FILE,
+  TRAY_ICON_SIZE,
+  WINDOW_ICON_FILES,
+  WINDOW_ICON_SIZE,
+} from "../composition/main/window-icons.ts";
 import { openTestDesktop, type TestDesktop } from "./desktop.ts";
 import { drivenPage } from "./driven-page.ts";
 import { until } from "./shell-run.ts";
@@ -30,7 +36,12 @@ export interface AppProcess {
   log(): string;
 }
 
-const ICONS = { "talvero-256": "#5865f2", "talvero-icon-default": "#00ff00", "talvero-icon-dark": "#000000" };
+const ICONS = {
+  [WINDOW_ICON_FILES.Flat]: { size: WINDOW_ICON_SIZE, colour: "#5865f2" },
+  [WINDOW_ICON_FILES.Default]: { size: WINDOW_ICON_SIZE, colour: "#00ff00" },
+  [WINDOW_ICON_FILES.Dark]: { size: WINDOW_ICON_SIZE, colour: "#000000" },
+  [TRAY_ICON_FILE]: { size: TRAY_ICON_SIZE, colour: "#5865f2" },
+};
 
 export async function openAppRun(): Promise<AppRun> {
   const folder = mkdtempSync(join(tmpdir(), "talvero-app-"));
@@ -38,10 +49,10 @@ export async function openAppRun(): Promise<AppRun> {
     join(folder, name),
   ) as [string, string, string];
   for (const each of [dataFolder, configFolder, resourcesFolder]) mkdirSync(each);
-  for (const [name, background] of Object.entries(ICONS))
-    await sharp({ create: { width: 256, height: 256, channels: 4, background } }).toFile(
-      join(resourcesFolder, `${name}.png`),
-    );
+  for (const [file, { size, colour }] of Object.entries(ICONS)) {
+    const icon = sharp({ create: { width: size, height: size, channels: 4, background: colour } });
+    writeFileSync(join(resourcesFolder, file), await icon.raw().toBuffer());
+  }
   const desktop = await openTestDesktop();
   const appImage = join(folder, "Talvero $1.AppImage");
   const packing = JSON.stringify({ resourcesFolder, appImage });

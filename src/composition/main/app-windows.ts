@@ -40,12 +40,10 @@ import { loadPicture } from "./picture-loader.ts";
 import { applicationDataFolder, type RunRecord } from "./run-record.ts";
 import { TextFileDialogs } from "./text-file-dialogs.ts";
 import { TEST_MODE_THEME, themeSourceSetter } from "./theme-source.ts";
-import { type WindowIcons, windowIconOf, windowIconsOf } from "./window-icons.ts";
+import { iconFolderOf, TRAY_ICON_FILE, TRAY_ICON_SIZE, type WindowIcons, windowIconsOf } from "./window-icons.ts";
 import { type WindowZoom, windowZoomOf } from "./window-zoom.ts";
 
 const logger = new Logger("composition/main/app-windows");
-
-const TRAY_PICTURE_SIZE = 32;
 
 /** How long a start at login waits for the desktop's tray before it shows its window after all. */
 const TRAY_COMES_MS = 20_000;
@@ -194,7 +192,6 @@ export class AppWindows {
   #startServices(): Services {
     const { run, isTest, shell, host } = this.#parts;
     const { platform, packed, resourcesFolder } = run;
-    const resources = windowIconOf(platform, packed, resourcesFolder) && resourcesFolder;
     const system = isTest ? TEST_MODE_THEME : "system";
     return {
       diagnostics: this.#startDiagnostics(),
@@ -208,7 +205,7 @@ export class AppWindows {
         focused: () => this.#window?.focused ?? false,
         platform,
       }),
-      icons: windowIconsOf(resources, loadPicture, () => shell.windows),
+      icons: windowIconsOf(iconFolderOf(platform, packed, resourcesFolder), loadPicture, () => shell.windows),
       zoom: windowZoomOf(() => this.#window),
       chooseTheme: themeSourceSetter((source) => shell.setThemeSource(source), system),
     };
@@ -309,10 +306,11 @@ export class AppWindows {
   async #startTray(restartToUpdate: () => void): Promise<void> {
     const { run, shell, isQuitting, quit } = this.#parts;
     const { platform, packed, resourcesFolder } = run;
-    const file = windowIconOf(platform, packed, resourcesFolder);
-    if (!hasTray(platform, packed) || file === undefined) return;
+    const folder = iconFolderOf(platform, packed, resourcesFolder);
+    if (!hasTray(platform, packed) || folder === undefined) return;
+    const file = join(folder, TRAY_ICON_FILE);
     try {
-      const picture = await loadPicture(file, TRAY_PICTURE_SIZE);
+      const picture = await loadPicture(file, TRAY_ICON_SIZE);
       const icon = picture && (await shell.openTray(picture));
       if (icon === undefined) return;
       const actions = { restartToUpdate, quit: () => void quit() };

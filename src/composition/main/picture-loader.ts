@@ -1,9 +1,11 @@
+import { readFile } from "node:fs/promises";
 import type { PictureLoader } from "./window-icons.ts";
 
-/** Reads a picture file into a square of pixels. The library loads with the first picture: few runs need one. */
+/**
+ * Reads a square of pixels as packing has left it. To read a picture here would take a library that holds up the start
+ * and 30 MB of memory.
+ */
 export const loadPicture: PictureLoader = async (file, size) => {
-  const { default: sharp } = await import("sharp");
-  const image = sharp(file).resize(size, size, { fit: "contain", background: "#0000" }).ensureAlpha();
-  const { data, info } = await image.raw().toBuffer({ resolveWithObject: true });
-  return { width: info.width, height: info.height, pixels: data };
+  const pixels = await readFile(file);
+  return pixels.length === 4 * size * size ? { width: size, height: size, pixels } : undefined;
 };

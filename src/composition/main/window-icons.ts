@@ -6,24 +6,26 @@ import { Logger } from "../../shared/log.ts";
 
 const logger = new Logger("composition/main/window-icons");
 
-const WINDOW_ICON_FILE = "talvero-256.png";
-const WINDOW_ICON_FILES: Readonly<Record<AppIconChoice, string>> = {
-  Flat: WINDOW_ICON_FILE,
-  Default: "talvero-icon-default.png",
-  Dark: "talvero-icon-dark.png",
+/** The squares of pixels that packing makes of the icons. */
+export const WINDOW_ICON_FILES: Readonly<Record<AppIconChoice, string>> = {
+  Flat: "talvero-256.pixels",
+  Default: "talvero-icon-default.pixels",
+  Dark: "talvero-icon-dark.pixels",
 };
-const WINDOW_ICON_SIZE = 256;
+export const WINDOW_ICON_SIZE = 256;
+export const TRAY_ICON_FILE = "talvero-32.pixels";
+export const TRAY_ICON_SIZE = 32;
 
-/** Reads a picture file at the given width and height; none when it holds no picture. */
+/** Reads a picture file of the given width and height; none when it holds no picture. */
 export type PictureLoader = (file: string, size: number) => Promise<Picture | undefined>;
 
-/** The icon for the tray, on the runs that bring icons of their own. */
-export function windowIconOf(
+/** The folder of the icons, on the runs that bring some of their own. */
+export function iconFolderOf(
   platform: DesktopPlatform,
   packed: boolean,
   resources: string | undefined,
 ): string | undefined {
-  return platform === "Linux" && packed && resources ? join(resources, WINDOW_ICON_FILE) : undefined;
+  return platform === "Linux" && packed ? resources : undefined;
 }
 
 export interface WindowIcons {
