@@ -28,15 +28,23 @@ test("the window follows the account from restoring to the workspace, and to the
   expect([await panel.count(), await page.getByRole("banner").innerText()]).toEqual([0, ""]);
 });
 
-test("a question goes with the session in which it was asked", async () => {
+test("a question goes with the session in which it was asked, and with the app's close", async () => {
   const core = livelyAccount();
   const page = await openPage(core);
-  await page.getByRole("button", { name: "seedlings" }).click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Leave" }).click();
-  await page.getByRole("dialog", { name: "Leave seedlings" }).waitFor();
+  const ask = async (): Promise<void> => {
+    await page.getByRole("button", { name: "seedlings" }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Leave" }).click();
+    await page.getByRole("dialog", { name: "Leave seedlings" }).waitFor();
+  };
+  await ask();
   core.feeds("account", { kind: "SignedOut" });
   await page.getByRole("dialog").waitFor({ state: "detached" });
   await page.getByRole("textbox").first().and(page.locator(":focus")).waitFor();
+  core.feeds("account", signedIn);
+  await ask();
+  core.feeds("closing", "BackingUpKeys");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.getByText("Backing up your encryption keys before Talvero closes.").waitFor();
 });
 
 test("a toast leaves the buttons of a dialogue in view, whichever of the two comes first", async () => {

@@ -30,12 +30,14 @@ export function Shell({ bridge, ...surroundings }: ShellProps) {
   const automatic = useStore(core.autoUpdates);
   const icon = useStore(core.appIcon);
   const reader = useStorePart(core.account, signedInUser);
+  // Nobody is left to answer once the app closes, and a question would lie over what it waits for.
+  const isClosing = useStore(core.closing) !== undefined;
   return (
     <div className={styles.shell}>
       <AppIconChoiceProvider choice={icon}>
         <ToastHost>
           <UpdateAnnouncer updates={updates} automatic={automatic} />
-          <DialogLayer reader={reader} className={styles.frame}>
+          <DialogLayer reader={isClosing ? undefined : reader} className={styles.frame}>
             <RecoveryHost core={core} system={surroundings.system}>
               <AccountFrame bridge={bridge} {...surroundings} />
             </RecoveryHost>
