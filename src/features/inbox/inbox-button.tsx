@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { closeOpenCards } from "../../common/controls/cards/floating-card.tsx";
 import { columnToBarFoot, type TargetBox } from "../../common/controls/cards/placing.ts";
 import { classNames } from "../../common/controls/class-names.ts";
 import ring from "../../common/controls/focus/focus-ring.module.css";
@@ -29,7 +30,9 @@ export function InboxButton({ core, clock, avatars, opening }: InboxButtonProps)
   const close = (): void => setUnder(undefined);
   useWindowShortcut("ToggleInbox", () => {
     // Under a dialogue the button can't be pressed, and its card would lie over the dialogue.
-    if (!button.current?.closest("[inert]")) turn();
+    if (button.current?.closest("[inert]")) return;
+    if (!under) closeOpenCards();
+    turn();
   });
   return (
     <>

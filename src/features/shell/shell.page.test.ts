@@ -129,6 +129,23 @@ test("a shortcut that turns a dialogue does so once while its keys are held, and
   await page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
+test("a card that a key opens takes the place of the card that was open, and leaves the focus where it came from", async () => {
+  const page = await openPage(livelyAccount());
+  const box = page.getByRole("textbox", { name: /^Message/ });
+  await box.and(page.locator(":focus")).waitFor();
+  const cards = () => page.locator("[data-floating-card]").evaluateAll((all) => all.map((card) => card.ariaLabel));
+  await page.getByRole("button", { name: "seedlings" }).click({ button: "right" });
+  await expect.poll(cards).toEqual(["seedlings"]);
+  await page.keyboard.press("Control+p");
+  await expect.poll(cards).toEqual(["Pinned Messages"]);
+  await page.keyboard.press("Control+i");
+  await expect.poll(cards).toEqual(["Inbox"]);
+  await page.keyboard.press("Control+i");
+  await expect.poll(cards).toEqual([]);
+  await page.keyboard.type("on");
+  await expect.poll(() => box.innerText()).toContain("on");
+});
+
 test("the dialogues bring one sheet of styles between them, for each would have the page laid out anew", async () => {
   const page = await openPage(livelyAccount());
   await page.getByRole("region", { name: "User panel" }).waitFor();

@@ -1,6 +1,7 @@
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { Glyph } from "../glyphs/glyph.tsx";
 import type { GlyphName } from "../glyphs/icons.ts";
+import { closeOpenCards } from "./floating-card.tsx";
 import styles from "./header-button.module.css";
 import { columnToBarFoot, type TargetBox } from "./placing.ts";
 import { Tooltip } from "./tooltip.tsx";
@@ -37,7 +38,9 @@ export function CardToggle({ glyph, words, popup, card, mark, shortcut }: CardTo
     // Under a dialogue the button can't be pressed, and its card would lie over the dialogue.
     if (button.current?.closest("[inert]") || !shortcut?.(event)) return;
     event.preventDefault();
-    if (!event.repeat) turn();
+    if (event.repeat) return;
+    if (!under) closeOpenCards();
+    turn();
   });
   useEffect(() => {
     if (!hasShortcut) return;

@@ -40,6 +40,13 @@ interface FloatingCardProps {
   readonly children?: ReactNode;
 }
 
+const closesOfOpen = new Set<() => void>();
+
+/** Closes whatever cards are open, as a press beside them does: for a card that a key opens. */
+export function closeOpenCards(): void {
+  for (const close of closesOfOpen) close();
+}
+
 const isNowhere = (focused: Element | null): boolean => !focused || focused === document.body;
 
 /**
@@ -126,9 +133,12 @@ export function FloatingCard({
         target instanceof Element && (target.closest(`[${CARD_ATTRIBUTE}]`) || opener?.current?.contains(target));
       if (!isKept) close();
     };
+    const closeByKey = (): void => close();
     document.addEventListener("pointerdown", press, true);
+    closesOfOpen.add(closeByKey);
     return () => {
       document.removeEventListener("pointerdown", press, true);
+      closesOfOpen.delete(closeByKey);
       if (isNowhere(document.activeElement)) giveFocusBack(focusedBefore, { preventScroll: true });
     };
   }, [opener, focusedBefore]);
