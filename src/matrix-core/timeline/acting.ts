@@ -78,18 +78,16 @@ export class Acting {
 
   /** The text of a message as the editor takes it. */
   editText(stored: StoredEvent): string {
-    const { content } = currentContent(stored, this.#context.events);
-    return markdownOf(documentOfBlocks(textOf(stored.event.type, content, this.#view.nameOf).blocks));
+    return markdownOf(documentOfBlocks(textOf(stored.event.type, this.#contentOf(stored), this.#view.nameOf).blocks));
   }
 
   async edit(stored: StoredEvent, document: EditorDocument): Promise<void> {
-    const { content } = currentContent(stored, this.#context.events);
-    await this.#replace(stored, editContent(stored.event.event_id, content, document));
+    await this.#replace(stored, editContent(stored.event.event_id, this.#contentOf(stored), document));
   }
 
   /** Takes the previews of its links off a message, for everybody. */
   async removeLinkPreviews(stored: StoredEvent): Promise<void> {
-    const { "m.relates_to": _, ...content } = currentContent(stored, this.#context.events).content;
+    const { "m.relates_to": _, ...content } = this.#contentOf(stored);
     const next = { ...content, [LINK_PREVIEWS]: [] };
     await this.#replace(stored, {
       ...next,
@@ -122,6 +120,11 @@ export class Acting {
       const type = "org.matrix.msc3381.poll.end";
       await this.#sendInOrder(event, type, { ...relation, [type]: {}, "org.matrix.msc1767.text": words });
     }
+  }
+
+  /** What the reader sees of a message: an edit that is still on its way counts. */
+  #contentOf(stored: StoredEvent): Content {
+    return this.editUnderWay(stored.event.event_id) ?? currentContent(stored, this.#context.events).content;
   }
 
   async #replace(stored: StoredEvent, content: Content): Promise<void> {

@@ -202,7 +202,10 @@ test("a message can be answered, edited and deleted before the homeserver has gi
   expect([canReply, canEdit, canDelete]).toEqual([true, true, true]);
   expect(await box.send("an answer", { itemId, mentionsAuthor: false })).toEqual({ kind: "Sent" });
   expect(await chat.timeline.editTextOf(itemId)).toBe("sent");
-  await box.edit(itemId, "changed");
+  const editing = box.edit(itemId, "changed");
+  await new Promise(setImmediate);
+  expect(await chat.timeline.editTextOf(itemId), "what the reader sees").toBe("changed");
+  await editing;
   await chat.timeline.delete(itemId);
 });
 
