@@ -12,6 +12,7 @@ import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 import { documentOfBlocks } from "../text/written-message.ts";
 import { isRedacted, POLL_START } from "./event-kinds.ts";
+import type { ReactionUnderWay } from "./item-sources.ts";
 import { currentContent, textOf } from "./message-content.ts";
 import { pollOf, questionOf } from "./poll-content.ts";
 import type { RoomView } from "./room-view.ts";
@@ -27,28 +28,49 @@ export class Acting {
   readonly #view: RoomView;
   /** Edits that the homeserver has not answered yet, by the event that they change. */
   readonly #edits = new Map<string, Content>();
-  readonly #onEdit: (eventId: string) => void;
+  readonly #reactions = new Set<ReactionUnderWay & { readonly eventId: string }>();
+  /** Told of every message to which something is under way, or no longer. */
+  readonly #onChange: (eventId: string) => void;
 
-  constructor(context: SessionContext, view: RoomView, onEdit: (eventId: string) => void) {
+  constructor(context: SessionContext, view: RoomView, onChange: (eventId: string) => void) {
     this.#context = context;
     this.#view = view;
-    this.#onEdit = onEdit;
+    this.#onChange = onChange;
   }
 
-  editUnderWay(eventId: string): Content | undefined {
-    return this.#edits.get(eventId);
-  }
+  readonly editOf = (eventId: string): Content | undefined => this.#edits.get(eventId);
 
-  /** Adds the reader's reaction or takes it away; gives whether it is there then. */
+  readonly reactionsUnderWay = (eventId: string): readonly ReactionUnderWay[] =>
+    [...this.#reactions].filter((reaction) => reaction.eventId === eventId);
+
+  /** Adds the reader's reaction or takes it away, as they see it; gives whether it is there then. */
   async react(eventId: string, key: string): Promise<boolean> {
-    const own = this.#context.events
+    const last = this.reactionsUnderWay(eventId).findLast((reaction) => reaction.key === key);
+    const isAdded = !(last?.isAdded ?? this.#ownReactions(eventId, key).length > 0);
+    const underWay = { eventId, key, isAdded };
+    this.#reactions.add(underWay);
+    this.#onChange(eventId);
+    try {
+      await this.#context.turns.run(`react ${eventId} ${key}`, async () => {
+        const own = this.#ownReactions(eventId, key);
+        if (!isAdded) for (const { event } of own) await this.delete(event.event_id);
+        else if (own.length === 0) await this.#addReaction(eventId, key);
+      });
+    } finally {
+      this.#reactions.delete(underWay);
+      this.#onChange(eventId);
+    }
+    return isAdded;
+  }
+
+  #ownReactions(eventId: string, key: string): readonly StoredEvent[] {
+    return this.#context.events
       .related(eventId, "m.annotation")
       .filter(({ event }) => event.sender === this.#context.userId && keyOf(event) === key)
       .filter((reaction) => !isRedacted(reaction));
-    if (own.length > 0) {
-      for (const { event } of own) await this.delete(event.event_id);
-      return false;
-    }
+  }
+
+  async #addReaction(eventId: string, key: string): Promise<void> {
     const content = { "m.relates_to": { rel_type: "m.annotation", event_id: eventId, key } };
     try {
       await this.#send("m.reaction", content);
@@ -56,7 +78,6 @@ export class Acting {
       // Another device of the reader's was faster.
       if (!(error instanceof HomeserverError && error.code === "M_DUPLICATE_ANNOTATION")) throw error;
     }
-    return true;
   }
 
   async delete(eventId: string): Promise<void> {
@@ -124,20 +145,20 @@ export class Acting {
 
   /** What the reader sees of a message: an edit that is still on its way counts. */
   #contentOf(stored: StoredEvent): Content {
-    return this.editUnderWay(stored.event.event_id) ?? currentContent(stored, this.#context.events).content;
+    return this.editOf(stored.event.event_id) ?? currentContent(stored, this.#context.events).content;
   }
 
   async #replace(stored: StoredEvent, content: Content): Promise<void> {
     const eventId = stored.event.event_id;
     const edited = { ...record(content["m.new_content"]), ...relationOf(stored.event) };
     this.#edits.set(eventId, edited);
-    this.#onEdit(eventId);
+    this.#onChange(eventId);
     try {
       await this.#sendInOrder(stored.event, stored.event.type, content);
     } finally {
       // A later edit is still under way.
       if (this.#edits.get(eventId) === edited) this.#edits.delete(eventId);
-      this.#onEdit(eventId);
+      this.#onChange(eventId);
     }
   }
 

@@ -194,7 +194,7 @@ export function replyOf(
 const MOST_REACTIONS = 100;
 
 /** The reactions in the order in which each was made first. */
-function reactionsOf(eventId: string, { context, view }: ItemSources): readonly Reaction[] {
+function reactionsOf(eventId: string, { context, view, reactionsUnderWay }: ItemSources): readonly Reaction[] {
   const people = new Map<string, Set<string>>();
   for (const reaction of context.events.related(eventId, "m.annotation")) {
     const key = text(record(reaction.event.content["m.relates_to"])?.key);
@@ -202,6 +202,13 @@ function reactionsOf(eventId: string, { context, view }: ItemSources): readonly 
     const known = people.get(key);
     if (known) known.add(reaction.event.sender);
     else people.set(key, new Set([reaction.event.sender]));
+  }
+  for (const { key, isAdded } of reactionsUnderWay(eventId)) {
+    const known = people.get(key) ?? new Set();
+    if (isAdded) known.add(view.userId);
+    else known.delete(view.userId);
+    if (known.size > 0) people.set(key, known);
+    else people.delete(key);
   }
   const shown = [...people].filter(([, senders], index) => index < MOST_REACTIONS || senders.has(view.userId));
   return shown.map(([key, senders]) => ({

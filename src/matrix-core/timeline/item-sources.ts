@@ -14,11 +14,19 @@ export interface ItemSources {
   readonly ids: ItemIds;
   /** The text of an edit that the homeserver has not given back yet. */
   readonly editOf: (eventId: string) => Content | undefined;
+  /** What the reader does to a message's reactions and the homeserver has not taken yet. */
+  readonly reactionsUnderWay: (eventId: string) => readonly ReactionUnderWay[];
   /** An answered message that is not in the store; asks for it. */
   readonly missing: (eventId: string) => Reply["kind"];
   readonly making: RoomMaking | undefined;
   readonly isIgnored: (userId: string) => boolean;
   readonly device: DeviceHistory;
+}
+
+export interface ReactionUnderWay {
+  readonly key: string;
+  /** Whether the reader's is to be there then. */
+  readonly isAdded: boolean;
 }
 
 /** What this device can know of encrypted messages from before its sign-in. */

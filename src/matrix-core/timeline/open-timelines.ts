@@ -82,7 +82,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
   const sourcesOf = (
     room: RoomView,
     lookup: RelationLookup,
-    editOf: ItemSources["editOf"],
+    { editOf, reactionsUnderWay }: Pick<ItemSources, "editOf" | "reactionsUnderWay">,
     onLoaded: (eventId: string) => void,
   ): ItemSources => {
     const unavailable = new Set<string>();
@@ -93,6 +93,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       view: room,
       ids,
       editOf,
+      reactionsUnderWay,
       isIgnored: (person) => ignored.has(person),
       device: { signedInAt, hasBackup: () => hasBackup },
       making: created && { maker: created.sender, at: created.origin_server_ts },
@@ -128,7 +129,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
     const rows: TimelineRows = new TimelineRows({
       context,
       lookup,
-      sources: sourcesOf(room, lookup, (eventId) => acting.editUnderWay(eventId), touch),
+      sources: sourcesOf(room, lookup, acting, touch),
       history,
       outbox,
       threadRootId,
@@ -233,7 +234,8 @@ export function openTimelines(options: OpenTimelinesOptions) {
       const stored = events.byId(eventId);
       if (stored?.room !== room.room) return undefined;
       const nothing = (): undefined => undefined;
-      const item = itemOf(stored, sourcesOf(room, new RelationLookup(context), nothing, nothing));
+      const underWay = { editOf: nothing, reactionsUnderWay: () => [] };
+      const item = itemOf(stored, sourcesOf(room, new RelationLookup(context), underWay, nothing));
       const entries = [{ eventId, time: stored.event.origin_server_ts, item }];
       return rowsOf({ entries, startId: undefined, marker: undefined, readers: new Map() }, new Map()).at(-1);
     },

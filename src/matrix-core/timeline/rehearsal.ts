@@ -48,6 +48,7 @@ export function rehearseRows(context: SessionContext): () => void {
     view: viewRoom(context, 0, ""),
     ids: new ItemIds(),
     editOf: () => undefined,
+    reactionsUnderWay: () => [],
     missing: () => "Unavailable",
     making: undefined,
     isIgnored: () => false,

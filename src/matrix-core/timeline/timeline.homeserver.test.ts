@@ -165,10 +165,15 @@ test("a sent message keeps its row, and what the reader does to messages shows",
   expect(await box.lastEditable()).toBe(itemId);
   await box.edit(itemId, "bye");
   expect(chat.rows().at(-1)).toMatchObject({ itemId, body: "bye", isEdited: true });
+  const reactions = () => chat.rows().at(-1)?.reactions;
+  const added = box.react(itemId, "🎉");
+  expect(reactions(), "at once").toMatchObject([{ key: "🎉", reactedByMe: true }]);
+  const takenBack = box.react(itemId, "🎉");
+  expect(reactions()).toEqual([]);
+  expect(await Promise.all([added, takenBack])).toEqual([true, false]);
+  expect(reactions()).toEqual([]);
   expect(await box.react(itemId, "🎉")).toBe(true);
-  expect(chat.rows().at(-1)?.reactions).toMatchObject([{ key: "🎉", reactedByMe: true }]);
-  expect(await box.react(itemId, "🎉")).toBe(false);
-  expect(chat.rows().at(-1)?.reactions).toEqual([]);
+  expect(reactions()).toMatchObject([{ key: "🎉", count: 1 }]);
   const sending = box.send("an answer", { itemId, mentionsAuthor: true });
   const justSent = await box.lastEditable();
   await sending;
