@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { roomAddressOf } from "./address.ts";
+import { linkTo } from "./links.ts";
 
 test.each([
   [" #club:talvero.test ", "#club:talvero.test", []],
@@ -25,3 +27,12 @@ test.each([
 ])("%j is no room's address", (typed) => {
   expect(() => roomAddressOf(typed)).toThrow(expect.objectContaining({ kind: "InvalidAddress" }));
 });
+
+test.each(["#club:talvero.test", "#irc/#a*b*~~c~~:talvero.test"])(
+  "the link to %s leads there from a message too",
+  (alias) => {
+    const link = linkTo(alias);
+    expect(roomAddressOf(link).target).toBe(alias);
+    expect(documentOfMarkdown(link)).toEqual([{ type: "paragraph", line: [{ type: "text", text: link, marks: [] }] }]);
+  },
+);

@@ -5,17 +5,21 @@ import { levelOf, powersIn } from "./power-levels.ts";
 
 const MOST_SERVERS = 3;
 
+/** Stars and tildes too: in a message they would become formats, and lead elsewhere. */
+const encoded = (part: string): string => encodeURIComponent(part).replaceAll("*", "%2A").replaceAll("~", "%7E");
+
 /** The link to a person, a room's address, or an id; ids of rooms need servers to go through. */
-export function linkTo(target: string, via: readonly string[] = []): string {
+export function linkTo(target: string, via: readonly string[] = [], eventId?: string): string {
   const query = via.map((server) => `via=${encodeURIComponent(server)}`).join("&");
-  return `${PERMALINK_PREFIX}${target.split("/").map(encodeURIComponent).join("/")}${query === "" ? "" : `?${query}`}`;
+  const event = eventId === undefined ? "" : `/${encoded(eventId)}`;
+  return `${PERMALINK_PREFIX}${encoded(target)}${event}${query === "" ? "" : `?${query}`}`;
 }
 
 /** The link to a room, by its address where it has one; with `eventId` to a message in it. */
 export function roomLink(rooms: RoomStore, roomId: string, ownServer: string, eventId?: string): string {
   const room = rooms.numberOf(roomId);
   const alias = room === undefined ? undefined : text(rooms.stateContent(room, "m.room.canonical_alias").alias);
-  if (eventId !== undefined) return linkTo(`${roomId}/${eventId}`, serversOf(rooms, roomId, ownServer));
+  if (eventId !== undefined) return linkTo(roomId, serversOf(rooms, roomId, ownServer), eventId);
   return alias === undefined ? linkTo(roomId, serversOf(rooms, roomId, ownServer)) : linkTo(alias);
 }
 
