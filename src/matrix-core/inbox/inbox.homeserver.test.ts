@@ -92,6 +92,19 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
   expect(await reader.roomMode(room)).toBeUndefined();
 });
 
+test("a mention quotes what it answers also where that was said before this device signed in", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const room = await ada.createRoom({ open: true });
+  await kim.join(room);
+  const question = await kim.say(room, "when?");
+  await ada.chatter(room, 30);
+  await ada.say(room, "at seven", { ...mention(kim), "m.relates_to": { "m.in_reply_to": { event_id: question } } });
+  const { mentions } = await (await syncedReader(kim)).inboxMentions();
+  expect(mentions).toMatchObject([
+    { message: { preview: "at seven" }, reply: { kind: "Ready", firstLine: [{ text: "when?" }] } },
+  ]);
+});
+
 test("a reader who asked not to be disturbed hears no alerts; an invitation is one", async () => {
   const { kim, ada, room, reader } = await meeting();
   const alerts: Alert[] = [];

@@ -6,6 +6,7 @@ import { type MatrixEvent, relationOf } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { answeredBy } from "../timeline/event-kinds.ts";
+import { EventSource } from "../timeline/event-source.ts";
 import { replyOf } from "../timeline/item-builder.ts";
 import { messageLineOf } from "../timeline/message-content.ts";
 import { viewRoom } from "../timeline/room-view.ts";
@@ -28,6 +29,7 @@ interface MentionRow {
  */
 export function openMentions(context: SessionContext, book: RoomBook, isIgnored: (userId: string) => boolean) {
   const { database, events, rooms, homeserver } = context;
+  const source = new EventSource(context);
   /** Where the homeserver's own list goes on, and down to which time it is known; none once its end was reached. */
   let further: { readonly token: string | undefined; readonly time: number } | undefined = {
     token: undefined,
@@ -48,8 +50,8 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
   const messageOf = async (roomId: string, event: MatrixEvent): Promise<MatrixEvent | undefined> => {
     const relation = relationOf(event.content);
     if (relation?.type !== "m.replace") return event;
-    const { target } = relation;
-    const edited = events.byId(target)?.event ?? (await homeserver.event(roomId, target).catch(() => undefined));
+    await source.single(roomId, relation.target);
+    const edited = events.byId(relation.target)?.event;
     return edited?.sender === event.sender ? edited : undefined;
   };
 
@@ -65,9 +67,7 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
         const room = rooms.numberOf(roomId);
         const message = messages[index];
         if (room === undefined || !message || message.unsigned?.redacted_because) continue;
-        for (const one of new Set([message, event])) {
-          if (!events.byId(one.event_id)) events.addLoose(room, [{ event: one }]);
-        }
+        if (!events.byId(event.event_id)) events.addLoose(room, [{ event }]);
         database.run(
           "INSERT OR IGNORE INTO mention (event_id, room, time) VALUES (?, ?, ?)",
           message.event_id,
@@ -78,6 +78,18 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
     });
     const time = Math.min(Number.POSITIVE_INFINITY, ...answer.notifications.map((notification) => notification.time));
     further = answer.next_token === undefined ? undefined : { token: answer.next_token, time };
+  };
+
+  /** Brings in the messages that these answer: mostly the reader's own, from before this device signed in. */
+  const loadAnswered = async (page: readonly MentionRow[]): Promise<void> => {
+    const missing = page.flatMap(({ event_id: eventId }) => {
+      const stored = events.byId(eventId);
+      const roomId = stored && rooms.idOf(stored.room);
+      const answered = stored && answeredBy(stored.event.content);
+      const isMissing = roomId !== undefined && answered !== undefined && !events.byId(answered);
+      return isMissing ? [source.single(roomId, answered)] : [];
+    });
+    if (missing.length > 0) await within(PATIENCE_MS, Promise.all(missing));
   };
 
   const mentionOf = ({ event_id: eventId }: MentionRow): InboxMention | undefined => {
@@ -124,6 +136,7 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
         }
         page = read();
       }
+      await loadAnswered(page);
       const last = page.at(-1);
       return present({
         mentions: page.map(mentionOf).filter((mention) => mention !== undefined),
