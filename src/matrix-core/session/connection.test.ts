@@ -1,7 +1,10 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { connect } from "./connection.ts";
+import { Network } from "./network.ts";
 
 test.each<[kind: string, answer: string, status: number, body: object | string]>([
   ["NotOffered", "an unknown address", 404, { errcode: "M_UNRECOGNIZED" }],
@@ -39,4 +42,27 @@ test("asks nothing of the homeserver before it may begin", async () => {
   isShown = true;
   shown.resolve();
   expect(await answer).toEqual({ isShown: true });
+});
+
+test("hears of the homeserver as long as an answer comes in", async () => {
+  const rest = Promise.withResolvers<void>();
+  const server = createServer(async (_, answer) => {
+    answer.write('{"next_batch"');
+    await rest.promise;
+    answer.end(':"1"}');
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const network = new Network();
+  const connection = connect({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, network });
+  onTestFinished(() => {
+    connection.close();
+    server.close();
+  });
+  const answer = connection.request("GET", "/sync");
+  await expect.poll(() => network.heardAt).toBeGreaterThan(0);
+  await sleep(50);
+  const before = performance.now();
+  rest.resolve();
+  expect(await answer).toEqual({ next_batch: "1" });
+  expect(network.heardAt).toBeGreaterThan(before);
 });

@@ -115,7 +115,7 @@ export function connect(options: ConnectionOptions): Connection {
             const signal = AbortSignal.any([end, network.cut, unanswered.signal]);
             const answer = await fetch(resource, { ...request, signal });
             network.answered();
-            return limited(answer, mostBytes.getStore());
+            return isSlow ? watchedAnswer(answer, mostBytes.getStore(), network) : answer;
           } catch (error) {
             if (!PATIENT.test(pathname)) throw error;
             await network.wait(PATIENT_TRY_MS, end);
@@ -192,12 +192,17 @@ function endOf(timeoutMs: number | undefined, signal: AbortSignal | undefined): 
   return ends.length === 0 ? {} : { abortSignal: AbortSignal.any(ends) };
 }
 
-/** The same answer, which breaks off once it has brought more bytes than `most`. */
-function limited(answer: Response, most: number | undefined): Response {
-  if (most === undefined || !answer.ok || !answer.body) return answer;
-  let left = Number(answer.headers.get("content-length")) > most ? -1 : most;
+/**
+ * The same answer, which breaks off once it has brought more bytes than `most`. A long one can fill the line so that
+ * nothing else comes through: the homeserver is heard of with each of its pieces.
+ */
+function watchedAnswer(answer: Response, most: number | undefined, network: Network): Response {
+  if (!answer.ok || !answer.body) return answer;
+  let left = most ?? Number.POSITIVE_INFINITY;
+  if (Number(answer.headers.get("content-length")) > left) left = -1;
   const count = new TransformStream<Uint8Array, Uint8Array>({
     transform(part, controller) {
+      network.heard();
       left -= part.length;
       if (left >= 0) controller.enqueue(part);
       else controller.error(new HomeserverError({ kind: "Failed", message: `the file has more than ${most} bytes` }));
