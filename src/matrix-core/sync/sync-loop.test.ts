@@ -103,13 +103,15 @@ test("the network's return ends the wait for it, but not the wait that a homeser
 
 test("a homeserver with much to tell gets more time at each try after a break", async () => {
   const loop = run();
-  for (let at = 0; at < 5; at += 1) {
+  for (let at = 0; at < 9; at += 1) {
     await passes(0);
     polls[at]?.fail(new HomeserverError({ kind: "Network", message: "" }));
     await passes(0);
     network.back();
   }
-  expect(polls.map(({ limitMs }) => limitMs)).toEqual([60_000, 20_000, 40_000, 60_000, 60_000]);
+  expect(polls.map(({ limitMs }) => limitMs)).toEqual(
+    [60, 20, 40, 80, 160, 320, 600, 600, 600].map((seconds) => seconds * 1000),
+  );
   await loop.stop();
 });
 

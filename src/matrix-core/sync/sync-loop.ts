@@ -14,9 +14,9 @@ const log = new Logger("matrix-core/sync/sync-loop");
 const POLL_MS = 7000;
 /** The same while the reader is away. */
 const AWAY_POLL_MS = 30_000;
-/** What an answer may take in all; the first one of a large account is slow. */
-const LONGEST_ANSWER_MS = 60_000;
-const FIRST_POLL_MS = 10 * 60_000;
+/** What an answer may take in all; the first one of a large account is slow, and so is one after months on a slow line. */
+const ANSWER_MS = 60_000;
+const LONGEST_ANSWER_MS = 10 * 60_000;
 /**
  * After a break the first try may go out on a connection that is dead. Later ones get longer: the homeserver may have much
  * to tell.
@@ -95,7 +95,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
     // After a failure the first answer comes at once, so that the state is told soon.
     const timeout = since === undefined || !isReached ? 0 : poll;
     const isBroken = !isReached && state !== "Idle";
-    const limit = isBroken ? Math.min(LONGEST_ANSWER_MS, FIRST_TRY_MS * 2 ** failures) : LONGEST_ANSWER_MS;
+    const limit = isBroken ? Math.min(LONGEST_ANSWER_MS, FIRST_TRY_MS * 2 ** failures) : ANSWER_MS;
     const began = performance.now();
     const answered = new AbortController();
     const ends = [stopping.signal];
@@ -110,7 +110,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
       .sync(
         { since, filter: since === undefined ? FIRST_FILTER : FILTER, timeout, set_presence: presence },
         {
-          timeoutMs: since === undefined ? FIRST_POLL_MS : limit,
+          timeoutMs: since === undefined ? LONGEST_ANSWER_MS : limit,
           signal: AbortSignal.any(ends),
         },
       )
