@@ -2,10 +2,24 @@ import { expect, test } from "vitest";
 import type { Alert } from "../../shared/core-host-messages.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { openRoomBook } from "../rooms/room-book.ts";
+import { changesOf } from "../sync/changes.ts";
+import { takeOwnStep } from "../sync/own-step.ts";
+import { writeInvitation } from "../sync/sync-apply.ts";
 import { followAlerts } from "./alerts.ts";
 import { watchAttention } from "./room-attention.ts";
 
 const KIM = "@kim:test";
+
+function followed() {
+  const room = offlineRoom();
+  const { context } = room;
+  const attention = watchAttention(context);
+  const alerts: Alert[] = [];
+  const rules = { isIgnored: () => false, isQuiet: () => false };
+  followAlerts(context, openRoomBook(context, attention), attention, rules, (alert) => void alerts.push(alert));
+  return { room, context, alerts };
+}
+
 const IN_THREAD = { "m.relates_to": { rel_type: "m.thread", event_id: "$root" } };
 
 test.each([
@@ -15,13 +29,7 @@ test.each([
   ["in a thread is news to who read the room alone", IN_THREAD, "main", 1],
   ["in a thread that was read is none", IN_THREAD, "$root", 0],
 ])("a message %s", async (_, relation, readThread, told) => {
-  const room = offlineRoom();
-  const { context } = room;
-  const attention = watchAttention(context);
-  const alerts: Alert[] = [];
-  const rules = { isIgnored: () => false, isQuiet: () => false };
-  followAlerts(context, openRoomBook(context, attention), attention, rules, (alert) => void alerts.push(alert));
-
+  const { room, context, alerts } = followed();
   const content = { "m.mentions": { user_ids: [KIM] }, ...relation };
   const event = said("look, Kim", { origin_server_ts: Date.now(), content });
   if (readThread !== undefined) {
@@ -35,5 +43,20 @@ test.each([
   }
   room.take({ event });
   expect(alerts).toHaveLength(told);
+  await room.close();
+});
+
+test.each([
+  ["is news", false, ["Invited you to Empty Room"]],
+  ["that an account is filled with is none", true, []],
+])("an invitation %s", async (_, initial, bodies) => {
+  const { room, context, alerts } = followed();
+  const member = { type: "m.room.member", sender: "@ada:test" };
+  const state = [
+    { ...member, state_key: KIM, content: { membership: "invite" } },
+    { ...member, state_key: "@ada:test", content: { membership: "join" } },
+  ];
+  takeOwnStep(context, () => ({ ...changesOf(writeInvitation("!club:test", "invite", state, context)), initial }));
+  expect(alerts.map((alert) => alert.body)).toEqual(bodies);
   await room.close();
 });

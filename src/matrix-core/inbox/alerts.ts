@@ -42,8 +42,13 @@ export function followAlerts(
       if (alert) onAlert(alert);
     }
   });
+  // What an account that is filled for the first time brings is no news, and not every homeserver tells of what time it is.
+  let isFirstFill = false;
+  const underive = context.changes.derive(({ initial }) => {
+    isFirstFill = initial;
+  });
   const unfollowRooms = book.follow((changes) => {
-    if (isQuiet()) return;
+    if (isFirstFill || isQuiet()) return;
     for (const { before, after } of changes) {
       if (after?.membership !== "invite" || before || Date.now() - after.since > NEWS_MS) continue;
       const { roomId, inviter, displayName, isDm } = after.summary;
@@ -53,6 +58,7 @@ export function followAlerts(
   });
   return () => {
     unfollow();
+    underive();
     unfollowRooms();
   };
 }
