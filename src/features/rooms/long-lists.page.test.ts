@@ -98,3 +98,22 @@ test("of a thousand rooms those near the view are drawn, and scrolling and the k
     expect(await height()).toBe(whole);
   }
 });
+
+test("of the channels that can be joined those near the view are drawn, and the keyboard reaches them all", async () => {
+  const joinable = names("open", 400).map((name) => ({ roomId: `!${name}`, displayName: name, via: ["x"] }));
+  const unjoined = { ...tree, rooms: [open], joinable, categories: [] };
+  const shown = { kind: "Space", spaceId: home.spaceId } as const;
+  const page = await openPage(livelyAccount({ shown, room: open }).starts("rail", rail).starts("spaceTree", unjoined));
+  const list = page.getByRole("list", { name: home.displayName });
+  await page.getByRole("textbox", { name: /^Message/ }).waitFor();
+  await list.getByRole("button", { name: "open-5", exact: true }).focus();
+  expect(await list.getByRole("listitem").count()).toBeLessThan(70);
+  for (const [key, name] of [
+    ["End", "open-399"],
+    ["ArrowUp", "open-398"],
+    ["Home", "room-7"],
+  ] as const) {
+    await page.keyboard.press(key);
+    expect(await focusedName(page)).toBe(name);
+  }
+});

@@ -10,10 +10,19 @@ interface JoinableRowProps {
   readonly tabStop: boolean;
   readonly onFocused: (key: string) => void;
   readonly onJoin: (room: JoinableRoom) => void;
+  readonly number: number | undefined;
+  readonly count: number | undefined;
 }
 
 /** A channel that a press joins. */
-export const JoinableRow = memo(function JoinableRow({ room, tabStop, onFocused, onJoin }: JoinableRowProps) {
+export const JoinableRow = memo(function JoinableRow({
+  room,
+  tabStop,
+  onFocused,
+  onJoin,
+  number,
+  count,
+}: JoinableRowProps) {
   return (
     <RowFrame
       name={room.displayName}
@@ -23,6 +32,8 @@ export const JoinableRow = memo(function JoinableRow({ room, tabStop, onFocused,
       tooltip="Join this channel"
       onClick={() => onJoin(room)}
       roving={rovingItemProps(room.roomId, tabStop, onFocused)}
+      number={number}
+      count={count}
     >
       <Glyph name="Plus" />
     </RowFrame>

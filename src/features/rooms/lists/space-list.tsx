@@ -106,11 +106,13 @@ function ListedRooms({ name, categoryId, listing, context, editable, inviting, o
       {...{ name, editable, inviting }}
       context={{ ...context, roving: { stop, focused } }}
       rooms={listing.rooms}
+      further={listing.joinable.map((room) => ({
+        key: room.roomId,
+        draw: (place) => (
+          <JoinableRow {...{ room, onJoin, ...place }} tabStop={room.roomId === stop} onFocused={focused} />
+        ),
+      }))}
       list="Space"
-    >
-      {listing.joinable.map((room) => (
-        <JoinableRow key={room.roomId} room={room} tabStop={room.roomId === stop} onFocused={focused} onJoin={onJoin} />
-      ))}
-    </RoomRows>
+    />
   );
 }

@@ -29,6 +29,13 @@ export interface RowContext extends ColumnContext {
   readonly roving: Pick<RovingFocus, "stop" | "focused">;
 }
 
+/** A row of another kind. It is told its place in the list as every row is. */
+export interface FurtherRow {
+  /** Its key among the items that take the focus. */
+  readonly key: string;
+  readonly draw: (place: Pick<RoomRowProps, "number" | "count">) => ReactElement;
+}
+
 interface RoomRowsProps {
   readonly name: string;
   readonly rooms: readonly RoomSummary[];
@@ -38,8 +45,8 @@ interface RoomRowsProps {
   readonly editable?: ReadonlySet<RoomId> | undefined;
   readonly inviting?: Inviting | undefined;
   readonly drawn?: RoomDrawing | undefined;
-  /** Further rows below those of the rooms. */
-  readonly children?: readonly ReactElement[];
+  /** The rows below those of the rooms, as high as a channel's. */
+  readonly further?: readonly FurtherRow[];
 }
 
 /** A list of rooms, in the order given. Of a long one the rows near the view are drawn, the open room's and the tab stop. */
@@ -51,54 +58,59 @@ export function RoomRows({
   editable,
   inviting,
   drawn = "ByRoom",
-  children,
+  further = [],
 }: RoomRowsProps) {
   const { avatars, onChoose, onMenu, onSettings, onCloseDm, onLeaveGroup, chosenRoom, menuRoom, roving } = context;
   const people = useStore(context.presence);
   const box = useRef<HTMLUListElement>(null);
-  const shapes = rooms.map((room): RowShape => (isConversation(room, drawn) ? "Conversation" : "Channel"));
-  const placeOf = (wanted: string | undefined): number => rooms.findIndex(({ roomId }) => roomId === wanted);
+  const shapes = [
+    ...rooms.map((room): RowShape => (isConversation(room, drawn) ? "Conversation" : "Channel")),
+    ...further.map((): RowShape => "Channel"),
+  ];
+  const keys = [...rooms.map(({ roomId }) => roomId), ...further.map(({ key }) => key)];
+  const placeOf = (wanted: string | undefined): number => (wanted === undefined ? -1 : keys.indexOf(wanted));
   const open = placeOf(chosenRoom);
   const always = [open, placeOf(roving.stop)];
   const opened = open < 0 ? undefined : chosenRoom;
   const { rows, rest, samples } = useLongList({ scroller: context.scroller, list: box, shapes, always, open: opened });
-  const count = samples && rooms.length + (children?.length ?? 0);
+  const count = samples && shapes.length;
   return (
     <ul ref={box} aria-label={name} className={styles.rows}>
       {samples && <RowSamples ref={samples} />}
       {rows.map(({ index, space }) => {
-        const [room, shape] = [rooms[index], shapes[index]];
-        if (!room || !shape) return null;
-        const { roomId } = room;
-        const isTalk = shape === "Conversation";
+        const room = rooms[index];
+        const isTalk = shapes[index] === "Conversation";
+        const place = { number: count && index + 1, count };
         return (
-          <Fragment key={roomId}>
+          <Fragment key={keys[index]}>
             {space > 0 && <li aria-hidden="true" style={{ height: space }} />}
-            <RoomRow
-              room={room}
-              list={list}
-              shape={shape}
-              dot={isTalk ? conversationDot(room, people) : undefined}
-              line={isTalk ? conversationLine(room, people) : undefined}
-              selected={roomId === chosenRoom}
-              menuOpen={roomId === menuRoom}
-              tabStop={roomId === roving.stop}
-              onFocused={roving.focused}
-              onSettings={editable?.has(roomId) ? onSettings : undefined}
-              inviting={inviting}
-              avatars={avatars}
-              onChoose={onChoose}
-              onMenu={onMenu}
-              onCloseDm={onCloseDm}
-              onLeaveGroup={onLeaveGroup}
-              number={count && index + 1}
-              count={count}
-            />
+            {room ? (
+              <RoomRow
+                room={room}
+                list={list}
+                shape={isTalk ? "Conversation" : "Channel"}
+                dot={isTalk ? conversationDot(room, people) : undefined}
+                line={isTalk ? conversationLine(room, people) : undefined}
+                selected={room.roomId === chosenRoom}
+                menuOpen={room.roomId === menuRoom}
+                tabStop={room.roomId === roving.stop}
+                onFocused={roving.focused}
+                onSettings={editable?.has(room.roomId) ? onSettings : undefined}
+                inviting={inviting}
+                avatars={avatars}
+                onChoose={onChoose}
+                onMenu={onMenu}
+                onCloseDm={onCloseDm}
+                onLeaveGroup={onLeaveGroup}
+                {...place}
+              />
+            ) : (
+              further[index - rooms.length]?.draw(place)
+            )}
           </Fragment>
         );
       })}
       {rest > 0 && <li aria-hidden="true" style={{ height: rest }} />}
-      {children}
     </ul>
   );
 }
