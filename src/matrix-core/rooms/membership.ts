@@ -57,13 +57,16 @@ export function watchArrivals(book: RoomBook): Arrivals {
   };
 }
 
+/** What the end of a channel or of the reader's stay in a space, and whoever asks where that is, wait for one another by. */
+export const turnOfEnd = (roomId: string): string => `end ${roomId}`;
+
 export function membershipOperations(
   context: SessionContext,
   book: RoomBook,
   arrivals: Arrivals,
   markDirect: MarkDirect,
 ) {
-  const { homeserver, rooms, userId } = context;
+  const { homeserver, rooms, userId, turns } = context;
 
   const join = async (roomId: string, via: readonly string[]): Promise<void> => {
     const { room_id } = await patiently(() => homeserver.joinRoom(roomId, via));
@@ -94,23 +97,24 @@ export function membershipOperations(
     leaveRoom: leave,
 
     /** Leaves every channel of the space, but those that another space of the reader's lists too, then the space. */
-    async leaveSpace(spaceId: string): Promise<void> {
-      const mapped = book.spaces.spaces.find((space) => space.spaceId === spaceId);
-      const others = book.spaces.spaces.filter((space) => space !== mapped);
-      const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)).map((room) => room.summary.roomId));
-      const channels = mapped ? roomsOfSpace(book, mapped).map((room) => room.summary.roomId) : [];
-      const categories = mapped?.categories.map((category) => category.spaceId) ?? [];
-      const joined = categories.filter((id) => book.entries.get(id)?.membership === "join");
-      for (const roomId of [...channels.filter((id) => !kept.has(id)), ...joined]) {
-        try {
-          await patiently(() => homeserver.leaveRoom(roomId));
-        } catch (error) {
-          log.warn("a room of a space could not be left", { spaceId, roomId, error });
-          if (error instanceof HomeserverError && error.mayPass) throw error;
+    leaveSpace: (spaceId: string): Promise<void> =>
+      turns.run(turnOfEnd(spaceId), async () => {
+        const mapped = book.spaces.spaces.find((space) => space.spaceId === spaceId);
+        const others = book.spaces.spaces.filter((space) => space !== mapped);
+        const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)).map((room) => room.summary.roomId));
+        const channels = mapped ? roomsOfSpace(book, mapped).map((room) => room.summary.roomId) : [];
+        const categories = mapped?.categories.map((category) => category.spaceId) ?? [];
+        const joined = categories.filter((id) => book.entries.get(id)?.membership === "join");
+        for (const roomId of [...channels.filter((id) => !kept.has(id)), ...joined]) {
+          try {
+            await patiently(() => homeserver.leaveRoom(roomId));
+          } catch (error) {
+            log.warn("a room of a space could not be left", { spaceId, roomId, error });
+            if (error instanceof HomeserverError && error.mayPass) throw error;
+          }
         }
-      }
-      await leave(spaceId);
-    },
+        await leave(spaceId);
+      }),
   };
 }
 

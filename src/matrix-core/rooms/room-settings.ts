@@ -10,16 +10,13 @@ import { writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { channelMoving } from "./channel-moves.ts";
 import { knowMembers } from "./inviting.ts";
-import { failed, type membershipOperations } from "./membership.ts";
+import { failed, type membershipOperations, turnOfEnd } from "./membership.ts";
 import { actionLevel, eventLevel, levelOf, ownLevels, powersIn } from "./power-levels.ts";
 import { isJoinedSpace, type RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 
 const JOIN_RULES = "m.room.join_rules";
 const CHILD = "m.space.child";
-
-/** What a channel's end and whoever asks where the channel is wait for one another by. */
-export const turnOfEnd = (roomId: string): string => `end ${roomId}`;
 
 /** A room's name, topic, picture, privacy and place, and the end of a channel. */
 export function roomSettingsOperations(

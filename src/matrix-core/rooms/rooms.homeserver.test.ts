@@ -147,7 +147,10 @@ test("leaving a space leaves its channels, but not those of another space", asyn
   await ada.list(shared, second);
   for (const room of [first, second, shared, own]) await kim.join(room);
   const reader = await syncedReader(kim);
-  await reader.leaveSpace(first);
+  const leaving = reader.leaveSpace(first);
+  // Nobody who is led on meanwhile is led to another of its channels.
+  expect(await reader.spacePlace(first)).toBeUndefined();
+  await leaving;
   await until(reader.rail, (rail) => rail?.spaces.length === 1);
   const { joined_rooms } = await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms");
   expect(new Set(joined_rooms)).toEqual(new Set([second, shared]));

@@ -13,14 +13,14 @@ import { openDirectRooms } from "./direct-rooms.ts";
 import { invitingOperations } from "./inviting.ts";
 import { latestLines } from "./latest-line.ts";
 import { inviteLink, roomLink } from "./links.ts";
-import { failed, membershipOperations, watchArrivals } from "./membership.ts";
+import { failed, membershipOperations, turnOfEnd, watchArrivals } from "./membership.ts";
 import { moderationOperations } from "./moderation.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
 import { quickSwitcherOperations } from "./quick-switcher.ts";
 import { followRail } from "./rail.ts";
 import { openRoomBook } from "./room-book.ts";
 import { followRoomList } from "./room-lists.ts";
-import { roomSettingsOperations, turnOfEnd } from "./room-settings.ts";
+import { roomSettingsOperations } from "./room-settings.ts";
 import { sharedRoomIds } from "./shared-rooms.ts";
 import { followSpace, openSpaceDirectory } from "./space-tree.ts";
 
@@ -39,6 +39,9 @@ export function startRooms(
   const latest = latestLines(context);
   const markDirect = openDirectRooms(context);
   const membership = membershipOperations(context, book, arrivals, markDirect);
+
+  /** Completes once nothing of this room or space is coming to its end. */
+  const ended = (roomId: string): Promise<void> => turns.run(turnOfEnd(roomId), async () => {});
 
   const conversations = directMessageOperations(context, book, arrivals, markDirect, membership);
 
@@ -63,7 +66,7 @@ export function startRooms(
     async roomPlace(roomId: string): Promise<RoomListing | undefined> {
       await arrivals.settled(roomId);
       // A channel that is being deleted leaves its space first: nobody is to follow it to where it is listed until it ends.
-      await turns.run(turnOfEnd(roomId), async () => {});
+      await ended(roomId);
       book.revisit(roomId);
       const entry = book.entries.get(roomId);
       if (entry?.membership !== "join" || entry.summary.isSpace) return undefined;
@@ -73,6 +76,8 @@ export function startRooms(
 
     async spacePlace(spaceId: string): Promise<string | undefined> {
       await arrivals.settled(spaceId);
+      // Whoever leaves a space leaves its channels first, and is not to be led through them.
+      await ended(spaceId);
       if (book.entries.get(spaceId)?.membership !== "join") return undefined;
       const shown = book.spaces.spaces.find(
         (space) => space.spaceId === spaceId || space.categories.some((category) => category.spaceId === spaceId),
