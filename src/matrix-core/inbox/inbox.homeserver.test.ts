@@ -92,16 +92,19 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
   expect(await reader.roomMode(room)).toBeUndefined();
 });
 
-test("a mention quotes what it answers also where that was said before this device signed in", async () => {
-  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+test("mentions from before this device signed in have their senders' names, and quote what they answer", async () => {
+  const [kim, ada, cleo] = await Promise.all([person("kim"), person("ada"), person("cleo")]);
+  await cleo.setDisplayName("Cleopatra");
   const room = await ada.createRoom({ open: true });
-  await kim.join(room);
+  await Promise.all([kim, cleo].map((one) => one.join(room)));
+  await cleo.say(room, "Kim?", mention(kim));
   const question = await kim.say(room, "when?");
   await ada.chatter(room, 30);
   await ada.say(room, "at seven", { ...mention(kim), "m.relates_to": { "m.in_reply_to": { event_id: question } } });
   const { mentions } = await (await syncedReader(kim)).inboxMentions();
   expect(mentions).toMatchObject([
     { message: { preview: "at seven" }, reply: { kind: "Ready", firstLine: [{ text: "when?" }] } },
+    { message: { preview: "Kim?", senderName: "Cleopatra" } },
   ]);
 });
 

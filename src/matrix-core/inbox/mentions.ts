@@ -48,6 +48,8 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
 
   /** An edit leads to the message that it changed; nothing where that can't be had. */
   const messageOf = async (roomId: string, event: MatrixEvent): Promise<MatrixEvent | undefined> => {
+    if (rooms.numberOf(roomId) === undefined) return undefined;
+    if (!events.byId(event.event_id)) await source.take(roomId, [event]);
     const relation = relationOf(event.content);
     if (relation?.type !== "m.replace") return event;
     await source.single(roomId, relation.target);
@@ -67,7 +69,6 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
         const room = rooms.numberOf(roomId);
         const message = messages[index];
         if (room === undefined || !message || message.unsigned?.redacted_because) continue;
-        if (!events.byId(event.event_id)) events.addLoose(room, [{ event }]);
         database.run(
           "INSERT OR IGNORE INTO mention (event_id, room, time) VALUES (?, ?, ?)",
           message.event_id,

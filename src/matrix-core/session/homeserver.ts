@@ -154,6 +154,8 @@ export function homeserverOver(transport: Transport, userId: string) {
     stateContent: (roomId: string, type: string, key = "") => get(path`/rooms/${roomId}/state/${type}/${key}`),
     putState: async (roomId: string, type: string, key: string, content: object) =>
       readWritten(await put(path`/rooms/${roomId}/state/${type}/${key}`, content)),
+    member: async (roomId: string, userId: string) =>
+      readSingle(await get(path`/rooms/${roomId}/state/m.room.member/${userId}`, { format: "event" })),
     members: async (roomId: string) => readMembers(await get(path`/rooms/${roomId}/members`)),
 
     // History

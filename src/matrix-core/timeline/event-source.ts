@@ -1,8 +1,11 @@
+import { within } from "../../shared/within.ts";
+import { atOnce } from "../at-once.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
 import type { HistoryPage, RelationsPage } from "../session/answers.ts";
 import { HomeserverError, whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { IncomingEvent, Segment, StoredEvent } from "../storage/event-store.ts";
+import { MESSAGES } from "./event-kinds.ts";
 
 /** Senders' names come along with a page, not the whole member list. */
 const FILTER = JSON.stringify({ lazy_load_members: true });
@@ -13,6 +16,10 @@ const AROUND = 40;
 /** How much of a history is read for what relates to one event, where there is no shorter way. */
 const PAGES_SINCE = 10;
 const PAGE_SINCE = 100;
+
+/** How long events wait for the names of who wrote them. */
+const NAMES_MS = 1000;
+const NAMES_AT_ONCE = 8;
 
 /** Events of a kind out of a room's history. */
 interface MatchingPage {
@@ -31,6 +38,9 @@ export class EventSource {
   readonly #context: SessionContext;
   readonly #asked = new Map<string, Promise<boolean>>();
   readonly #whole = new Set<string>();
+  /** Who was asked for by themselves, by room and id. */
+  readonly #met = new Map<string, Promise<void>>();
+  readonly #inTurn = atOnce(NAMES_AT_ONCE);
 
   constructor(context: SessionContext) {
     this.#context = context;
@@ -142,8 +152,32 @@ export class EventSource {
   /** Keeps events that an answer brought outside of a room's history. */
   async take(roomId: string, found: readonly MatrixEvent[]): Promise<void> {
     const { rooms, events, database } = this.#context;
-    const incoming = await this.#incoming(roomId, found);
+    const senders = found.flatMap((event) => [event, ...attachedTo(event)]);
+    const [incoming] = await Promise.all([
+      this.#incoming(roomId, found),
+      within(NAMES_MS, this.#meet(roomId, senders)),
+    ]);
     database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
+  }
+
+  /** Learns how the room shows whoever wrote these messages. The sync tells only of those who spoke since. */
+  async #meet(roomId: string, found: readonly MatrixEvent[]): Promise<void> {
+    const { rooms, homeserver } = this.#context;
+    const room = rooms.room(roomId);
+    if (!room || room.wholeMembers) return;
+    const meet = async (person: string): Promise<void> => {
+      const member = await this.#inTurn(() => homeserver.member(roomId, person)).catch(() => undefined);
+      if (member) this.#learnMembers(room.number, [member]);
+    };
+    const strangers = found.filter(({ type, sender }) => MESSAGES.has(type) && !rooms.member(room.number, sender));
+    await Promise.all(
+      strangers.map(({ sender }) => {
+        const who = `${roomId} ${sender}`;
+        const meeting = this.#met.get(who) ?? meet(sender);
+        this.#met.set(who, meeting);
+        return meeting;
+      }),
+    );
   }
 
   /** Loads what relates to an event, such as the votes of a poll; once a run, since the sync tells the rest. */
