@@ -67,11 +67,9 @@ export function stateLineOf(
   return ownLine(state) ?? NOT_VERIFIED;
 }
 
-export function requestTextOf({ isOwnDevice, displayName, userId }: IncomingRequest): string {
-  return isOwnDevice
-    ? "Another of your devices wants to verify this one."
-    : `${displayName ?? userId} wants to verify.`;
-}
+/** What a request says; that of a person follows their name. */
+export const requestTextOf = ({ isOwnDevice }: IncomingRequest): string =>
+  isOwnDevice ? "Another of your devices wants to verify this one." : "wants to verify.";
 
 export function requestSubjectOf({ isOwnDevice, displayName, userId }: IncomingRequest): VerificationSubject {
   if (isOwnDevice) return THIS_DEVICE;

@@ -8,6 +8,7 @@ import { useStore } from "../../common/core/use-store.ts";
 import type { IncomingRequest, VerificationLine } from "../../shared/core-port/encryption.ts";
 import { Logger } from "../../shared/log.ts";
 import { ComparisonCard } from "./answered-comparison.tsx";
+import styles from "./notice-bar.module.css";
 import { requestSubjectOf, requestTextOf, stateLineOf } from "./own-verification.ts";
 import { VERIFY_WITH_DEVICE } from "./verification-look.ts";
 
@@ -66,7 +67,7 @@ interface RequestLineProps {
 
 function RequestLine({ request, core, verification }: RequestLineProps) {
   const toast = useToast();
-  const { flowId } = request;
+  const { flowId, isOwnDevice, displayName, userId } = request;
   const accept = (): void => verification.start({ kind: "Accept", flowId }, requestSubjectOf(request));
   const decline = async (): Promise<void> => {
     try {
@@ -91,7 +92,7 @@ function RequestLine({ request, core, verification }: RequestLineProps) {
         </>
       }
     >
-      {requestTextOf(request)}
+      {!isOwnDevice && <span className={styles.requester}>{displayName ?? userId}</span>} {requestTextOf(request)}
     </NoticeLine>
   );
 }

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeEach, expect, it, vi } from "vitest";
+import { LEAST_SIZE } from "../../composition/main/window-zoom.ts";
 import type { IncomingRequest, VerificationStart } from "../../shared/core-port/encryption.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
@@ -107,6 +108,22 @@ it("shows a person's verification in its dialogue, and only there", async () => 
   await page.getByText("This device is not verified.").waitFor();
   expect(await dialog.count()).toBe(0);
   await vi.waitFor(() => expect(core.follows("verification"), "Escape cancels").toEqual([]));
+});
+
+it("gives a stranger's long name one line of the notices", async () => {
+  const request: IncomingRequest = {
+    flowId: "flow",
+    ...people.jonas,
+    displayName: "N".repeat(250),
+    isOwnDevice: false,
+  };
+  core.starts("encryptionNotice", { verification: { kind: "Request", request } });
+  const page = await openPage(core, LEAST_SIZE);
+  const words = page.getByText("N wants to verify.");
+  expect((await words.boundingBox())?.height).toBeLessThan(50);
+  await button(page, "Accept").click();
+  const title = page.getByRole("dialog").getByRole("heading");
+  expect((await title.boundingBox())?.height).toBeLessThan(130);
 });
 
 it("leads from a person to this device when that must be verified first", async () => {
