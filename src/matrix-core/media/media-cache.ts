@@ -3,6 +3,7 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Logger } from "../../shared/log.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { MEDIA_FOLDER } from "../storage/session-tables.ts";
 
 const log = new Logger("matrix-core/media/media-cache");
 
@@ -23,7 +24,7 @@ export class MediaCache {
 
   constructor(context: SessionContext) {
     this.#context = context;
-    this.#folder = join(context.folder, "media");
+    this.#folder = join(context.folder, MEDIA_FOLDER);
   }
 
   /**

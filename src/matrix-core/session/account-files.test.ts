@@ -158,9 +158,11 @@ test.each<[string, () => void]>([
 test("a store in which damage was found in use is begun anew at the next opening", async () => {
   const files = await accounts.create(KIM, TOKENS);
   keepValue(files.database, "cache", 1);
+  mkdirSync(join(files.folder, "media"));
   files.giveUpStore();
   files.close();
   const again = await accounts.open();
+  expect(readdirSync(files.folder)).not.toContain("media");
   expect(keptValue(again?.database as Database, "cache")).toBeUndefined();
   keepValue(again?.database as Database, "cache", 2);
   again?.close();

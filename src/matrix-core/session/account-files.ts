@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { existsSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
@@ -11,7 +11,7 @@ import { Vault } from "../secrets/vault.ts";
 import { Database, isDamage, removeDatabase, versionOf } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
-import { SESSION_TABLES } from "../storage/session-tables.ts";
+import { MEDIA_FOLDER, SESSION_TABLES } from "../storage/session-tables.ts";
 import type { Tokens } from "./connection.ts";
 import { copyOwnFile, hasOwnFile, OWN, openOwnFile, RECORD, type SessionRecord, STORE } from "./own-file.ts";
 import { asideOf, holdsWords, keepWordsOnly, type TakenOver, takeEarlierWords } from "./set-aside.ts";
@@ -202,6 +202,8 @@ export class AccountStore {
     }
     log.warn("the store can't be read and is begun anew");
     removeDatabase(file);
+    // The new store knows nothing of them, and would let them lie for good.
+    rmSync(join(this.#folder, MEDIA_FOLDER), { recursive: true, force: true });
     keepValue(own, STORE_DAMAGED, undefined);
     return new Database(file, SESSION_TABLES);
   }

@@ -30,6 +30,9 @@ const DUE_FOR_SEARCH = `
   END;
 `;
 
+/** Where the files lie that the table "media" names. */
+export const MEDIA_FOLDER = "media";
+
 /**
  * The tables of an account's `store.db`, which holds what the homeserver has too: a damaged one is thrown away and filled
  * anew. A room has a number of its own in every table, which keeps rows short; number 0 is the account itself where a
