@@ -209,3 +209,14 @@ test("a channel that is deleted goes nowhere after it has left its space", async
   expect(places).not.toHaveLength(0);
   expect(new Set(await Promise.all(places))).toEqual(new Set([undefined]));
 });
+
+test("a room that was opened counts as open, though it can't be listed in the directory", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const kim = await newAccount(proxy.address, "kim");
+  const room = await kim.createRoom({ name: "club" });
+  const reader = await syncedReader(kim);
+  proxy.intercept((_, path) => (path.includes("/directory/list/") ? { status: 500, body: {} } : undefined));
+  await reader.setRoomPrivate(room, false);
+  expect(await reader.roomPrivacy(room)).toMatchObject({ isPrivate: false });
+});

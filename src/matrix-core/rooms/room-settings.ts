@@ -1,6 +1,7 @@
 import { reasonOf } from "../../shared/core-error.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { RoomPrivacy, RoomSettings, RoomSettingsChange } from "../../shared/core-port/rooms.ts";
+import { Logger } from "../../shared/log.ts";
 import { type Content, text, texts } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
@@ -14,6 +15,8 @@ import { failed, type membershipOperations, turnOfEnd } from "./membership.ts";
 import { actionLevel, eventLevel, levelOf, ownLevels, powersIn } from "./power-levels.ts";
 import { isJoinedSpace, type RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
+
+const log = new Logger("matrix-core/rooms/room-settings");
 
 const JOIN_RULES = "m.room.join_rules";
 const CHILD = "m.space.child";
@@ -136,9 +139,10 @@ export function roomSettingsOperations(
           : { join_rule: "public" };
       await writeState(context, roomId, JOIN_RULES, "", rule);
       const visibility = rule.join_rule === "public" ? "public" : "private";
-      // Who may write the join rule need not be allowed to list rooms, nor need there be a list. The rule is what counts.
-      const unlisted = whereRefused(["Forbidden", "NotOffered"], () => undefined);
-      await homeserver.setDirectoryVisibility(roomId, visibility).catch(unlisted);
+      // The rule is what counts, and it stands. Who may write it need not be allowed to list rooms, nor need there be a list.
+      await patiently(() => homeserver.setDirectoryVisibility(roomId, visibility)).catch((error: unknown) => {
+        log.warn("a room's place in the directory could not be changed", { roomId, visibility, error });
+      });
     },
 
     async mayDeleteChannel(roomId: string): Promise<boolean> {
