@@ -234,9 +234,11 @@ class X11Window implements NativeWindow {
     const bytes = Buffer.alloc(8 + pixels.length);
     bytes.writeUInt32LE(width, 0);
     bytes.writeUInt32LE(height, 4);
+    bytes.set(pixels, 8);
+    // Red and blue change places, byte by byte: anything more for each pixel holds the start up.
     for (let at = 0; at < pixels.length; at += 4) {
-      const [red = 0, green = 0, blue = 0, opacity = 0] = pixels.subarray(at, at + 4);
-      bytes.set([blue, green, red, opacity], at + 8);
+      bytes[at + 8] = pixels[at + 2] ?? 0;
+      bytes[at + 10] = pixels[at] ?? 0;
     }
     this.#keep("_NET_WM_ICON", "CARDINAL", bytes);
   }
