@@ -66,6 +66,9 @@ test("a space grows channels and categories, which its members join and a modera
       ["Arts", []],
     ],
   ]);
+  await kim.putState(space, "m.space.child", arts, {});
+  await until(tree, (now) => now?.categories.length === 1);
+  await expect(owner.moveChannel(chess, space, arts)).rejects.toMatchObject({ kind: "InvalidSetting" });
 
   expect(await owner.roomPrivacy(chess)).toEqual({ isPrivate: false, openTo: "SpaceMembers", canChange: true });
   await owner.setRoomPrivate(chess, true);

@@ -2,6 +2,7 @@ import { Logger } from "../../shared/log.ts";
 import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
+import { failed } from "./membership.ts";
 import { eventLevel, levelOf, powersIn } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 
@@ -18,6 +19,11 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
 
   const childIn = (placeId: string, channelId: string) =>
     book.entries.get(placeId)?.children?.find((child) => child.roomId === channelId);
+
+  const areInOneSpace = (...places: readonly string[]): boolean =>
+    book.spaces.spaces.some(({ spaceId, categories }) =>
+      places.every((id) => id === spaceId || categories.some((category) => category.spaceId === id)),
+    );
 
   /** The channel joins its new place before it leaves the old one, so that no failure loses it. */
   const move = async (channelId: string, fromId: string, toId: string): Promise<void> => {
@@ -42,7 +48,10 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
       // Whoever moves a channel twice at once still sees it where it first was.
       const isBehind = last?.fromId === fromId && !childIn(fromId, channelId);
       const placeId = isBehind ? last.toId : fromId;
-      if (placeId !== toId) await move(channelId, placeId, toId);
+      if (placeId === toId) return;
+      // In a category that somebody has taken out of the space meanwhile nobody would find the channel.
+      if (!areInOneSpace(placeId, toId)) throw failed("InvalidSetting", "the category is not in the space");
+      await move(channelId, placeId, toId);
       lastMoves.set(channelId, { fromId, toId });
     });
 }
