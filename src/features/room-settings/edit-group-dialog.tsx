@@ -4,6 +4,7 @@ import card from "../../common/controls/dialogs/dialog-card.module.css";
 import { DialogHead } from "../../common/controls/dialogs/dialog-head.tsx";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
 import { TextField } from "../../common/controls/fields/text-field.tsx";
+import { useCallingOff } from "../../common/controls/menus/use-calling-off.ts";
 import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
 import { RoundPictureEditor } from "../../common/controls/pictures/round-picture-editor.tsx";
@@ -28,6 +29,7 @@ interface EditGroupDialogProps {
 export function EditGroupDialog({ roomId, ...surroundings }: EditGroupDialogProps) {
   const { core, objectUrls, onClose } = surroundings;
   const editor = useEditGroup(core, objectUrls, roomId, onClose);
+  useCallingOff(!editor, onClose, undefined);
   return editor ? <EditGroupCard editor={editor} {...surroundings} /> : null;
 }
 

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { classNames } from "../../common/controls/class-names.ts";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
+import { useCallingOff } from "../../common/controls/menus/use-calling-off.ts";
 import { ChangesBar } from "../../common/controls/notices/changes-bar.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
@@ -38,6 +39,7 @@ export function RoomSettingsDialog(props: RoomSettingsDialogProps) {
   const deleteChannel = useChannelDeletion(core, roomId, editor?.loaded.settings.displayName ?? "", onDeleted);
   const [page, setPage] = useState<SettingsPage>("Overview");
   const [nudges, setNudges] = useState(0);
+  useCallingOff(!editor, onClose, undefined);
   if (!editor) return null;
 
   const { loaded, unsaved } = editor;

@@ -65,6 +65,20 @@ test("a channel gets another name, topic and category, and keeps what is typed w
   expect(core.sent("moveChannel")).toHaveLength(1);
 });
 
+test("settings that are read late come up under nobody's hands", async () => {
+  const core = account();
+  const reading = core.holds("roomSettings");
+  const { page, dialog } = await open(core);
+  await openSettings(page);
+  const { answer } = await reading;
+  await page.getByRole("textbox", { name: /^Message/ }).pressSequentially("half a sen");
+  answer({ ...CHANGED, displayName: "committee", name: "committee" });
+  await page.waitForTimeout(200);
+  await page.keyboard.type("tence");
+  expect(await page.getByRole("textbox", { name: /^Message/ }).innerText()).toBe("half a sentence");
+  expect(await dialog.count()).toBe(0);
+});
+
 test("what a refused save left out is named, and a refused change moves nothing", async () => {
   const core = account().refuses("updateRoomSettings", "Forbidden", "not allowed");
   const { page, press } = await open(core);
