@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { basename, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
@@ -44,30 +45,42 @@ export async function buildAsShipped(config: InlineConfig): Promise<void> {
   }
 }
 
-/** What the pages may load, and nothing else. */
-const CONTENT_POLICY = [
-  "default-src 'none'",
-  "script-src 'self'",
-  "style-src 'self'",
-  "font-src 'self'",
-  "img-src 'self' data: blob:",
-  "media-src blob:",
-  `frame-src ${PLAYER_ORIGINS.join(" ")}`,
-  "connect-src 'none'",
-  "base-uri 'none'",
-  "form-action 'none'",
-].join("; ");
+const OWN_STYLES = /<style>([^<]*)<\/style>/g;
+
+/** The hashes of the styles that stand in a page itself. */
+const styleHashes = (html: string): readonly string[] =>
+  [...html.matchAll(OWN_STYLES)].map(
+    ([, style = ""]) => `'sha256-${createHash("sha256").update(style).digest("base64")}'`,
+  );
+
+/** What a page may load, and nothing else. */
+const contentPolicy = (html: string): string =>
+  [
+    "default-src 'none'",
+    "script-src 'self'",
+    ["style-src 'self'", ...styleHashes(html)].join(" "),
+    "font-src 'self'",
+    "img-src 'self' data: blob:",
+    "media-src blob:",
+    `frame-src ${PLAYER_ORIGINS.join(" ")}`,
+    "connect-src 'none'",
+    "base-uri 'none'",
+    "form-action 'none'",
+  ].join("; ");
 
 /** Puts the policy before everything that it is to hold. */
 const holdPolicy: Plugin = {
   name: "hold-policy",
-  transformIndexHtml: () => [
-    {
-      tag: "meta",
-      attrs: { "http-equiv": "Content-Security-Policy", content: CONTENT_POLICY },
-      injectTo: "head-prepend",
-    },
-  ],
+  transformIndexHtml: {
+    order: "post",
+    handler: (html) => [
+      {
+        tag: "meta",
+        attrs: { "http-equiv": "Content-Security-Policy", content: contentPolicy(html) },
+        injectTo: "head-prepend",
+      },
+    ],
+  },
 };
 
 const TEXT_FONTS = /nunito-latin-\d+-normal-[^/]*\.woff2$/;
@@ -93,6 +106,27 @@ const fetchAhead: Plugin = {
       });
       const fonts = Object.keys(bundle).filter((file) => TEXT_FONTS.test(file));
       return [...fonts.map((font) => ahead(font, { rel: "preload", as: "font", type: "font/woff2" })), ...next];
+    },
+  },
+};
+
+/**
+ * The engine draws nothing while one of the head's sheets is missing, or a font that the head fetches ahead. So a page with
+ * something to draw by itself has them behind it, and only fetches its sheets from the head.
+ */
+const drawAtOnce: Plugin = {
+  name: "draw-at-once",
+  transformIndexHtml: {
+    order: "post",
+    handler: (html) => {
+      if (!html.includes("<style>")) return html;
+      const take = (links: RegExp): string => (html.match(links) ?? []).join("");
+      const fonts = take(/ *<link [^>]*as="font"[^>]*>\n/g);
+      const sheets = take(/ *<link rel="stylesheet"[^>]*>\n/g);
+      return html
+        .replace(fonts, "")
+        .replace(sheets, sheets.replaceAll('rel="stylesheet"', 'rel="preload" as="style"'))
+        .replace("  </body>", `${fonts}${sheets}  </body>`);
     },
   },
 };
@@ -137,7 +171,7 @@ export async function buildPages(outDir: string): Promise<void> {
     ...SHARED,
     root: composition,
     base: "./",
-    plugins: [SHARED.plugins, react(), holdPolicy, fetchAhead, oneLateSheet],
+    plugins: [SHARED.plugins, react(), holdPolicy, fetchAhead, drawAtOnce, oneLateSheet],
     build: {
       target: "chrome130",
       outDir,

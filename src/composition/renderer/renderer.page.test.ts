@@ -55,6 +55,14 @@ test("the page starts in the reader's look and tells the main process what it mu
   expect(core.sent("lookSheet")).toHaveLength(1);
 });
 
+test("the window's ground and buttons are drawn while every sheet, font and script is still on its way", async () => {
+  const page = await openPage(core, { bridge });
+  await page.route("**/assets/**", () => undefined);
+  await page.reload({ waitUntil: "commit" });
+  const paints = () => page.evaluate(() => performance.getEntriesByType("paint").map(({ name }) => name));
+  await vi.waitFor(async () => expect(await paints()).toContain("first-contentful-paint"));
+});
+
 test("a colour theme is drawn once its sheet is there, never without", async () => {
   const held = core.holds("lookSheet");
   core.answers("colourTheme", "ROSE_QUARTZ");
