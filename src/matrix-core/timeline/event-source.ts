@@ -180,7 +180,12 @@ export class EventSource {
     );
   }
 
-  /** Loads what relates to an event, such as the votes of a poll; once a run, since the sync tells the rest. */
+  /** The sync has left something out: what was whole before may not be any more. */
+  gapCame(): void {
+    this.#whole.clear();
+  }
+
+  /** Loads what relates to an event, such as the votes of a poll; once, since the sync tells the rest. */
   async related(roomId: string, eventId: string, relationType: string): Promise<boolean> {
     const what = `${relationType} ${eventId}`;
     if (this.#whole.has(what)) return false;

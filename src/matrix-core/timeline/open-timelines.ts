@@ -215,11 +215,14 @@ export function openTimelines(options: OpenTimelinesOptions) {
       // Others quote them, and have them in their threads.
       for (const { rows } of [...open]) rows.touchAll(() => true);
     }
+    if ([...step.rooms.values()].some(({ gap }) => gap)) source.gapCame();
     for (const entry of [...open]) {
       const change = step.rooms.get(entry.roomId);
       if (!change) continue;
       entry.rows.take(change);
-      if (change.gap) void closeGap(entry);
+      if (!change.gap) continue;
+      entry.rows.touchAll(({ poll }) => poll !== undefined);
+      void closeGap(entry);
     }
   });
   const unfollowOutbox = outbox.follow((roomId) => {

@@ -130,6 +130,22 @@ test("the end of a poll is told with its winner also where the poll began long b
   expect(rows.at(-1)).toMatchObject({ body: "before the end", pollEndLines: [{ question: "Which?", winners: ["b"] }] });
 });
 
+test("votes that fell into a gap of the sync are counted", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const poll = pollEvent("Stable", {});
+  const relation = { "m.relates_to": { rel_type: "m.reference", event_id: poll.event_id } };
+  const votes: object[] = [];
+  Object.assign(room.context.homeserver, { relations: async () => ({ chunk: [...votes] }) });
+  room.take({ event: poll });
+  const chat = await room.open();
+  await chat.reach((all) => all.some((row) => row.poll));
+  await sleep(50);
+  votes.push(said("", { type: "m.poll.response", content: { "m.selections": ["b"], ...relation } }));
+  room.takeBehindGap({ event: said("late") });
+  await chat.reach((all) => all.some((row) => row.poll?.totalVotes === 1));
+});
+
 test("an answer to a poll quotes its question", async () => {
   const room = offlineRoom();
   onTestFinished(room.close);
