@@ -46,6 +46,7 @@ test("a name without letters is a change that can't be saved", () => {
   const draft = { ...kept, name: "  " };
   expect(settingsChangeOf(saved, draft, all)).toBeUndefined();
   expect([isUnsaved(saved, draft, all, undefined), canSave(saved, draft, all, undefined)]).toEqual([true, false]);
+  expect(isUnsaved({ ...saved, name: "" }, draft, all, undefined), "where there was none before").toBe(false);
 });
 
 test("a topic that is too long holds up only those who may shorten it", () => {

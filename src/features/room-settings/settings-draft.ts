@@ -96,8 +96,9 @@ export function moveOf(
   return { fromId: presentId, toId: parentId };
 }
 
-const isNameEmptied = ({ name }: SettingsDraft, { canRename }: SettingsRights): boolean =>
-  canRename && name?.trim() === "";
+/** A room that never had a name can go without one. */
+const isNameEmptied = (saved: SavedSettings, { name }: SettingsDraft, { canRename }: SettingsRights): boolean =>
+  canRename && saved.name !== "" && name?.trim() === "";
 
 export function isUnsaved(
   saved: SavedSettings,
@@ -105,7 +106,9 @@ export function isUnsaved(
   rights: SettingsRights,
   move: PendingMove | undefined,
 ): boolean {
-  return isNameEmptied(draft, rights) || move !== undefined || settingsChangeOf(saved, draft, rights) !== undefined;
+  return (
+    isNameEmptied(saved, draft, rights) || move !== undefined || settingsChangeOf(saved, draft, rights) !== undefined
+  );
 }
 
 export function canSave(
@@ -116,7 +119,7 @@ export function canSave(
 ): boolean {
   // Whoever may not shorten a topic that is too long can still save the rest.
   const isTopicTooLong = rights.canChangeTopic && topicLeft(shownFieldsOf(saved, draft).topic) < 0;
-  return isUnsaved(saved, draft, rights, move) && !isNameEmptied(draft, rights) && !isTopicTooLong;
+  return isUnsaved(saved, draft, rights, move) && !isNameEmptied(saved, draft, rights) && !isTopicTooLong;
 }
 
 type SentDraft = { readonly [Field in keyof SettingsDraft]?: SettingsDraft[Field] | undefined };
