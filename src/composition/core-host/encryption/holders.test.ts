@@ -27,6 +27,23 @@ describe("a verification", () => {
     expect(core.calls).toEqual(["verification.cancel", "verification.followStages closed", "verification.close"]);
   });
 
+  it("that was called off while it started keeps no later one from starting", async () => {
+    const { core, page } = await runSignedIn();
+    const asked = core.holds("session", "requestVerification");
+    page.follow("verification", { kind: "Request" }).cancel();
+    await turns();
+    const again = page.follow("verification", { kind: "Request" });
+    await turns();
+    core.forget();
+    asked.gives(core.object("verification"));
+    await turns();
+    expect(core.calls.filter((call) => /cancel|request/.test(call))).toEqual([
+      "verification.cancel",
+      "session.requestVerification",
+    ]);
+    expect(again.end).toBeUndefined();
+  });
+
   it("falls silent when a newer one replaces it, and stands when a newer one can't start", async () => {
     const { core, page } = await runSignedIn();
     const older = page.follow("verification", { kind: "Request" });

@@ -17,6 +17,14 @@ const FINAL_STAGES: ReadonlySet<string> = new Set<VerificationStage["kind"]>([
 interface StageSink {
   stage(stage: Loose<VerificationStage>): void;
   end(): void;
+  isClosed(): boolean;
+}
+
+/** A verification that the core has not begun yet. */
+interface Starting {
+  readonly sink: StageSink;
+  /** Completes once it has begun or failed to. */
+  readonly over: Promise<void>;
 }
 
 interface HeldVerification {
@@ -32,6 +40,7 @@ interface HeldVerification {
 export class VerificationHolder {
   readonly #work: PendingWork;
   #held: HeldVerification | undefined;
+  #starting: Starting | undefined;
 
   constructor(work: PendingWork) {
     this.#work = work;
@@ -39,6 +48,20 @@ export class VerificationHolder {
 
   /** Starts a verification and follows its stages; closing the follower cancels it unless it has ended. */
   async follow(session: CoreSession, start: VerificationStart, sink: StageSink): Promise<Follower> {
+    // The core takes one at a time, and can't let go of one that it still asks a slow homeserver for.
+    while (this.#starting?.sink.isClosed()) await this.#starting.over;
+    const { promise: over, resolve } = Promise.withResolvers<void>();
+    const starting = { sink, over };
+    this.#starting = starting;
+    try {
+      return await this.#begin(session, start, sink);
+    } finally {
+      if (this.#starting === starting) this.#starting = undefined;
+      resolve();
+    }
+  }
+
+  async #begin(session: CoreSession, start: VerificationStart, sink: StageSink): Promise<Follower> {
     const verification = await begin(session, start);
     const older = this.#held;
     const held: HeldVerification = { verification, ended: false, stopped: false };
@@ -53,6 +76,7 @@ export class VerificationHolder {
       this.#stop(held);
       throw error;
     }
+    if (sink.isClosed()) this.#stop(held);
     return { close: () => this.#stop(held) };
   }
 

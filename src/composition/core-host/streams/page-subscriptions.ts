@@ -104,6 +104,7 @@ export class PageSubscriptions {
         end(decodeRejection(error));
       },
       end: () => end(),
+      isClosed: () => closed,
     };
     this.#work.start(`opening the stream ${stream}`, async () => {
       try {

@@ -14,6 +14,8 @@ export interface StreamSink<Item = unknown> {
   item(item: Item): void;
   /** Ends the subscription with a failure. */
   fail(error: unknown): void;
+  /** Whether the page no longer waits for the stream, which may still open. */
+  isClosed(): boolean;
   /** Ends the subscription without one. */
   end(): void;
 }
@@ -85,7 +87,11 @@ const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
   recoveryStep: (session, sink) => session.followRecoveryStep(handOn(sink, fromRecoveryStep)),
   incomingRequests: (session, sink) => session.followIncoming(sink.item),
   verification: (session, sink, { verifications }, start) =>
-    verifications.follow(session, start, { stage: handOn(sink, fromVerificationStage), end: sink.end }),
+    verifications.follow(session, start, {
+      stage: handOn(sink, fromVerificationStage),
+      end: sink.end,
+      isClosed: sink.isClosed,
+    }),
 };
 
 export function isSessionStream(stream: string): stream is SessionStreamName {
