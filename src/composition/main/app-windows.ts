@@ -122,7 +122,8 @@ export class AppWindows {
 
   /** The window that stands for the app. */
   get front(): AppWindow | undefined {
-    return this.#startup?.isInFront ? this.#startupWindow : this.#window;
+    const isStartup = this.#startup?.isInFront && !this.#startupWindow?.destroyed;
+    return isStartup ? this.#startupWindow : this.#window;
   }
 
   /** The app quits: nothing opens or restarts any more. */
@@ -215,7 +216,7 @@ export class AppWindows {
     const { run, shell, logFolder, crashFolder } = this.#parts;
     pruneCrashDumps(crashFolder).then(
       (deleted) => deleted > 0 && logger.info("older crash dumps were deleted", { deleted }),
-      (error) => logger.warn("the crash folder could not be pruned", { crashFolder, error }),
+      (error) => logger.warn("the crash folder could not be pruned", { folder: crashFolder, error }),
     );
     return new DiagnosticsService({
       appVersion: run.version,

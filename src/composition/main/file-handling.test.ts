@@ -12,6 +12,7 @@ it.each([
   ["", "file"],
   ["a\tb\n.png", "ab.png"],
   ["../../.bashrc", ".bashrc"],
+  [`${"я".repeat(200)}.tar.gz`, `${"я".repeat(126)}.gz`],
 ])("offers %j as %j", (name, offered) => {
   expect(fileNameOf(name)).toBe(offered);
 });

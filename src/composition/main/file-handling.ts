@@ -13,10 +13,22 @@ const PLACE_HELD_BACK_REASON = "the reason named the chosen place and is held ba
 /** Control characters, and those that a file system or a shell gives a meaning of its own. */
 const UNSAFE_IN_NAMES = /[\p{Cc}<>:"|?*]/gu;
 
+/** The most bytes that a disk takes as a name. */
+const LONGEST_NAME = 255;
+
 /** The file name that a save dialogue offers for the page's name. */
 export function fileNameOf(name: string): string {
   const last = name.split(/[/\\]/).at(-1) ?? "";
-  return last.replaceAll(UNSAFE_IN_NAMES, "").replace(/[. ]+$/, "") || FALLBACK_NAME;
+  return shortened(last.replaceAll(UNSAFE_IN_NAMES, "").replace(/[. ]+$/, "")) || FALLBACK_NAME;
+}
+
+/** The name with as much of its beginning as there is room for, and with its ending. */
+function shortened(name: string): string {
+  const [ending = ""] = /\.[^.]{1,20}$/.exec(name) ?? [];
+  const beginning = Buffer.from(name.slice(0, name.length - ending.length));
+  const kept = beginning.subarray(0, LONGEST_NAME - Buffer.byteLength(ending));
+  // Half a letter at the end is left out.
+  return new TextDecoder().decode(kept, { stream: true }) + ending;
 }
 
 /** The failure's reason as the page may see it: the place that the reader chose stays with the main process. */
