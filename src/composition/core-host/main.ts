@@ -40,9 +40,9 @@ const channel = openParentChannel((message, ports) => void receive(message as To
 // A promise that nobody waits for, deep in a library, is no reason to take the reader's session down.
 const outlive = (error: unknown): void => logger.error("a failure reached nobody", { error });
 process.on("unhandledRejection", outlive);
-process.on("uncaughtException", (error) => {
+process.on("uncaughtException", (error: unknown) => {
   // The session hears of a damaged store by itself, and opens it anew.
-  if ("code" in error && error.code === "ERR_SQLITE_ERROR") return outlive(error);
+  if (error instanceof Error && "code" in error && error.code === "ERR_SQLITE_ERROR") return outlive(error);
   logger.error("the core host failed", { error });
   void exit(1);
 });
