@@ -108,6 +108,36 @@ test("mentions from before this device signed in have their senders' names, and 
   ]);
 });
 
+test("mentions that fell into a gap of the sync are listed, also once all others were", async () => {
+  const { kim, ada, room, reader } = await meeting();
+  expect((await reader.inboxMentions()).mentions).toHaveLength(1);
+  const { homeserver, events } = reader.context;
+  const { sync } = homeserver;
+  const awake = Promise.withResolvers<void>();
+  Object.assign(homeserver, {
+    sync: async (...question: Parameters<typeof sync>) => {
+      await awake.promise;
+      return sync(...question);
+    },
+  });
+  const last = await ada.say(room, "the last before the night");
+  await until(
+    () => events.byId(last),
+    (found) => found !== undefined,
+  );
+  await ada.say(room, "breakfast, Kim?", mention(kim));
+  const ids = await ada.chatter(room, 120);
+  awake.resolve();
+  await until(
+    () => events.byId(ids.at(-1) ?? ""),
+    (found) => found !== undefined,
+  );
+  expect((await reader.inboxMentions()).mentions).toMatchObject([
+    { message: { preview: "breakfast, Kim?" } },
+    { message: { preview: "before you came to this device" } },
+  ]);
+});
+
 test("a reader who asked not to be disturbed hears no alerts; an invitation is one", async () => {
   const { kim, ada, room, reader } = await meeting();
   const alerts: Alert[] = [];

@@ -18,6 +18,13 @@ const MOST_REQUESTS = 4;
 /** How long the mentions that are here wait for those that the homeserver adds. */
 const PATIENCE_MS = 2000;
 
+interface Further {
+  readonly token: string | undefined;
+  readonly time: number;
+}
+
+const FROM_NEWEST: Further = { token: undefined, time: Number.POSITIVE_INFINITY };
+
 interface MentionRow {
   readonly event_id: string;
   readonly time: number;
@@ -28,13 +35,14 @@ interface MentionRow {
  * adds what it found before, in rooms that it can read.
  */
 export function openMentions(context: SessionContext, book: RoomBook, isIgnored: (userId: string) => boolean) {
-  const { database, events, rooms, homeserver } = context;
+  const { database, events, rooms, homeserver, changes } = context;
   const source = new EventSource(context);
   /** Where the homeserver's own list goes on, and down to which time it is known; none once its end was reached. */
-  let further: { readonly token: string | undefined; readonly time: number } | undefined = {
-    token: undefined,
-    time: Number.POSITIVE_INFINITY,
-  };
+  let further: Further | undefined = FROM_NEWEST;
+  changes.follow((step) => {
+    // What mentions the reader may be in what the sync has left out.
+    if ([...step.rooms.values()].some(({ gap }) => gap)) further = { ...FROM_NEWEST };
+  });
 
   const rowsBefore = (time: number, eventId: string): MentionRow[] =>
     database.all<MentionRow>(
@@ -57,8 +65,8 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
     return edited?.sender === event.sender ? edited : undefined;
   };
 
-  const loadFurther = async (token: string | undefined): Promise<void> => {
-    const answer = await homeserver.notifications(present({ from: token, limit: 50, only: "highlight" }));
+  const loadFurther = async (asked: Further): Promise<void> => {
+    const answer = await homeserver.notifications(present({ from: asked.token, limit: 50, only: "highlight" }));
     const told = answer.notifications.filter(
       // What came encrypted was judged here, or will be when its key comes.
       ({ event }) => event.type !== "m.room.encrypted" && event.state_key === undefined,
@@ -78,6 +86,7 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
       }
     });
     const time = Math.min(Number.POSITIVE_INFINITY, ...answer.notifications.map((notification) => notification.time));
+    if (further !== asked) return;
     further = answer.next_token === undefined ? undefined : { token: answer.next_token, time };
   };
 
@@ -130,7 +139,7 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
         if (page.length === PAGE && further.time <= (page.at(-1)?.time ?? 0)) break;
         try {
           // What comes later is there for the next look.
-          if (!(await within(PATIENCE_MS, loadFurther(further.token)))) break;
+          if (!(await within(PATIENCE_MS, loadFurther(further)))) break;
         } catch (error) {
           log.debug("the homeserver did not tell older mentions", { error });
           break;
