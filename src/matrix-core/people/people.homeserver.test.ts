@@ -140,5 +140,5 @@ test("somebody is found by their whole id also where the homeserver keeps profil
   const reader = await syncedReader(await newAccount(proxy.address, "kim"));
   const refusal = { status: 403, body: { errcode: "M_FORBIDDEN", error: "Profile isn't available" } };
   proxy.intercept((_, path) => (path.includes("/profile/") ? refusal : undefined));
-  expect(await reader.searchPeople("@stranger:talvero.test")).toMatchObject([{ displayName: "stranger" }]);
+  expect(await reader.searchPeople("@hermit:talvero.test")).toMatchObject([{ displayName: "hermit" }]);
 });
