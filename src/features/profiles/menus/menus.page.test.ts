@@ -51,6 +51,21 @@ test("a menu that is late does not come up under the hands of a reader who types
   expect(await page.getByRole("menu").count()).toBe(0);
 });
 
+test("a late menu does not call the keyboard back to the button that it has left", async () => {
+  const core = livelyAccount();
+  const page = await openPage(core);
+  const rights = core.holds("landingChannel");
+  const name = page.getByRole("button", { name: "Rooftop Garden", exact: true }).last();
+  await name.press("Enter");
+  const asked = await rights;
+  await page.keyboard.press("Tab");
+  asked.answer(undefined);
+  await page.waitForTimeout(200);
+  expect(await page.getByRole("menu").count()).toBe(0);
+  await name.press("Enter");
+  await page.getByRole("menu", { name: "Rooftop Garden" }).waitFor();
+});
+
 test("a friend's button opens the menu of their profile and closes it", async () => {
   const core = livelyAccount({ shown: { kind: "Home" } }).refuses("personLink", "Failed");
   const page = await openPage(core);
