@@ -232,6 +232,32 @@ test("a cancelled verification frees its place at once, and tells the other side
   await next.cancel();
 });
 
+test("somebody's request waits while the reader compares the emoji of their own devices", async () => {
+  const ben = await newAccount(inject("homeserver"), "ben");
+  const [first, his] = [await device(ada), await device(ben)];
+  await Promise.all([first.reach("Disabled"), his.reach("Disabled")]);
+  await Promise.all([first.session.setUpRecovery(), his.session.setUpRecovery()]);
+  await ada.join(await his.session.openDirectMessage(ada.userId));
+  const second = await device(ada);
+  await second.reach("Incomplete");
+  const asked = await second.session.requestVerification();
+  const { flowId } = (await until(
+    () => first.last.incoming,
+    (found) => found !== undefined,
+  )) as IncomingRequest;
+  const taken = await first.session.acceptRequest(flowId);
+  await follow(taken).reach("Comparing");
+  const waiting = await his.session.verifyPerson(ada.userId);
+  const request = await until(
+    () => first.last.incoming,
+    (found) => found?.userId === ben.userId,
+  );
+  expect(first.last.notice).toEqual({});
+  await taken.cancel();
+  expect(first.last.notice).toEqual({ verification: { kind: "Request", request } });
+  await Promise.all([asked.cancel(), waiting.cancel()]);
+});
+
 test("a recovery key that changes on one device leaves the other where it was", async () => {
   const network = await openHomeserverProxy(inject("homeserver"));
   const first = await device(ada, network.address);

@@ -19,7 +19,7 @@ const TRUST_LOOK_MS = 250;
 interface VerifyingState {
   /** A verification of this device runs. */
   readonly isOwnRunning: boolean;
-  /** The oldest request that nobody has answered. */
+  /** The oldest request that nobody has answered; none while the emoji of this device are compared. */
   readonly request: IncomingRequest | undefined;
 }
 
@@ -37,11 +37,13 @@ export function startVerifying(
   const incoming = new Map<string, { request: VerificationRequest; told: IncomingRequest }>();
   const arrivals = new Set<(request: IncomingRequest) => void>();
   const state = told<VerifyingState>({ isOwnRunning: false, request: undefined });
-  let running: { readonly isOwn: boolean } | undefined;
+  let running: { readonly isOwn: boolean; isCompared: boolean } | undefined;
 
   const tellState = (): void => {
     const [first] = incoming.values();
-    state.tell({ isOwnRunning: running?.isOwn === true, request: first?.told });
+    const isOwnRunning = running?.isOwn === true;
+    // Anybody's request would take the place of the emoji, and whoever accepted it would call them off.
+    state.tell({ isOwnRunning, request: isOwnRunning && running?.isCompared ? undefined : first?.told });
   };
 
   const nameOf = (person: string): string | undefined => {
@@ -73,7 +75,7 @@ export function startVerifying(
   /** Runs the one verification that there may be at a time. */
   const run = async (isOwn: boolean, open: () => Promise<VerificationRequest>): Promise<CoreVerification> => {
     if (running) throw new CoreError({ kind: "Busy", message: "another verification runs" });
-    const place = { isOwn };
+    const place = { isOwn, isCompared: false };
     const leave = (): void => {
       if (running !== place) return;
       running = undefined;
@@ -84,7 +86,12 @@ export function startVerifying(
     try {
       const request = await open();
       const outcome = isOwn ? outcomeOfOwn : () => outcomeFor(request.otherUserId);
-      return await runVerification(request, outcome, leave);
+      const verification = await runVerification(request, outcome, leave);
+      verification.followStages(({ kind }) => {
+        place.isCompared = kind === "Comparing" || kind === "Confirmed";
+        tellState();
+      });
+      return verification;
     } catch (error) {
       leave();
       throw error;
