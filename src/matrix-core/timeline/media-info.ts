@@ -15,11 +15,13 @@ export function mediaOf(type: string, content: Content): MediaInfo | undefined {
   const kind = type === "m.sticker" ? "Sticker" : KINDS.get(content.msgtype);
   if (kind === undefined) return undefined;
   const info = record(content.info) ?? {};
+  // A file is opened by its name; a picture speaks for itself.
+  const nameless = kind === "Image" || kind === "Sticker" ? "" : "file";
   const isVoice = kind === "Audio" && record(content["org.matrix.msc3245.voice"]) !== undefined;
   const waveform = record(content["org.matrix.msc1767.audio"])?.waveform;
   return present({
     kind,
-    filename: givenName(content.filename) ?? givenName(content.body) ?? "",
+    filename: givenName(content.filename) ?? givenName(content.body) ?? nameless,
     mimetype: text(info.mimetype),
     size: positive(info.size),
     width: positive(info.w),

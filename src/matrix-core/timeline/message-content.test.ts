@@ -5,6 +5,7 @@ import { Database } from "../storage/database.ts";
 import { EventStore, type IncomingEvent, type StoredEvent } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
+import { mediaOf } from "./media-info.ts";
 import { currentContent } from "./message-content.ts";
 
 const EDIT = { "m.relates_to": { rel_type: "m.replace", event_id: "$1" } };
@@ -33,4 +34,12 @@ test.each([
   const room = new RoomStore(database).ensure("!room:x");
   events.appendLive(room, [event(1, { body: "mine" }, encrypted), change], undefined);
   expect(currentContent(events.byId("$1") as StoredEvent, events).content.body).toBe(body);
+});
+
+test.each([
+  ["m.file", "file"],
+  ["m.video", "file"],
+  ["m.image", ""],
+])("a nameless %s is called '%s'", (msgtype, name) => {
+  expect(mediaOf("m.room.message", { msgtype, body: " " })?.filename).toBe(name);
 });
