@@ -4,6 +4,7 @@ import { watchFocus } from "../../common/controls/focus/watch-focus.ts";
 import { NoticeLine, NoticeStrip } from "../../common/controls/notices/notice-strip.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
+import type { VerificationStore } from "../../common/core/encryption/verification-store.ts";
 import type { PageStores } from "../../common/core/page-stores.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { EncryptionNotice } from "../../shared/core-port/encryption.ts";
@@ -23,7 +24,7 @@ interface NoticeBarProps {
 export function NoticeBar({ core, encryption, lead }: NoticeBarProps) {
   const notice = useStore(core.encryptionNotice);
   const flow = useRecoveryFlow(core);
-  const keptFocus = useFocusAtNotices();
+  const keptFocus = useFocusAtNotices(encryption.verification);
   return (
     <section ref={keptFocus} aria-label="Notices" aria-live="polite" tabIndex={-1} className={styles.bar}>
       {lead}
@@ -35,23 +36,27 @@ export function NoticeBar({ core, encryption, lead }: NoticeBarProps) {
   );
 }
 
-/** Whoever answers a notice by keyboard stays here for the one that takes its place. */
-function useFocusAtNotices(): RefCallback<HTMLElement> {
-  return useCallback((bar: HTMLElement | null) => {
-    if (!bar) return;
-    let isByKeyboard = false;
-    const note = ({ target }: FocusEvent): void => {
-      isByKeyboard = target instanceof Element && target.matches(":focus-visible");
-    };
-    bar.addEventListener("focusin", note);
-    const unwatch = watchFocus(bar, () => {
-      if (isByKeyboard && bar.querySelector("button")) bar.focus();
-    });
-    return () => {
-      bar.removeEventListener("focusin", note);
-      unwatch();
-    };
-  }, []);
+/** Whoever accepts a verification by keyboard stays here, where the emoji come. */
+function useFocusAtNotices(verification: VerificationStore): RefCallback<HTMLElement> {
+  return useCallback(
+    (bar: HTMLElement | null) => {
+      if (!bar) return;
+      let isByKeyboard = false;
+      const note = ({ target }: FocusEvent): void => {
+        isByKeyboard = target instanceof Element && target.matches(":focus-visible");
+      };
+      bar.addEventListener("focusin", note);
+      const unwatch = watchFocus(bar, () => {
+        const { kind } = verification.snapshot();
+        if (isByKeyboard && (kind === "Starting" || kind === "Running")) bar.focus();
+      });
+      return () => {
+        bar.removeEventListener("focusin", note);
+        unwatch();
+      };
+    },
+    [verification],
+  );
 }
 
 /** Every start connects. Only one that takes longer is worth a notice, under which the whole content moves down. */

@@ -71,8 +71,15 @@ it("verifies this device with another one, in the notices", async () => {
 
 it("keeps whoever accepts a request by keyboard at the notices, where the emoji come", async () => {
   const request: IncomingRequest = { flowId: "flow", userId: people.mara.userId, isOwnDevice: true };
-  core.starts("encryptionNotice", { verification: { kind: "Request", request } });
+  core
+    .starts("encryptionNotice", { recovery: "EnterKey", verification: { kind: "Request", request } })
+    .answers("declineRequest", undefined);
   const page = await openPage(core);
+  await button(page, "Decline").focus();
+  await page.keyboard.press("Enter");
+  core.starts("encryptionNotice", { recovery: "EnterKey" });
+  await vi.waitFor(async () => expect(await focusedName(page), "goes on writing").toMatch(/^Message/));
+  core.starts("encryptionNotice", { verification: { kind: "Request", request } });
   await button(page, "Decline").focus();
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
