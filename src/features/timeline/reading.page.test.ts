@@ -73,19 +73,23 @@ test("older messages come in above without moving those on screen, and a failed 
   const day = row("DateDivider", { timestampMs: Date.UTC(2026, 0, 5) });
   const rows = messages(60).map((item, index) => ({ ...item, continuesGroup: index > 0 }));
   const core = roomOf([day, ...rows]);
-  core.refuses("paginateBackwards", "Network");
+  const failing = core.holds("paginateBackwards");
   const page = await open(core);
   await page.getByText("Message 60 of 60").waitFor();
   await scrollBy(page, -100_000);
-  await core.asked("paginateBackwards");
-  await page.waitForTimeout(300);
+  const loading = page.getByRole("status", { name: "Loading older messages" });
+  await loading.waitFor();
+  (await failing).refuse("Network");
+  await loading.waitFor({ state: "detached" });
   expect(core.sent("paginateBackwards").length).toBe(1);
 
   const paging = core.holds("paginateBackwards");
-  await scrollBy(page, 5);
+  // At the very top the wheel moves nothing.
+  await scroller(page).hover();
+  await page.mouse.wheel(0, -50);
   const { answer } = await paging;
   const before = await topOf(page, "Message 8 of 60");
-  await page.getByRole("status", { name: "Loading older messages" }).waitFor();
+  await loading.waitFor();
   expect(await topOf(page, "Message 8 of 60")).toBe(before);
   // The day's line goes over the new rows, and the oldest message goes on their group.
   core.feeds("timeline", [
@@ -94,7 +98,7 @@ test("older messages come in above without moving those on screen, and a failed 
   ]);
   answer(true);
   await page.getByText("Older 20 of 20").waitFor();
-  await page.getByRole("status", { name: "Loading older messages" }).waitFor({ state: "detached" });
+  await loading.waitFor({ state: "detached" });
   expect(await topOf(page, "Message 8 of 60")).toBe(before);
 });
 

@@ -223,8 +223,11 @@ test("a failed page is asked again by a scroll only, and an answer for rows left
   core.paginateBackwards.mockRejectedValueOnce(gone);
   store.askOlderPage("Layout");
   store.askOlderPage("Scroll");
-  expect(open().paging.kind).toBe("Loading");
-  await vi.waitFor(() => expect(open().paging.kind).toBe("Failed"));
+  await new Promise(setImmediate);
+  // Nor by every turn of the wheel.
+  store.askOlderPage("Scroll");
+  expect([open().paging.kind, core.paginateBackwards.mock.calls.length]).toEqual(["Loading", 1]);
+  await vi.waitFor(() => expect(open().paging.kind).toBe("Failed"), { timeout: 5000 });
   store.askOlderPage("Layout");
   expect(core.paginateBackwards).toHaveBeenCalledTimes(1);
   core.paginateBackwards.mockResolvedValueOnce(true);

@@ -28,6 +28,12 @@ const logger = new Logger("common/core/timeline/timeline-store");
 const OLDER_PAGE_EVENTS = 20;
 const NEWER_PAGE_EVENTS = 20;
 
+/**
+ * Offline a page fails at once. Its sign stays for so long all the same: else every turn of the wheel would ask again, and
+ * the sign flicker.
+ */
+const FAILURE_PAUSE_MS = 1000;
+
 /** So many rows of a room are kept when it is closed: no fewer than it opens with. */
 const ROWS_LEFT = 100;
 
@@ -318,7 +324,9 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     } catch (error) {
       if (opening !== this.#opening) return;
       logger.warn(failure, { ...key, error });
-      show({ kind: "Failed" });
+      setTimeout(() => {
+        if (opening === this.#opening) show({ kind: "Failed" });
+      }, FAILURE_PAUSE_MS);
     }
   }
 

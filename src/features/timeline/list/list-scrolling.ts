@@ -123,6 +123,11 @@ export class ListScrolling {
     else this.#settleAfterMove("Scroll");
   };
 
+  /** The reader turns the wheel, or a page: at the very top no scroll event comes of it, but they want more. */
+  readonly turned = (by: number): void => {
+    if (by < 0 && this.#settled?.scrollTop === 0) this.#drawn?.askOlderPage("Scroll");
+  };
+
   /** Whether the list stood at its live end when it was last settled. */
   readonly followsEnd = (): boolean => this.#settled !== undefined && !this.#drawn?.around && followsEnd(this.#settled);
 
@@ -171,6 +176,7 @@ export class ListScrolling {
     this.#resizes = new ResizeObserver(() => this.#resized());
     this.#resizes.observe(scroller);
     this.#resizes.observe(list.list);
+    scroller.addEventListener("wheel", ({ deltaY }) => this.turned(deltaY), { passive: true });
   }
 
   /** Something in the list, or the list itself, has another size. */

@@ -202,6 +202,7 @@ export function MessageList(props: MessageListProps) {
       focusNewest: focus.focusNewest,
       turnPage: (by) => {
         const height = scroller.current?.clientHeight ?? 0;
+        scrolling.turned(by);
         scroller.current?.scrollBy({ top: by * (1 - PAGE_OVERLAP) * height });
       },
       keepPlace: scrolling.keepPlace,
