@@ -84,7 +84,8 @@ export function startMessages(options: MessagesOptions) {
   };
 
   const sendToRoom = async (roomId: string, markdown: string, place: MessagePlace = {}): Promise<void> => {
-    const content = textContent(await withEmoji(documentOfMarkdown(markdown)), place);
+    // Replies to notifications and words on a person's card are typed into plain fields.
+    const content = textContent(await withEmoji(documentOfMarkdown(markdown, "Elsewhere")), place);
     if (content) outbox.add({ roomId, thread: place.thread?.rootId, type: "m.room.message", content });
   };
 

@@ -269,12 +269,12 @@ test.each<readonly [string, Lock, string | undefined, number]>([
   expect(rows.at(-1)).toMatchObject({ kind: "UnableToDecrypt", undecryptable: reason });
 });
 
-test("an answer to an alert is taken without a network too", async () => {
+test("an answer to an alert is taken without a network too, as it was typed", async () => {
   const asked = said("coming?");
   room.take({ event: asked });
-  await room.replyToAlert(room.roomId, asked.event_id, "on my way");
+  await room.replyToAlert(room.roomId, asked.event_id, "at 5 * 3 * 2");
   const rows = await (await room.open()).reach((found) => found.length > 0);
-  expect(rows.at(-1)).toMatchObject({ body: "on my way", replyEventId: asked.event_id, sendState: "Sending" });
+  expect(rows.at(-1)).toMatchObject({ body: "at 5 * 3 * 2", replyEventId: asked.event_id, sendState: "Sending" });
 });
 
 test("a long message comes in portions, and whole to whoever copies or edits it", async () => {
