@@ -112,10 +112,15 @@ const fetchAhead: Plugin = {
 
 /**
  * The engine draws nothing while one of the head's sheets is missing, or a font that the head fetches ahead. So a page with
- * something to draw by itself has them behind it, and only fetches its sheets from the head.
+ * something to draw by itself has them behind it, and only fetches its sheets from the head. Sheets that come late go where
+ * those are, for the later of two rules holds.
  */
 const drawAtOnce: Plugin = {
   name: "draw-at-once",
+  transform: {
+    filter: { id: /vite\/preload-helper/ },
+    handler: (code) => code.replace("document.head.appendChild", "document.body.appendChild"),
+  },
   transformIndexHtml: {
     order: "post",
     handler: (html) => {

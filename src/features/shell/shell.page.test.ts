@@ -146,15 +146,15 @@ test("a card that a key opens takes the place of the card that was open, and lea
   await expect.poll(() => box.innerText()).toContain("on");
 });
 
-test("the dialogues bring one sheet of styles between them, for each would have the page laid out anew", async () => {
+test("the dialogues bring one sheet of styles between them, and it goes behind the others, whose rules it may change", async () => {
   const page = await openPage(livelyAccount());
   await page.getByRole("region", { name: "User panel" }).waitFor();
   await page.keyboard.press("Control+i");
   await page.getByRole("dialog", { name: "Inbox" }).waitFor();
   await page.keyboard.press("Control+,");
   await page.getByRole("dialog", { name: "Settings" }).waitFor();
-  const sheets = await page.locator("link[rel=stylesheet]").evaluateAll((all) => all.map((one) => one.outerHTML));
-  expect(sheets.filter((sheet) => !/(contrast|renderer|session-frame)-/.test(sheet))).toHaveLength(1);
+  const names = () => [...document.styleSheets].flatMap(({ href }) => href?.match(/[^/]+(?=-.{8}\.css)/) ?? []);
+  expect(await page.evaluate(names)).toEqual(["contrast", "renderer", "session-frame", "late"]);
 });
 
 test("with reduced motion a change shows everywhere at once", async () => {
