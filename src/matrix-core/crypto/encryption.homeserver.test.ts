@@ -46,6 +46,12 @@ function watch(session: CoreSession) {
   return {
     session,
     last,
+    /** The request to verify that has come, or that comes next. */
+    request: async () =>
+      (await until(
+        () => last.incoming,
+        (found) => found !== undefined,
+      )) as IncomingRequest,
     reach: (status: string) =>
       until(
         () => last.status,
@@ -110,10 +116,7 @@ test("sets recovery up, recovers on a new device, verifies another by emoji and 
   await third.reach("Incomplete");
   const asked = await third.session.requestVerification();
   expect(await failureKind(third.session.requestVerification())).toBe("Busy");
-  const { flowId, isOwnDevice } = (await until(
-    () => first.last.incoming,
-    (request) => request !== undefined,
-  )) as IncomingRequest;
+  const { flowId, isOwnDevice } = await first.request();
   expect(isOwnDevice).toBe(true);
   const stages = await compare(asked, await first.session.acceptRequest(flowId));
   expect(stages.map((list) => list.at(-1))).toEqual(["Done", "Done"]);
@@ -156,10 +159,7 @@ test("verifies a person in their conversation, and keeps back what they write un
   );
   await other.session.acceptInvitation(invited);
   const asked = await asking;
-  const request = (await until(
-    () => other.last.incoming,
-    (found) => found !== undefined,
-  )) as IncomingRequest;
+  const request = await other.request();
   expect(request).toMatchObject({ userId: ada.userId, isOwnDevice: false });
   const stages = await compare(asked, await other.session.acceptRequest(request.flowId));
   expect(stages.map((list) => list.at(-1))).toEqual(["Done", "Done"]);
@@ -220,10 +220,7 @@ test("a cancelled verification frees its place at once, and tells the other side
   const second = await device(ada);
   await second.reach("Incomplete");
   const asked = await second.session.requestVerification();
-  const { flowId } = (await until(
-    () => first.last.incoming,
-    (found) => found !== undefined,
-  )) as IncomingRequest;
+  const { flowId } = await first.request();
   const taken = follow(await first.session.acceptRequest(flowId));
   const cancelling = asked.cancel();
   const next = await second.session.requestVerification();
@@ -241,10 +238,7 @@ test("somebody's request waits while the reader compares the emoji of their own 
   const second = await device(ada);
   await second.reach("Incomplete");
   const asked = await second.session.requestVerification();
-  const { flowId } = (await until(
-    () => first.last.incoming,
-    (found) => found !== undefined,
-  )) as IncomingRequest;
+  const { flowId } = await first.request();
   const taken = await first.session.acceptRequest(flowId);
   await follow(taken).reach("Comparing");
   const waiting = await his.session.verifyPerson(ada.userId);

@@ -1,7 +1,7 @@
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import { IS_MESSAGE } from "../inbox/unread.ts";
-import type { SessionContext } from "../session/session-context.ts";
 import { IGNORED, ignoredPeople } from "../people/ignored.ts";
+import type { SessionContext } from "../session/session-context.ts";
 import { messageLineOf } from "../timeline/message-content.ts";
 import { viewRoom } from "../timeline/room-view.ts";
 import type { LatestLine } from "./rail.ts";

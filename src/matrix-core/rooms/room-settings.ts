@@ -62,12 +62,11 @@ export function roomSettingsOperations(
     }
   };
 
-  /** What ends a channel, in the order in which a failure leaves the least behind. */
+  /** What ends a channel once nobody else is in it, in the order in which a failure leaves the least behind. */
   const deletionSteps = (roomId: string): readonly DeletionStep[] => {
     const { number } = entryOf(roomId);
     const alias = "m.room.canonical_alias";
     return [
-      ["Members", () => removeOthers(roomId)],
       [
         "Space",
         async () => {
@@ -162,10 +161,10 @@ export function roomSettingsOperations(
       return rooms.memberIds(number, "join", "invite").every(isBelow);
     },
     async deleteChannel(roomId: string): Promise<void> {
-      const [members, ...others] = deletionSteps(roomId);
-      if (members) await runStep(members);
+      const steps = deletionSteps(roomId);
+      await runStep(["Members", () => removeOthers(roomId)]);
       await turns.run(turnOfEnd(roomId), async () => {
-        for (const step of others) await runStep(step);
+        for (const step of steps) await runStep(step);
       });
     },
   };
