@@ -249,6 +249,15 @@ it("keeps a new recovery key that is made while the reader has left the settings
   await toast(page, "Changing the recovery key failed. The log holds the details.");
 });
 
+it("goes on by the keyboard where a new recovery key was asked for", async () => {
+  core.answers("changeRecoveryKey", "EsTc 1234").answers("recoveryKeySaved", undefined);
+  const page = await openSettings("Encryption");
+  await button(page, "Change recovery key").press("Enter");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "I have saved it" }).press("Enter");
+  await button(page, "Change recovery key").and(page.locator(":focus")).waitFor();
+});
+
 it("leads from the keys to the notices that tell of a verification", async () => {
   core.starts("recoveryStatus", "Incomplete").starts("encryptionNotice", { verification: { kind: "Unverified" } });
   const page = await openSettings("Encryption");

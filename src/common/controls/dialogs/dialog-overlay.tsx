@@ -51,6 +51,8 @@ export function DialogOverlay({
   const { stack, host, open, close } = useDialogSlots();
   const overlay = useRef<HTMLDivElement>(null);
   const pressedBackdrop = useRef(false);
+  /** Of what is in here. */
+  const lastFocused = useRef<HTMLElement | null>(null);
   // Read while drawing: a menu whose item opened the dialogue is gone once this is in the page.
   const [focusedBefore] = useState(() => document.activeElement);
   const isTop = isTopDialog(stack, id);
@@ -69,10 +71,13 @@ export function DialogOverlay({
     giveFirstFocus(initialFocus?.current ?? overlay.current, initialCaret);
   }, [host, initialFocus, initialCaret, focusedBefore]);
 
-  // On top again, but what had the focus in here is gone, or two dialogues opened at once and it never came here.
+  // On top again, and nothing in here has the focus: a button that was disabled for a while could not take it back. What
+  // had it may also be gone, or two dialogues opened at once and it never came here.
   const takeFocusBack = useEffectEvent(() => {
-    if (!overlay.current || overlay.current.contains(document.activeElement)) return;
-    giveFirstFocus(initialFocus?.current ?? overlay.current, initialCaret);
+    const element = overlay.current;
+    if (!element || (element.contains(document.activeElement) && element !== document.activeElement)) return;
+    if (element.contains(lastFocused.current)) lastFocused.current?.focus({ preventScroll: true });
+    if (!element.contains(document.activeElement)) giveFirstFocus(initialFocus?.current ?? element, initialCaret);
   });
   useEffect(() => {
     if (isTop) takeFocusBack();
@@ -82,11 +87,19 @@ export function DialogOverlay({
   useEffect(() => {
     const element = overlay.current;
     if (!host || !element) return;
-    return watchFocus(element, (left) => {
+    const note = ({ target }: FocusEvent): void => {
+      if (target !== element) lastFocused.current = target as HTMLElement;
+    };
+    element.addEventListener("focusin", note);
+    const unwatch = watchFocus(element, (left) => {
       if (!element.contains(left)) return;
       element.focus({ preventScroll: true });
       if (element.matches(":focus-visible")) tabStopsOf(left)[0]?.focus();
     });
+    return () => {
+      element.removeEventListener("focusin", note);
+      unwatch();
+    };
   }, [host]);
 
   useEffect(() => {
