@@ -18,6 +18,8 @@ export type ToCoreHost =
       readonly markdown: string;
     }
   | { readonly type: "alertRead"; readonly id: number; readonly roomId: RoomId }
+  /** The system opened no browser for the address of a sign-in. */
+  | { readonly type: "browserFailed"; readonly url: string }
   | { readonly type: "stop" };
 
 export interface CoreHostStart {

@@ -51,6 +51,8 @@ export function mainProcessMessages(
       case "alertRead":
         if (host) return host.alertRead(message);
         return toMain({ type: "alertMarkedRead", id: message.id, marked: false, error: NOT_STARTED });
+      case "browserFailed":
+        return host?.browserFailed(message.url);
       case "stop":
         ended = true;
         await host?.stop();

@@ -89,6 +89,10 @@ export class RunningHost {
     this.#parts.alerts.markRead(message);
   }
 
+  browserFailed(url: string): void {
+    this.#parts.account.browserFailed(url);
+  }
+
   /** Stops once; every call completes with that one run. */
   stop(): Promise<void> {
     this.#stopping ??= this.#run();

@@ -268,7 +268,9 @@ export class AppWindows {
     this.#window = window;
     icons.apply(window);
     void zoom.apply(window);
-    host.onOpenBrowser((url) => void openAddress(url));
+    host.onOpenBrowser(async (url) => {
+      if (!(await openAddress(url))) host.browserFailed(url);
+    });
     host.onSessionClosed(() => isQuitting() && window.hide());
     followWindowClose(
       window,

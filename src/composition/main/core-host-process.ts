@@ -95,6 +95,11 @@ export class CoreHostProcess {
     return this.#ask((id) => ({ type: "alertRead", id, roomId }));
   }
 
+  /** The browser that the core host asked for could not be opened. */
+  browserFailed(url: string): void {
+    this.#post({ type: "browserFailed", url });
+  }
+
   /** Stops once; every call completes with that one run. */
   stop(): Promise<void> {
     this.#stopping ??= this.#run();

@@ -93,6 +93,22 @@ describe("signing in", () => {
     expect(account.items.slice(1)).toEqual([{ kind: "SigningIn", step: "Browser" }, IDLE]);
   });
 
+  it("fails when the system opens no browser for it, and not for the one before", async () => {
+    const { core, host, page, toMain } = await runCoreHost();
+    const account = page.follow("account");
+    const finished = core.holds("login", "finish");
+    const signingIn = page.request("signInWithBrowser", SERVER);
+    await turns();
+    host.browserFailed("https://example.org/earlier");
+    expect(core.calls).not.toContain("login.cancel");
+    const asked = toMain.at(-1);
+    host.browserFailed(asked?.type === "openBrowser" ? asked.url : "");
+    expect(core.calls).toContain("login.cancel");
+    finished.refuses("LoginCancelled");
+    await expect(signingIn).rejects.toMatchObject({ kind: "NoBrowser" });
+    expect(account.items.at(-1)).toEqual({ kind: "SignedOut" });
+  });
+
   it("signs a session out that the browser gives after the cancel", async () => {
     const { core, page } = await runCoreHost();
     const finished = core.holds("login", "finish");

@@ -58,6 +58,8 @@ export class SessionHolder {
   #signedIn: SignedInRecord | undefined;
   #softLogout: SoftLogout | undefined;
   #signingOut: Promise<void> | undefined;
+  /** The last login that no browser could be opened for. */
+  #unopened: BrowserLogin | undefined;
 
   constructor(app: CoreApp, work: PendingWork, toMain: (message: FromCoreHost) => void) {
     this.#app = app;
@@ -168,6 +170,14 @@ export class SessionHolder {
     await cancelling;
   }
 
+  /** The system opened no browser for a sign-in's page, where nobody can finish it then. */
+  browserFailed(url: string): void {
+    const login = this.#attempts.loginAt(url);
+    if (!login) return;
+    this.#unopened = login;
+    this.#work.start("ending a sign-in without a browser", () => login.cancel());
+  }
+
   /** A sign-out can take as long as the homeserver does. Whoever asks again meanwhile waits for the same one. */
   signOut(): Promise<void> {
     this.#signingOut ??= this.#signOut().finally(() => {
@@ -247,6 +257,8 @@ export class SessionHolder {
       try {
         this.#toMain({ type: "openBrowser", url: login.authorisationUrl() });
         session = await login.finish();
+      } catch (error) {
+        throw login === this.#unopened ? refusal("no browser could be opened", "NoBrowser") : error;
       } finally {
         this.#attempts.release(attempt);
       }

@@ -22,6 +22,11 @@ export class SignInRegistry {
     return true;
   }
 
+  /** The held login whose page is at the address. */
+  loginAt(url: string): BrowserLogin | undefined {
+    return this.#login?.authorisationUrl() === url ? this.#login : undefined;
+  }
+
   release(attempt: number): void {
     if (this.isCurrent(attempt)) this.#login = undefined;
   }
