@@ -14,6 +14,7 @@ import { OWN_TABLES } from "../storage/own-tables.ts";
 import { MEDIA_FOLDER, SESSION_TABLES } from "../storage/session-tables.ts";
 import type { Tokens } from "./connection.ts";
 import { copyOwnFile, hasOwnFile, OWN, openOwnFile, RECORD, type SessionRecord, STORE } from "./own-file.ts";
+import { hasUnsent } from "./left-words.ts";
 import { asideOf, holdsWords, keepWordsOnly, type TakenOver, takeEarlierWords } from "./set-aside.ts";
 
 const log = new Logger("matrix-core/session/account-files");
@@ -90,6 +91,17 @@ export class AccountStore {
     const own = this.#openOwn();
     try {
       return recordIn(own);
+    } finally {
+      own.close();
+    }
+  }
+
+  /** Whether the stored account holds messages that are not sent, or drafts. */
+  hasUnsent(): boolean {
+    if (!this.#isThere()) return false;
+    const own = this.#openOwn();
+    try {
+      return hasUnsent(own);
     } finally {
       own.close();
     }

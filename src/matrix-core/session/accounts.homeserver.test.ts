@@ -278,6 +278,7 @@ test("what was not sent before the homeserver ended the session goes out after t
   const roomId = await leaveWords();
   await ada.call("POST", "/logout/all", {});
   const app = await folder.open();
+  expect(await app.hasUnsent()).toBe(true);
   await reachEnd(await app.restore(), "Ended");
   expect(await app.restore()).toBeUndefined();
   const again = await app.loginWithPassword(proxy.address, ada.userName, ada.password);

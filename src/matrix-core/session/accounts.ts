@@ -25,6 +25,7 @@ type AccountOperations = Pick<
   | "startLogin"
   | "startOAuthResume"
   | "signOut"
+  | "hasUnsent"
   | "endCalls"
 >;
 
@@ -154,6 +155,11 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
         const open = sessions.get(inward(session));
         if (!open) throw new CoreError({ kind: "Failed", message: "the session is closed" });
         return open.logOut();
+      },
+
+      async hasUnsent() {
+        const [open] = sessions.values();
+        return open ? open.hasUnsent() : store.hasUnsent();
       },
 
       endCalls() {

@@ -19,6 +19,7 @@ import type { AccountFiles } from "./account-files.ts";
 import { connect } from "./connection.ts";
 import { startFamilies } from "./families.ts";
 import { homeserverOver } from "./homeserver.ts";
+import { hasUnsent } from "./left-words.ts";
 import { logOutOn } from "./log-out.ts";
 import { openMemberLists } from "./member-lists.ts";
 import { Network, watchNetwork } from "./network.ts";
@@ -42,6 +43,8 @@ export interface OpenSession {
   endCalls(): void;
   /** Ends the session on the homeserver; gives whether that confirmed it. Close it afterwards. */
   logOut(): Promise<boolean>;
+  /** Whether there are messages that are not sent, or drafts. */
+  hasUnsent(): boolean;
   /** Who ended the session for good, if anybody did. */
   readonly endedBy: "Reader" | "Homeserver" | undefined;
 }
@@ -202,6 +205,7 @@ export function openSession(
       void loop.stop();
       connection.endCalls();
     },
+    hasUnsent: () => hasUnsent(own),
     get endedBy() {
       return endedBy;
     },

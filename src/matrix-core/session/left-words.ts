@@ -18,14 +18,16 @@ export interface OwnFile {
   readonly folder: string;
 }
 
+/** Whether there is a message that is not sent, or a draft. */
+export function hasUnsent(own: Database): boolean {
+  return own.get("SELECT 1 FROM outbox WHERE state != 'Sent' UNION ALL SELECT 1 FROM draft LIMIT 1") !== undefined;
+}
+
 /** Whether a session that is over leaves something that its reader would miss. */
 export function hasWords(own: Database): boolean {
-  const found = own.get(
-    `SELECT 1 FROM outbox WHERE state != 'Sent' UNION ALL SELECT 1 FROM draft
-     UNION ALL SELECT 1 FROM meta WHERE name IN (SELECT value FROM json_each(?)) AND value != '[]' LIMIT 1`,
-    VALUES,
-  );
-  return found !== undefined;
+  if (hasUnsent(own)) return true;
+  const values = "SELECT 1 FROM meta WHERE name IN (SELECT value FROM json_each(?)) AND value != '[]' LIMIT 1";
+  return own.get(values, VALUES) !== undefined;
 }
 
 /**

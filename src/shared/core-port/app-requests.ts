@@ -26,6 +26,8 @@ export interface AccountRequests {
   resumeWithPassword(password: string): void;
   resumeWithBrowser(): void;
   signOut(): void;
+  /** Whether a sign-out loses something that the reader wrote: messages that are not sent yet, or drafts. */
+  hasUnsent(): boolean;
   /** Tries again to open the stored account. Fails when that is still not possible. */
   reopenAccount(): void;
   /** Leads to the sign-in although an account is stored, whose files are set aside by the next one. */
@@ -40,6 +42,7 @@ export const ACCOUNT = {
   resumeWithPassword: "core host",
   resumeWithBrowser: "core host",
   signOut: "core host",
+  hasUnsent: "app",
   reopenAccount: "core host",
   leaveAccount: "core host",
 } as const satisfies Routes<AccountRequests>;

@@ -159,7 +159,9 @@ it("sends a field on Enter, and selects it when there is a problem", async () =>
 it("signs out only after asking, and says when that failed", async () => {
   const page = await open("dialogs");
   await press(page, "Sign out");
-  await page.getByRole("dialog", { name: "Sign out", description: /^Talvero forgets this account/ }).waitFor();
+  await page
+    .getByRole("dialog", { name: "Sign out", description: /^Talvero forgets .* not sent yet are lost\.$/ })
+    .waitFor();
   await press(page, "Cancel");
   expect(await page.getByRole("alert").count()).toBe(0);
   await press(page, "Sign out");

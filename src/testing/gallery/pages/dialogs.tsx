@@ -190,7 +190,10 @@ function Contents() {
 }
 
 function SignOutButton() {
-  const { problem, signOut } = useSignOut({ signOut: () => Promise.reject(new Error("no answer")) });
+  const { problem, signOut } = useSignOut({
+    signOut: () => Promise.reject(new Error("no answer")),
+    hasUnsent: async () => true,
+  });
   return (
     <>
       <Button kind="Danger" type="button" onClick={signOut}>
