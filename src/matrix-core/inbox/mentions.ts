@@ -10,6 +10,7 @@ import { EventSource } from "../timeline/event-source.ts";
 import { replyOf } from "../timeline/item-builder.ts";
 import { messageLineOf } from "../timeline/message-content.ts";
 import { viewRoom } from "../timeline/room-view.ts";
+import { UnderWay } from "../timeline/under-way.ts";
 
 const log = new Logger("matrix-core/inbox/mentions");
 
@@ -123,7 +124,7 @@ export function openMentions(context: SessionContext, book: RoomBook, isIgnored:
               context,
               view,
               isIgnored,
-              editOf: () => undefined,
+              underWay: new UnderWay(),
               missing: () => "Unavailable" as const,
             }),
     });

@@ -6,60 +6,44 @@ import { markdownOf } from "../../shared/markup/writer.ts";
 import { editContent } from "../composer/outgoing-content.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 import { documentOfBlocks } from "../text/written-message.ts";
 import { isRedacted, POLL_START } from "./event-kinds.ts";
-import type { ReactionUnderWay } from "./item-sources.ts";
 import { currentContent, textOf } from "./message-content.ts";
 import { pollOf, questionOf } from "./poll-content.ts";
 import type { RoomView } from "./room-view.ts";
+import type { UnderWay } from "./under-way.ts";
 
 /** A link preview list that is empty tells every client that the message is to show none. */
 export const LINK_PREVIEWS = "com.beeper.linkpreviews";
 
-/**
- * What the reader does to messages that are there. What the homeserver took shows before the next sync brings it back.
- */
+/** What the reader does to messages that are there. All of it shows at once. */
 export class Acting {
   readonly #context: SessionContext;
   readonly #view: RoomView;
-  /** Edits that the homeserver has not answered yet, by the event that they change. */
-  readonly #edits = new Map<string, Content>();
-  readonly #reactions = new Set<ReactionUnderWay & { readonly eventId: string }>();
-  /** Told of every message to which something is under way, or no longer. */
-  readonly #onChange: (eventId: string) => void;
+  readonly #underWay: UnderWay;
 
-  constructor(context: SessionContext, view: RoomView, onChange: (eventId: string) => void) {
+  constructor(context: SessionContext, view: RoomView, underWay: UnderWay) {
     this.#context = context;
     this.#view = view;
-    this.#onChange = onChange;
+    this.#underWay = underWay;
   }
-
-  readonly editOf = (eventId: string): Content | undefined => this.#edits.get(eventId);
-
-  readonly reactionsUnderWay = (eventId: string): readonly ReactionUnderWay[] =>
-    [...this.#reactions].filter((reaction) => reaction.eventId === eventId);
 
   /** Adds the reader's reaction or takes it away, as they see it; gives whether it is there then. */
   async react(eventId: string, key: string): Promise<boolean> {
-    const last = this.reactionsUnderWay(eventId).findLast((reaction) => reaction.key === key);
+    const last = this.#underWay.of(eventId, "Reaction").findLast((reaction) => reaction.key === key);
     const isAdded = !(last?.isAdded ?? this.#ownReactions(eventId, key).length > 0);
-    const underWay = { eventId, key, isAdded };
-    this.#reactions.add(underWay);
-    this.#onChange(eventId);
-    try {
-      await this.#context.turns.run(`react ${eventId} ${key}`, async () => {
+    await this.#underWay.show(eventId, { kind: "Reaction", key, isAdded }, () =>
+      this.#context.turns.run(`react ${eventId} ${key}`, async () => {
         const own = this.#ownReactions(eventId, key);
-        if (!isAdded) for (const { event } of own) await this.delete(event.event_id);
+        if (!isAdded) for (const { event } of own) await this.#redact(event.event_id);
         else if (own.length === 0) await this.#addReaction(eventId, key);
-      });
-    } finally {
-      this.#reactions.delete(underWay);
-      this.#onChange(eventId);
-    }
+      }),
+    );
     return isAdded;
   }
 
@@ -81,9 +65,14 @@ export class Acting {
   }
 
   async delete(eventId: string): Promise<void> {
+    await this.#underWay.show(eventId, { kind: "Deletion" }, () => this.#redact(eventId));
+  }
+
+  async #redact(eventId: string): Promise<void> {
     const { homeserver, events, userId } = this.#context;
     const { room, roomId } = this.#view;
-    const { event_id } = await homeserver.redact(roomId, eventId, randomUUID());
+    const transactionId = randomUUID();
+    const { event_id } = await patiently(() => homeserver.redact(roomId, eventId, transactionId));
     takeOwnStep(this.#context, () => {
       const redaction = {
         event_id,
@@ -124,10 +113,10 @@ export class Acting {
     const { event } = poll;
     const relation = { "m.relates_to": { rel_type: "m.reference", event_id: event.event_id } };
     if (event.type === "m.poll.start") {
-      await this.#sendInOrder(event, "m.poll.response", { ...relation, "m.selections": answers });
+      await this.#respond(poll, "m.poll.response", { ...relation, "m.selections": answers });
     } else {
       const type = "org.matrix.msc3381.poll.response";
-      await this.#sendInOrder(event, type, { ...relation, [type]: { answers } });
+      await this.#respond(poll, type, { ...relation, [type]: { answers } });
     }
   }
 
@@ -136,30 +125,32 @@ export class Acting {
     const words = `The poll "${questionOf(event.content) ?? ""}" has closed.`;
     const relation = { "m.relates_to": { rel_type: "m.reference", event_id: event.event_id } };
     if (event.type === "m.poll.start") {
-      await this.#sendInOrder(event, "m.poll.end", { ...relation, "m.text": [{ body: words }] });
+      await this.#respond(poll, "m.poll.end", { ...relation, "m.text": [{ body: words }] });
     } else {
       const type = "org.matrix.msc3381.poll.end";
-      await this.#sendInOrder(event, type, { ...relation, [type]: {}, "org.matrix.msc1767.text": words });
+      await this.#respond(poll, type, { ...relation, [type]: {}, "org.matrix.msc1767.text": words });
     }
+  }
+
+  async #respond(poll: StoredEvent, type: string, content: Content): Promise<void> {
+    const event = { event_id: "", type, sender: this.#context.userId, origin_server_ts: Date.now(), content };
+    const response = { ...poll, event, relation: undefined, transactionId: undefined };
+    await this.#underWay.show(poll.event.event_id, { kind: "Response", response }, () =>
+      this.#sendInOrder(poll.event, type, content),
+    );
   }
 
   /** What the reader sees of a message: an edit that is still on its way counts. */
   #contentOf(stored: StoredEvent): Content {
-    return this.editOf(stored.event.event_id) ?? currentContent(stored, this.#context.events).content;
+    const edit = this.#underWay.of(stored.event.event_id, "Edit").at(-1);
+    return edit?.content ?? currentContent(stored, this.#context.events).content;
   }
 
   async #replace(stored: StoredEvent, content: Content): Promise<void> {
-    const eventId = stored.event.event_id;
     const edited = { ...record(content["m.new_content"]), ...relationOf(stored.event) };
-    this.#edits.set(eventId, edited);
-    this.#onChange(eventId);
-    try {
-      await this.#sendInOrder(stored.event, stored.event.type, content);
-    } finally {
-      // A later edit is still under way.
-      if (this.#edits.get(eventId) === edited) this.#edits.delete(eventId);
-      this.#onChange(eventId);
-    }
+    await this.#underWay.show(stored.event.event_id, { kind: "Edit", content: edited }, () =>
+      this.#sendInOrder(stored.event, stored.event.type, content),
+    );
   }
 
   /** Of several edits or votes about one event the last one counts, so none may overtake another. */
@@ -171,7 +162,8 @@ export class Acting {
     const { homeserver, encryption, events, userId } = this.#context;
     const { room, roomId } = this.#view;
     const sent = await encryption.encrypt(roomId, type, content);
-    const { event_id } = await homeserver.send(roomId, sent.type, randomUUID(), sent.content);
+    const transactionId = randomUUID();
+    const { event_id } = await patiently(() => homeserver.send(roomId, sent.type, transactionId, sent.content));
     takeOwnStep(this.#context, () => {
       const event: MatrixEvent = { event_id, ...sent, sender: userId, origin_server_ts: Date.now() };
       events.addLoose(room, [sent.type === type ? { event } : { event, clear: { type, content } }]);

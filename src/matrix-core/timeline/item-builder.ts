@@ -62,7 +62,7 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
         : threadOf(stored, context, view, sources.isIgnored),
     canDelete: isRefused || (isSent && eventId !== undefined && (isOwn || view.may("ManageMessages"))),
   };
-  if (isRedacted(stored)) return present({ ...BARE, ...shared, kind: "Redacted" as const, canDelete: false });
+  if (isGone(stored, sources)) return present({ ...BARE, ...shared, kind: "Redacted" as const, canDelete: false });
   if (stored.locked !== undefined) {
     return present({ ...BARE, ...shared, kind: "UnableToDecrypt" as const, undecryptable: reasonOf(stored, sources) });
   }
@@ -97,11 +97,18 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
   });
 }
 
+/** Whether a message is deleted for the reader, who may have done so just now. */
+const isGone = (stored: StoredEvent, { underWay }: Pick<ItemSources, "underWay">): boolean =>
+  isRedacted(stored) || underWay.of(stored.event.event_id, "Deletion").length > 0;
+
 /** The content of a message as the reader sees it, their own edit under way included. */
-function contentNow(stored: StoredEvent, { context, editOf }: Pick<ItemSources, "context" | "editOf">): CurrentContent {
+function contentNow(
+  stored: StoredEvent,
+  { context, underWay }: Pick<ItemSources, "context" | "underWay">,
+): CurrentContent {
   const current = currentContent(stored, context.events);
-  const edit = editOf(stored.event.event_id);
-  return edit ? { content: edit, isEdited: true, revision: current.revision + 1 } : current;
+  const edit = underWay.of(stored.event.event_id, "Edit").at(-1);
+  return edit ? { content: edit.content, isEdited: true, revision: current.revision + 1 } : current;
 }
 
 export function isEditable(type: string, content: Content): boolean {
@@ -174,12 +181,12 @@ function reasonOf({ event, locked }: StoredEvent, { view, device }: ItemSources)
 
 export function replyOf(
   eventId: string,
-  sources: Pick<ItemSources, "context" | "view" | "editOf" | "missing" | "isIgnored">,
+  sources: Pick<ItemSources, "context" | "view" | "underWay" | "missing" | "isIgnored">,
 ): Reply {
   const { context, view, missing, isIgnored } = sources;
   const stored = context.events.byId(eventId);
   if (!stored || stored.room !== view.room) return { kind: missing(eventId), firstLine: [] };
-  if (isRedacted(stored) || isIgnored(stored.event.sender)) return { kind: "Unavailable", firstLine: [] };
+  if (isGone(stored, sources) || isIgnored(stored.event.sender)) return { kind: "Unavailable", firstLine: [] };
   const { content } = contentNow(stored, sources);
   const { blocks } = textOf(stored.event.type, content, view.nameOf, LINE_LENGTH);
   return present({
@@ -194,7 +201,7 @@ export function replyOf(
 const MOST_REACTIONS = 100;
 
 /** The reactions in the order in which each was made first. */
-function reactionsOf(eventId: string, { context, view, reactionsUnderWay }: ItemSources): readonly Reaction[] {
+function reactionsOf(eventId: string, { context, view, underWay }: ItemSources): readonly Reaction[] {
   const people = new Map<string, Set<string>>();
   for (const reaction of context.events.related(eventId, "m.annotation")) {
     const key = text(record(reaction.event.content["m.relates_to"])?.key);
@@ -203,7 +210,7 @@ function reactionsOf(eventId: string, { context, view, reactionsUnderWay }: Item
     if (known) known.add(reaction.event.sender);
     else people.set(key, new Set([reaction.event.sender]));
   }
-  for (const { key, isAdded } of reactionsUnderWay(eventId)) {
+  for (const { key, isAdded } of underWay.of(eventId, "Reaction")) {
     const known = people.get(key) ?? new Set();
     if (isAdded) known.add(view.userId);
     else known.delete(view.userId);

@@ -1,9 +1,9 @@
 import type { Reply } from "../../shared/core-port/messages.ts";
-import type { Content } from "../matrix-event.ts";
 import type { ItemIds } from "./item-ids.ts";
 import type { ItemContext } from "./relation-lookup.ts";
 import type { RoomView } from "./room-view.ts";
 import type { RoomMaking } from "./system-change.ts";
+import type { UnderWay } from "./under-way.ts";
 
 /** What the rows of a timeline are made from, beside their events. */
 export interface ItemSources {
@@ -12,21 +12,12 @@ export interface ItemSources {
   readonly isMention: (eventId: string) => boolean;
   readonly view: RoomView;
   readonly ids: ItemIds;
-  /** The text of an edit that the homeserver has not given back yet. */
-  readonly editOf: (eventId: string) => Content | undefined;
-  /** What the reader does to a message's reactions and the homeserver has not taken yet. */
-  readonly reactionsUnderWay: (eventId: string) => readonly ReactionUnderWay[];
+  readonly underWay: Pick<UnderWay, "of">;
   /** An answered message that is not in the store; asks for it. */
   readonly missing: (eventId: string) => Reply["kind"];
   readonly making: RoomMaking | undefined;
   readonly isIgnored: (userId: string) => boolean;
   readonly device: DeviceHistory;
-}
-
-export interface ReactionUnderWay {
-  readonly key: string;
-  /** Whether the reader's is to be there then. */
-  readonly isAdded: boolean;
 }
 
 /** What this device can know of encrypted messages from before its sign-in. */

@@ -38,6 +38,7 @@ import { openRoomFiles } from "./room-files.ts";
 import { type RoomView, viewRoom } from "./room-view.ts";
 import { openThreadList } from "./thread-list.ts";
 import { watchTyping } from "./typing.ts";
+import { UnderWay } from "./under-way.ts";
 
 const log = new Logger("matrix-core/timeline/messages");
 
@@ -64,6 +65,7 @@ export function startMessages(options: MessagesOptions) {
   const library = new MediaLibrary(context);
   const uploadLimit = new UploadLimit(homeserver);
   const typing = watchTyping(context);
+  const underWay = new UnderWay();
   const unwrittenDrafts = new Map<string, string>();
 
   const view = (roomId: string): RoomView => {
@@ -73,7 +75,7 @@ export function startMessages(options: MessagesOptions) {
   };
 
   const ownPolls = keepOwnPolls(context, outbox, (roomId, poll) =>
-    new Acting(context, view(roomId), () => undefined).endPoll(poll),
+    new Acting(context, view(roomId), underWay).endPoll(poll),
   );
 
   const withEmoji = async (document: EditorDocument): Promise<EditorDocument> => {
@@ -103,6 +105,7 @@ export function startMessages(options: MessagesOptions) {
     library,
     gifs: options.gifs,
     ownPolls,
+    underWay,
     followRecovery: options.followRecovery,
     composerOf: ({ view, threadRootId, timeline, acting }) =>
       new Composer({

@@ -23,6 +23,7 @@ import { ReadTracker } from "./reading.ts";
 import { RelationLookup } from "./relation-lookup.ts";
 import type { RoomView } from "./room-view.ts";
 import { FIRST_ROWS, fullyRead, PAGE_EVENTS, TimelineRows } from "./timeline-rows.ts";
+import type { UnderWay } from "./under-way.ts";
 
 const log = new Logger("matrix-core/timeline/open-timelines");
 
@@ -54,6 +55,7 @@ interface OpenTimelinesOptions {
   readonly library: MediaLibrary;
   readonly gifs: Pick<GifService, "bytes">;
   readonly ownPolls: OwnPolls;
+  readonly underWay: UnderWay;
   readonly composerOf: (box: BoxOf) => CoreComposer;
   /** How the key backup stands for this device. */
   readonly followRecovery: (onStatus: (status: RecoveryStatus) => void) => Follower;
@@ -61,7 +63,7 @@ interface OpenTimelinesOptions {
 
 /** Opens timelines and keeps the open ones up to date with everything that happens. */
 export function openTimelines(options: OpenTimelinesOptions) {
-  const { context, ids, source, outbox, library, gifs, ownPolls, composerOf } = options;
+  const { context, ids, source, outbox, library, gifs, ownPolls, underWay, composerOf } = options;
   const { own, rooms, events, changes, encryption } = context;
   const open = new Set<OpenEntry>();
   const pages = new LinkedPages(context.homeserver);
@@ -79,12 +81,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
     for (const { rows } of [...open]) rows.touchAll((item) => item.kind === "UnableToDecrypt");
   });
 
-  const sourcesOf = (
-    room: RoomView,
-    lookup: RelationLookup,
-    { editOf, reactionsUnderWay }: Pick<ItemSources, "editOf" | "reactionsUnderWay">,
-    onLoaded: (eventId: string) => void,
-  ): ItemSources => {
+  const sourcesOf = (room: RoomView, lookup: RelationLookup, onLoaded: (eventId: string) => void): ItemSources => {
     const unavailable = new Set<string>();
     const created = rooms.state(room.room, "m.room.create");
     return {
@@ -92,8 +89,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       isMention: (eventId) => lookup.isMention(eventId),
       view: room,
       ids,
-      editOf,
-      reactionsUnderWay,
+      underWay,
       isIgnored: (person) => ignored.has(person),
       device: { signedInAt, hasBackup: () => hasBackup },
       making: created && { maker: created.sender, at: created.origin_server_ts },
@@ -124,12 +120,12 @@ export function openTimelines(options: OpenTimelinesOptions) {
         (error: unknown) => log.debug("what belongs to a message could not be loaded", { roomId, eventId, error }),
       );
     };
-    const acting = new Acting(context, room, touch);
+    const acting = new Acting(context, room, underWay);
     const lookup = new RelationLookup(context);
     const rows: TimelineRows = new TimelineRows({
       context,
       lookup,
-      sources: sourcesOf(room, lookup, acting, touch),
+      sources: sourcesOf(room, lookup, touch),
       history,
       outbox,
       threadRootId,
@@ -229,6 +225,13 @@ export function openTimelines(options: OpenTimelinesOptions) {
     for (const entry of [...open]) if (entry.roomId === roomId) entry.rows.refresh();
   });
 
+  const unfollowUnderWay = underWay.follow((eventId) => {
+    for (const { rows } of [...open]) {
+      rows.touch(eventId);
+      rows.refresh();
+    }
+  });
+
   return {
     open: openTimeline,
 
@@ -236,9 +239,10 @@ export function openTimelines(options: OpenTimelinesOptions) {
     itemOf(room: RoomView, eventId: string): MessageItem | undefined {
       const stored = events.byId(eventId);
       if (stored?.room !== room.room) return undefined;
-      const nothing = (): undefined => undefined;
-      const underWay = { editOf: nothing, reactionsUnderWay: () => [] };
-      const item = itemOf(stored, sourcesOf(room, new RelationLookup(context), underWay, nothing));
+      const item = itemOf(
+        stored,
+        sourcesOf(room, new RelationLookup(context), () => undefined),
+      );
       const entries = [{ eventId, time: stored.event.origin_server_ts, item }];
       return rowsOf({ entries, startId: undefined, marker: undefined, readers: new Map() }, new Map()).at(-1);
     },
@@ -248,6 +252,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       recovery.close();
       unfollowChanges();
       unfollowOutbox();
+      unfollowUnderWay();
     },
   };
 }

@@ -84,8 +84,10 @@ function optionsOf({ answers }: Content): ReadonlyMap<string, string> {
 }
 
 /** The votes in a poll and what ends it, oldest first. There may be thousands. */
-const responsesTo = ({ event }: StoredEvent, { context }: ItemSources): readonly StoredEvent[] =>
-  context.events.related(event.event_id, "m.reference");
+const responsesTo = ({ event }: StoredEvent, { context, underWay }: ItemSources): readonly StoredEvent[] => [
+  ...context.events.related(event.event_id, "m.reference"),
+  ...underWay.of(event.event_id, "Response").map(({ response }) => response),
+];
 
 function countOf(stored: StoredEvent, content: Content, responses: readonly StoredEvent[], view: RoomView): Count {
   const poll = pollOf(content) ?? {};

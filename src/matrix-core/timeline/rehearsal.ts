@@ -7,6 +7,7 @@ import type { ItemSources } from "./item-sources.ts";
 import { rowsOf } from "./layout.ts";
 import { RelationLookup } from "./relation-lookup.ts";
 import { viewRoom } from "./room-view.ts";
+import { UnderWay } from "./under-way.ts";
 
 const log = new Logger("matrix-core/timeline/rehearsal");
 
@@ -47,8 +48,7 @@ export function rehearseRows(context: SessionContext): () => void {
     isMention: () => false,
     view: viewRoom(context, 0, ""),
     ids: new ItemIds(),
-    editOf: () => undefined,
-    reactionsUnderWay: () => [],
+    underWay: new UnderWay(),
     missing: () => "Unavailable",
     making: undefined,
     isIgnored: () => false,

@@ -117,6 +117,7 @@ export class TimelineRows {
   /** The row of an event, and those that quote it or tell of its end, have to be built anew. */
   touch(eventId: string): void {
     this.#entries.delete(eventId);
+    for (const message of this.#outgoing()) if (message.eventId === eventId) this.#built.delete(message);
     for (const [id, { item, endedPollId }] of this.#entries) {
       if (item?.replyEventId === eventId || endedPollId === eventId) this.#entries.delete(id);
     }

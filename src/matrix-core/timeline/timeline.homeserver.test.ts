@@ -212,6 +212,7 @@ test("a message can be answered, edited and deleted before the homeserver has gi
   expect(await chat.timeline.editTextOf(itemId), "what the reader sees").toBe("changed");
   await editing;
   await chat.timeline.delete(itemId);
+  expect(chat.texts().slice(-2)).toEqual(["the last that comes", "an answer"]);
 });
 
 test("what the homeserver refuses for good says why and can be mended, and the rest goes on, over a restart too", async () => {

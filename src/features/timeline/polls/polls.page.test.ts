@@ -16,7 +16,7 @@ const roomWith = (...values: readonly MessageItem[]) => livelyAccount().starts("
 test("a vote goes out in the poll's order, stays chosen when it is refused, and can be taken back", async () => {
   const answers = ["a", "b", "c"].map((id) => pollAnswer(id));
   const item = polled("Which beds?", { answers, maxSelections: 2 });
-  const core = roomWith(item).refuses("voteInPoll", "Forbidden", "you may not").answers("removePollVote", undefined);
+  const core = roomWith(item).answers("removePollVote", undefined);
   const { page, until, audit } = await open(core);
   const card = page.getByRole("group", { name: "Poll: Which beds?" });
   const press = (name: string) => card.getByRole("button", { name, exact: true }).click();
@@ -29,16 +29,22 @@ test("a vote goes out in the poll's order, stays chosen when it is refused, and 
   await press("Show results");
   await press("Go back to vote");
   expect(await pressed()).toEqual(["a", "c"]);
+  const tell = (fields: Partial<PollCardInfo>): void =>
+    core.feeds("timeline", [
+      { kind: "Set", index: 0, value: { ...item, poll: poll({ question: "Which beds?", answers, ...fields }) } },
+    ]);
+  const voting = core.holds("voteInPoll");
   await press("Vote");
+  const { refuse } = await voting;
+  tell({ hasVoted: true, maxSelections: 2 });
+  await card.getByRole("button", { name: "Remove Vote" }).waitFor();
+  tell({ maxSelections: 2 });
+  refuse("Forbidden", "you may not");
   await until("The vote could not be sent: you may not.");
   expect(core.sent("voteInPoll")).toEqual([[KEY, item.itemId, ["a", "c"]]]);
   expect(await pressed()).toEqual(["a", "c"]);
   await audit("a poll", card);
 
-  const tell = (fields: Partial<PollCardInfo>): void =>
-    core.feeds("timeline", [
-      { kind: "Set", index: 0, value: { ...item, poll: poll({ question: "Which beds?", answers, ...fields }) } },
-    ]);
   core.answers("voteInPoll", () => {
     tell({ hasVoted: true, answers: answers.map((answer) => ({ ...answer, isChosen: answer.id !== "b" })) });
   });

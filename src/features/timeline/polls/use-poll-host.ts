@@ -13,7 +13,7 @@ export interface PollHost {
   readonly clock: ReadableStore<number>;
   readonly ballots: ReadableStore<Ballots>;
   readonly changeBallot: (itemId: ItemId, change: (ballot: Ballot) => Ballot) => void;
-  /** Sends the reader's ballot. It stays until the poll tells of the vote, so a refused one can be sent again. */
+  /** Sends the reader's ballot. A refused one is back, to be sent again. */
   readonly vote: (item: MessageItem) => void;
   readonly removeVote: (item: MessageItem) => void;
 }
@@ -35,11 +35,14 @@ export function usePollHost(
         const before = ballots.snapshot();
         ballots.set(new Map(before).set(itemId, change(before.get(itemId) ?? EMPTY_BALLOT)));
       },
-      vote: (item) => {
-        const selected = ballots.snapshot().get(item.itemId)?.selected ?? [];
+      vote: async (item) => {
+        const { itemId, poll } = item;
+        const ballot = ballots.snapshot().get(itemId) ?? EMPTY_BALLOT;
         // In the poll's own order, and nothing that it has not.
-        const answers = item.poll?.answers.flatMap(({ id }) => (selected.includes(id) ? id : [])) ?? [];
-        if (answers.length > 0) vote(item, answers);
+        const answers = poll?.answers.flatMap(({ id }) => (ballot.selected.includes(id) ? id : [])) ?? [];
+        if (answers.length === 0 || (await vote(item, answers))) return;
+        const now = ballots.snapshot();
+        if (!now.has(itemId)) ballots.set(new Map(now).set(itemId, ballot));
       },
       removeVote,
     }),

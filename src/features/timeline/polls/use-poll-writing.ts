@@ -13,7 +13,8 @@ type PollItem = Pick<MessageItem, "itemId">;
 
 /** What can be sent for the polls of a timeline. Each starts at once and tells the reader when it was refused. */
 export interface PollWriting {
-  readonly vote: (item: PollItem, answers: readonly PollAnswerId[]) => void;
+  /** Gives whether the vote was taken. */
+  readonly vote: (item: PollItem, answers: readonly PollAnswerId[]) => Promise<boolean>;
   readonly removeVote: (item: PollItem) => void;
   /** Ends the poll once the reader has confirmed it. */
   readonly end: (item: PollItem) => void;
@@ -29,12 +30,14 @@ export function usePollWriting(
     { itemId }: PollItem,
     request: () => Promise<void>,
     failure: { readonly log: string; readonly words: string },
-  ): Promise<void> => {
+  ): Promise<boolean> => {
     try {
       await request();
+      return true;
     } catch (error) {
       logger.warn(failure.log, { ...key, itemId, error });
       toast({ kind: "Failure", text: `${failure.words}: ${reasonOf(error)}.` });
+      return false;
     }
   };
   const end = async (item: PollItem): Promise<void> => {
@@ -52,7 +55,7 @@ export function usePollWriting(
   };
   return {
     vote: (item, answers) =>
-      void send(item, () => core.voteInPoll(key, item.itemId, answers), {
+      send(item, () => core.voteInPoll(key, item.itemId, answers), {
         log: "a vote could not be sent",
         words: "The vote could not be sent",
       }),
