@@ -30,6 +30,25 @@ test("pins that the reader has seen are no news once a newer one is taken away",
   expect(await isNews()).toBe(true);
 });
 
+test("what the reader pins or unpins shows at once, is no news to them, and is undone where it is refused", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const told: RoomPins[] = [];
+  room.followPins(room.roomId, (pins) => told.push(pins));
+  pin(room, "$1");
+  await room.seePins(room.roomId);
+  const answer = Promise.withResolvers<never>();
+  Object.assign(room.context.homeserver, {
+    stateContent: async () => ({ pinned: ["$1"] }),
+    putState: () => answer.promise,
+  });
+  const writing = [room.pinMessage(room.roomId, "$2"), room.unpinMessage(room.roomId, "$1")];
+  expect(told.at(-1)).toEqual({ pinned: ["$2"], unseen: false });
+  answer.reject(new Error("no"));
+  for (const one of writing) await expect(one).rejects.toThrow("no");
+  expect(told.at(-1)).toEqual({ pinned: ["$1"], unseen: false });
+});
+
 test("thousands of pins, half of which can't be had, are told a few times only", async () => {
   const room = offlineRoom();
   onTestFinished(room.close);

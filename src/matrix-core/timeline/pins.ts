@@ -5,6 +5,7 @@ import type { Follower } from "../interface.ts";
 import { texts } from "../matrix-event.ts";
 import { ignoredPeople } from "../people/ignored.ts";
 import { SEEN_PINS } from "../rooms/own-data.ts";
+import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomChange } from "../sync/changes.ts";
 import { changeState, takeOwnAccountData } from "../sync/own-step.ts";
@@ -16,6 +17,18 @@ const PINNED = "m.room.pinned_events";
 /** So many are remembered: once some of them are unpinned, those behind them are no news. */
 const SEEN_KEPT = 50;
 
+interface PinChange {
+  readonly roomId: string;
+  readonly eventId: string;
+  /** Whether the message is to be pinned then. */
+  readonly isPinned: boolean;
+}
+
+const withChange = (ids: readonly string[], { eventId, isPinned }: PinChange): readonly string[] => [
+  ...ids.filter((id) => id !== eventId),
+  ...(isPinned ? [eventId] : []),
+];
+
 interface PinnedRows {
   /** Loads a message unless it is there; gives whether it is. */
   readonly load: (roomId: string, eventId: string) => Promise<boolean>;
@@ -26,9 +39,17 @@ interface PinnedRows {
 export function pinsOf(context: SessionContext, rows: PinnedRows) {
   const { homeserver, database, rooms, changes } = context;
 
+  /** What the reader pins and unpins shows at once, and no longer when the homeserver refuses it. */
+  const underWay = new Set<PinChange>();
+  const isUnderWay = (eventId: string): boolean => [...underWay].some((change) => change.eventId === eventId);
+
   const pinned = (roomId: string): readonly string[] => {
     const room = rooms.numberOf(roomId);
-    return room === undefined ? [] : texts(rooms.stateContent(room, PINNED).pinned).toReversed();
+    const told = room === undefined ? [] : texts(rooms.stateContent(room, PINNED).pinned);
+    return [...underWay]
+      .filter((change) => change.roomId === roomId)
+      .reduce(withChange, told)
+      .toReversed();
   };
   /** Without those that the reader doesn't see because they ignore who wrote them. */
   const shown = (roomId: string): readonly string[] => {
@@ -48,11 +69,10 @@ export function pinsOf(context: SessionContext, rows: PinnedRows) {
   };
   const pinsIn = (roomId: string): RoomPins => {
     const ids = pinned(roomId);
-    return { pinned: ids, unseen: ids[0] !== undefined && !seen(roomId).includes(ids[0]) };
+    const [newest] = ids;
+    const isNews = newest !== undefined && !seen(roomId).includes(newest) && !isUnderWay(newest);
+    return { pinned: ids, unseen: isNews };
   };
-
-  const write = (roomId: string, change: (ids: readonly string[]) => readonly string[]): Promise<void> =>
-    changeState(context, roomId, PINNED, "", (before) => ({ pinned: change(texts(before.pinned)) }));
 
   const followers = new Map<string, Set<(change: RoomChange | undefined) => void>>();
   const unfollow = changes.follow((step) => {
@@ -85,19 +105,31 @@ export function pinsOf(context: SessionContext, rows: PinnedRows) {
       log.debug("the reader's other devices don't hear which pins were seen", { roomId, error });
     });
   };
+  const write = async (change: PinChange): Promise<void> => {
+    const { roomId, isPinned } = change;
+    const tellAll = (): void => {
+      for (const tell of [...(followers.get(roomId) ?? [])]) tell(undefined);
+    };
+    underWay.add(change);
+    tellAll();
+    try {
+      await patiently(() =>
+        changeState(context, roomId, PINNED, "", (before) => ({ pinned: withChange(texts(before.pinned), change) })),
+      );
+      // What the reader pins themselves is no news to them.
+      if (isPinned) see(roomId);
+    } finally {
+      underWay.delete(change);
+      tellAll();
+    }
+  };
   const isAboutPins = (change: RoomChange | undefined): boolean =>
     !change || change.state.some(({ type }) => type === PINNED) || change.accountData.includes(SEEN_PINS);
 
   return {
     operations: {
-      async pinMessage(roomId: string, eventId: string): Promise<void> {
-        await write(roomId, (ids) => [...ids.filter((id) => id !== eventId), eventId]);
-        // What the reader pins themselves is no news to them.
-        see(roomId);
-      },
-
-      unpinMessage: (roomId: string, eventId: string): Promise<void> =>
-        write(roomId, (ids) => ids.filter((id) => id !== eventId)),
+      pinMessage: (roomId: string, eventId: string): Promise<void> => write({ roomId, eventId, isPinned: true }),
+      unpinMessage: (roomId: string, eventId: string): Promise<void> => write({ roomId, eventId, isPinned: false }),
 
       seePins: async (roomId: string): Promise<void> => see(roomId),
 
