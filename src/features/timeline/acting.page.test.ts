@@ -114,6 +114,26 @@ test("Tab reaches one message with its controls, and passes over the others", as
   expect(await press("Shift+Tab")).not.toContain("sulking");
 });
 
+test("Shift+Tab goes back through a message's controls", async () => {
+  const page = await open(account());
+  await rowOf(page, "Good night").waitFor();
+  await focusNewest(page);
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("ArrowUp");
+  const walk = async (key: string): Promise<string[]> => {
+    const passed: string[] = [];
+    for (let step = 0; step < 7; step += 1) {
+      await page.keyboard.press(key);
+      passed.push(await focusedRow(page));
+    }
+    return passed;
+  };
+  const there = await walk("Tab");
+  expect(there).toContain("Add Reaction");
+  expect((await walk("Shift+Tab")).slice(0, -1)).toEqual(there.slice(0, -1).reverse());
+  expect(await focusedRow(page)).toContain("Heating mat");
+});
+
 test("the focus of a control that goes with its press stays with the message, or returns to the box", async () => {
   const core = account();
   const page = await open(core);
