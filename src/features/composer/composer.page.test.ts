@@ -443,3 +443,17 @@ test("a press beside the text's line or a button puts the caret into it", async 
   await type("!");
   expect((await text()).trim()).toBe("down to the boat at nine!");
 });
+
+test("a press on the send button leaves the caret in the box, also while there is nothing to send", async () => {
+  const { core, page, text, type } = await openBox();
+  const send = page.getByRole("button", { name: "Send Message" });
+  expect(await send.isDisabled()).toBe(true);
+  await send.click({ force: true });
+  await type("yes");
+  expect(await text()).toBe("yes");
+  core.answers("sendMarkdown", { kind: "Sent" });
+  await send.click();
+  await core.asked("sendMarkdown");
+  await type("and no");
+  expect(await text()).toBe("and no");
+});

@@ -27,13 +27,19 @@ export function IconButton({
   expanded,
   pointerOnly = false,
   keepsFocusAway = false,
+  disabled,
   className,
+  onClick,
   ...others
 }: IconButtonProps) {
+  // The engine tells a disabled button of no press, which could then not be kept from taking the focus away.
+  const off = keepsFocusAway ? { "aria-disabled": disabled || undefined } : { disabled };
   return (
     <button
       {...menuStateOf(expanded)}
       {...others}
+      {...off}
+      onClick={disabled ? undefined : onClick}
       {...(pointerOnly && { tabIndex: -1 })}
       {...(keepsFocusAway && FOCUS_AWAY)}
       type="button"
