@@ -127,6 +127,14 @@ test.each<[string, JoinedRoomSync, Partial<SyncAnswer>, object]>([
   expect(summary()).toMatchObject(expected);
 });
 
+test("an invitation is from whoever sent it, whomever else its state names", async () => {
+  const { sync, summary } = account();
+  const own = event("m.room.member", { membership: "invite", is_direct: true }, { key: KIM, sender: BEN });
+  const state = [member(ADA, "Ada"), own].map((told) => ({ ...told, state_key: told.state_key ?? "" }));
+  await sync({}, { rooms: { invite: { [ROOM]: { invite_state: { events: state } } } } });
+  expect(summary()).toMatchObject({ displayName: "ben", inviter: "ben", partnerId: BEN, isGroupDm: false });
+});
+
 test("what is unread follows receipts, the reader's own words, edits, deletions and gaps", async () => {
   const { sync, summary } = account();
   const unread = () => [summary()?.isUnread, summary()?.unreadMessages];

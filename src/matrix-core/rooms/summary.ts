@@ -46,7 +46,7 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
 
   const own = rooms.member(room.number, userId);
   const isSpace = text(content("m.room.create").type) === "m.space";
-  const people = peopleOf(room, surroundings, own, content);
+  const people = membership === "invite" ? peopleOfInvitation(room, own, rooms) : peopleOf(room, surroundings, content);
   const name = givenName(content("m.room.name").name);
   const topic = text(content("m.room.topic").topic)?.trim() ?? "";
   const picture = text(content("m.room.avatar").url);
@@ -128,12 +128,10 @@ interface People {
 function peopleOf(
   room: StoredRoom,
   { userId, rooms, directWith }: Surroundings,
-  own: Member | undefined,
   content: (type: string) => Content,
 ): People {
   const direct = directWith(room.roomId).filter((id) => id !== userId);
-  const isDirect =
-    room.membership === "invite" ? own?.event.content.is_direct === true : directWith(room.roomId).length > 0;
+  const isDirect = directWith(room.roomId).length > 0;
   // Bots that serve the room are no part of the conversation.
   const servants = texts(content("io.element.functional_members").service_members);
   const isOther = (member: { readonly userId: string }): boolean =>
@@ -152,6 +150,16 @@ function peopleOf(
     others.find((person) => person.userId === partnerId) ??
     (partnerId === undefined ? others[0] : personOf(room.number, partnerId, rooms));
   return { isDirect, isGroup, others, partner };
+}
+
+/**
+ * An invitation is from whoever sent it, and from nobody else: the other people that it names are the word of the sender's
+ * server, and may never have heard of it.
+ */
+function peopleOfInvitation({ number }: StoredRoom, own: Member | undefined, rooms: RoomStore): People {
+  const isDirect = own?.event.content.is_direct === true;
+  const inviter = own && personOf(number, own.event.sender, rooms);
+  return { isDirect, isGroup: false, others: isDirect && inviter ? [inviter] : [], partner: inviter };
 }
 
 /** Somebody of the room, also once they have left it: that change names nobody. */
