@@ -17,12 +17,15 @@ export const IS_MESSAGE = `(type IN ('m.room.message', 'm.room.encrypted', 'm.st
   AND coalesce(relation_type, '') NOT IN ('m.replace', 'm.thread', 'm.annotation', 'm.reference')
   AND event ->> '$.unsigned.redacted_because' IS NULL) IS TRUE`;
 
+/** A sender's clock may be ahead by a time zone. What is later than this by its reader's receipt was not sent then. */
+const AHEAD_MS = 24 * 3_600_000;
+
 /** Where the reader stands in a room's live history. */
 interface ReadPosition {
   readonly segment: number;
   /** The reader has read up to this position. */
   readonly position: number;
-  /** The same as a time, for what lies in no live history. */
+  /** The same as a time, for what lies in no live history; endless once what was read last lies in it. */
   readonly time: number;
   /** Whether the live history reaches back to what was read last; else messages may lie in a gap that nobody counted. */
   readonly isExact: boolean;
@@ -40,7 +43,8 @@ export function readPositionOf(database: Database, userId: string, room: number)
   if (!live) return undefined;
   const { segment } = live;
   const receipts = database.all<{ segment: number | null; position: number; time: number }>(
-    `SELECT event.segment, event.position, coalesce(event.time, receipt.time) AS time FROM receipt
+    `SELECT event.segment, event.position,
+       CASE WHEN event.time <= receipt.time + ${AHEAD_MS} THEN event.time ELSE receipt.time END AS time FROM receipt
      LEFT JOIN event ON event.event_id = receipt.event_id AND event.room = receipt.room
      WHERE receipt.room = ? AND user_id = ? AND thread IN ('', 'main')`,
     room,
@@ -68,7 +72,8 @@ export function readPositionOf(database: Database, userId: string, room: number)
     userId,
   );
   const isExact = known !== undefined || written !== undefined;
-  return { segment, position: written?.position ?? read, time, isExact };
+  const readTime = inLive.length > 0 ? Number.POSITIVE_INFINITY : time;
+  return { segment, position: written?.position ?? read, time: readTime, isExact };
 }
 
 /** Whether a receipt of the reader's, from any device, stands at a message or after it. */

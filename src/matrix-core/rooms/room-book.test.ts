@@ -162,6 +162,26 @@ test("what is unread follows receipts, the reader's own words, edits, deletions 
   expect(unread()).toEqual([false, 0]);
 });
 
+test("somebody whose clock is years ahead neither hides what comes later nor mentions the reader for ever", async () => {
+  const { sync, summary } = account();
+  const unread = () => [summary()?.unreadMessages, summary()?.unreadMentions];
+  const content = { body: "Kim!", "m.mentions": { user_ids: [KIM] } };
+  const ahead = event("m.room.message", content, { time: Date.now() + 50 * 365 * 86_400_000 });
+  const receipt = (eventId: string): BareEvent => ({
+    type: "m.receipt",
+    content: { [eventId]: { "m.read": { [KIM]: { ts: Date.now() } } } },
+  });
+  await sync({ timeline: { events: [member(KIM), ahead] } });
+  expect(unread()).toEqual([1, 1]);
+  await sync({ ephemeral: { events: [receipt(ahead.event_id)] } });
+  expect(unread()).toEqual([0, 0]);
+  const later = event("m.room.message", { body: "later" }, { time: Date.now() + 60_000 });
+  await sync({ timeline: { events: [later], limited: true, prev_batch: "p" } });
+  expect(unread()[0]).toBe(1);
+  await sync({ ephemeral: { events: [receipt(later.event_id)] } });
+  expect(unread()).toEqual([0, 0]);
+});
+
 test("votes, the end of a poll and a request to verify somebody are no messages that wait", async () => {
   const { sync, summary } = account();
   const joined = member(KIM);
