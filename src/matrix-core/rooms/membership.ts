@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
+import { type MatrixEvent, record, text, texts } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -8,6 +9,8 @@ import type { MarkDirect } from "./direct-rooms.ts";
 import { serverOf } from "./links.ts";
 import { roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
+import type { RoomEntry } from "./room-entry.ts";
+import type { MappedSpace } from "./space-map.ts";
 
 const log = new Logger("matrix-core/rooms/membership");
 
@@ -79,6 +82,35 @@ export function membershipOperations(
     await arrivals.until(() => !book.entries.has(roomId), DEPARTURE_LIMIT_MS);
   };
 
+  /** Whether a room says itself that it belongs to one of these spaces. */
+  const namesOneOf = (spaceIds: ReadonlySet<string>, { number }: RoomEntry): boolean => {
+    const { allow } = rooms.stateContent(number, "m.room.join_rules");
+    const isOpenTo = (way: unknown): boolean => spaceIds.has(text(record(way)?.room_id) ?? "");
+    const isParent = ({ state_key, content }: MatrixEvent): boolean =>
+      spaceIds.has(state_key ?? "") && texts(content.via).length > 0;
+    return (Array.isArray(allow) && allow.some(isOpenTo)) || rooms.states(number, "m.space.parent").some(isParent);
+  };
+
+  /**
+   * The rooms that the reader leaves with a space. Whoever leads it can list anything there, also what is others'. So a
+   * space that doesn't name this one stays, with its channels, and so does a private room: there would be no way back.
+   */
+  const partsOf = (space: MappedSpace): readonly RoomEntry[] => {
+    const places = new Set([space.spaceId]);
+    const joined: RoomEntry[] = [];
+    const categories = space.categories.filter(({ spaceId }) => {
+      const entry = book.entries.get(spaceId);
+      if (entry?.membership === "join") {
+        if (!namesOneOf(places, entry)) return false;
+        joined.push(entry);
+      }
+      places.add(spaceId);
+      return true;
+    });
+    const channels = roomsOfSpace(book, { ...space, categories });
+    return [...channels.filter((room) => !room.summary.isPrivate || namesOneOf(places, room)), ...joined];
+  };
+
   return {
     joinSpaceRoom: join,
 
@@ -101,11 +133,10 @@ export function membershipOperations(
       turns.run(turnOfEnd(spaceId), async () => {
         const mapped = book.spaces.spaces.find((space) => space.spaceId === spaceId);
         const others = book.spaces.spaces.filter((space) => space !== mapped);
-        const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)).map((room) => room.summary.roomId));
-        const channels = mapped ? roomsOfSpace(book, mapped).map((room) => room.summary.roomId) : [];
-        const categories = mapped?.categories.map((category) => category.spaceId) ?? [];
-        const joined = categories.filter((id) => book.entries.get(id)?.membership === "join");
-        for (const roomId of [...channels.filter((id) => !kept.has(id)), ...joined]) {
+        const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)));
+        for (const room of mapped ? partsOf(mapped) : []) {
+          if (kept.has(room)) continue;
+          const { roomId } = room.summary;
           try {
             await patiently(() => homeserver.leaveRoom(roomId));
           } catch (error) {

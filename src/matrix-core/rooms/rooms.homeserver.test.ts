@@ -136,7 +136,7 @@ test("a conversation with somebody who can't be invited leaves no empty room beh
   expect(await kim.call("GET", "/joined_rooms")).toEqual({ joined_rooms: [] });
 });
 
-test("leaving a space leaves its channels, but not those of another space", async () => {
+test("leaving a space leaves its channels, but neither those of another space nor what it only lists", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const spaces = await Promise.all(
     ["First", "Second"].map((name) => ada.createRoom({ name, space: true, invite: [kim] })),
@@ -146,14 +146,19 @@ test("leaving a space leaves its channels, but not those of another space", asyn
   const own = await ada.createRoom({ name: "own", invite: [kim], within: first });
   await ada.list(shared, second);
   for (const room of [first, second, shared, own]) await kim.join(room);
+  // Whoever leads the space lists in it what is Kim's.
+  const club = await kim.createRoom({ name: "Kim's club", space: true });
+  const backroom = await kim.createRoom({ name: "backroom", within: club });
+  const diary = await kim.createRoom({ name: "diary" });
+  for (const room of [club, diary]) await ada.putState(first, "m.space.child", room, { via: ["talvero.test"] });
   const reader = await syncedReader(kim);
   const leaving = reader.leaveSpace(first);
   // Nobody who is led on meanwhile is led to another of its channels.
   expect(await reader.spacePlace(first)).toBeUndefined();
   await leaving;
-  await until(reader.rail, (rail) => rail?.spaces.length === 1);
+  await until(reader.rail, (rail) => rail?.spaces.length === 2);
   const { joined_rooms } = await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms");
-  expect(new Set(joined_rooms)).toEqual(new Set([second, shared]));
+  expect(new Set(joined_rooms)).toEqual(new Set([second, shared, club, backroom, diary]));
 });
 
 test("a muted room, an upgraded one and one that was read elsewhere ask for nothing", async () => {
