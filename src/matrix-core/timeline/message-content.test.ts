@@ -24,15 +24,21 @@ function event(number: number, words: object, encrypted: boolean, sender = "@ada
 const edit = (body: string) => ({ "m.new_content": { body } });
 
 test.each([
-  ["an encrypted message by a plain edit", true, event(2, edit("forged"), false), "mine"],
-  ["an encrypted message by an encrypted edit", true, event(2, edit("edited"), true), "edited"],
-  ["a plain message by a plain edit", false, event(2, edit("edited"), false), "edited"],
-  ["a message by somebody else's edit", false, event(2, edit("forged"), false, "@eve:x"), "mine"],
-])("changes %s, or not", (_, encrypted, change, body) => {
+  ["an encrypted message by a plain edit", true, [event(2, edit("forged"), false)], "mine"],
+  ["an encrypted message by an encrypted edit", true, [event(2, edit("edited"), true)], "edited"],
+  ["a plain message by a plain edit", false, [event(2, edit("edited"), false)], "edited"],
+  ["a message by somebody else's edit", false, [event(2, edit("forged"), false, "@eve:x")], "mine"],
+  [
+    "a message by an edit that can't be read",
+    false,
+    [event(2, edit("edited"), false), event(3, { "m.new_content": "forged" }, false)],
+    "edited",
+  ],
+])("changes %s, or not", (_, encrypted, changes, body) => {
   const database = new Database(":memory:", SESSION_TABLES);
   const events = new EventStore(database, new Vault(new Uint8Array(32)));
   const room = new RoomStore(database).ensure("!room:x");
-  events.appendLive(room, [event(1, { body: "mine" }, encrypted), change], undefined);
+  events.appendLive(room, [event(1, { body: "mine" }, encrypted), ...changes], undefined);
   expect(currentContent(events.byId("$1") as StoredEvent, events).content.body).toBe(body);
 });
 

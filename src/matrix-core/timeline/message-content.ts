@@ -27,7 +27,8 @@ export function currentContent(stored: StoredEvent, events: Pick<EventStore, "re
   const { event } = stored;
   const edits = events
     .related(event.event_id, "m.replace")
-    .filter((edit) => edit.event.sender === event.sender && !isRedacted(edit) && edit.event.content["m.new_content"])
+    .filter((edit) => edit.event.sender === event.sender && !isRedacted(edit))
+    .filter((edit) => record(edit.event.content["m.new_content"]) !== undefined)
     .filter((edit) => edit.encrypted || !stored.encrypted)
     .map((edit) => edit.event);
   // The homeserver sends the last edit along with an event that is asked for late.

@@ -99,6 +99,28 @@ test.each<[string, Content, readonly (Vote | "End" | "Foreign end")[], readonly 
   expect((await counted(pollEvent("Older", fields), votes)).votes).toEqual(expected);
 });
 
+test("an encrypted poll counts no vote and no end that came in the clear", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const poll = pollEvent("Stable", {});
+  const relation = { "m.relates_to": { rel_type: "m.reference", event_id: poll.event_id } };
+  const encrypted = ({ type, content, ...event }: typeof poll, wire: Content) => ({
+    event: { ...event, type: "m.room.encrypted", content: wire },
+    clear: { type, content },
+  });
+  const vote = (answer: string) =>
+    said("", { type: "m.poll.response", content: { "m.selections": [answer], ...relation } });
+  room.take(
+    encrypted(poll, {}),
+    encrypted(vote("a"), relation),
+    { event: vote("b") },
+    { event: said("", { type: "m.poll.end", content: relation }) },
+  );
+  const rows = await (await room.open()).reach((all) => all.some((row) => row.poll !== undefined));
+  const card = rows.find((row) => row.poll)?.poll;
+  expect([card?.hasEnded, card?.answers.map(({ votes }) => votes)]).toEqual([false, [1, 0, 0]]);
+});
+
 test("of a poll with too many, doubled or ill-typed answers those are shown that can be voted for", async () => {
   const answers = [
     ...[null, 7, { "m.id": 7 }, { "m.id": "a", "m.text": "no list" }, { "m.id": "a", "m.text": [{ body: "twice" }] }],

@@ -83,9 +83,12 @@ function optionsOf({ answers }: Content): ReadonlyMap<string, string> {
   return options;
 }
 
-/** The votes in a poll and what ends it, oldest first. There may be thousands. */
-const responsesTo = ({ event }: StoredEvent, { context, underWay }: ItemSources): readonly StoredEvent[] => [
-  ...context.events.related(event.event_id, "m.reference"),
+/**
+ * The votes in a poll and what ends it, oldest first. There may be thousands. Of an encrypted poll only the encrypted ones:
+ * who sent a plain one is the homeserver's word alone.
+ */
+const responsesTo = ({ event, encrypted }: StoredEvent, { context, underWay }: ItemSources): readonly StoredEvent[] => [
+  ...context.events.related(event.event_id, "m.reference").filter((response) => response.encrypted || !encrypted),
   ...underWay.of(event.event_id, "Response").map(({ response }) => response),
 ];
 
