@@ -3,7 +3,7 @@ import type { MessageItem } from "../../shared/core-port/messages.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
-import type { MatrixEvent } from "../matrix-event.ts";
+import type { Content, MatrixEvent } from "../matrix-event.ts";
 import type { Lock } from "../storage/event-store.ts";
 
 let room: ReturnType<typeof offlineRoom>;
@@ -48,6 +48,28 @@ test("a jump to a reply in a thread shows it in its room, with the message that 
   await thread.reach((rows) => rows.at(-1)?.body === "an answer");
   expect(thread.rows().at(-1)).toMatchObject({ threadRootId: root.event_id, replyEventId: second.event_id });
   expect([...live.texts(), ...jumped.texts()]).not.toContain("an answer");
+});
+
+test("no change of the room is told that was none, nor that it goes on for a room that knows nothing of it", async () => {
+  const { rooms, database } = room.context;
+  const other = rooms.ensure("!other:test");
+  database.run("UPDATE room SET membership = 'join' WHERE number = ?", other);
+  const state = (type: string, state_key: string, content: Content) => ({
+    event: said("", { type, state_key, content }),
+  });
+  room.take(
+    state("m.room.create", "", { predecessor: { room_id: "!other:test" } }),
+    state("m.room.name", "odd", { name: "odd" }),
+    state("m.room.name", "", { name: "true" }),
+  );
+  const told = async () => {
+    const { reach } = await room.open();
+    return (await reach((rows) => rows.length > 0)).flatMap(({ system }) => system ?? []);
+  };
+  expect(await told()).toEqual([{ kind: "Renamed", name: "true" }]);
+  const { event } = state("m.room.tombstone", "", { replacement_room: room.roomId });
+  rooms.setState(other, event);
+  expect((await told()).map(({ kind }) => kind)).toEqual(["Upgraded", "Renamed"]);
 });
 
 test("a deleted message leads to the thread that hangs on it as before", async () => {

@@ -22,8 +22,8 @@ export interface RoomView {
   may(action: RoomAction, userId?: string): boolean;
   /** Whether the reader stands above somebody. */
   outranks(userId: string): boolean;
-  /** Whether the reader is in another room. */
-  isIn(roomId: string): boolean;
+  /** Whether another room, which the reader is in, says that it went on in this one. */
+  continues(earlierRoomId: string): boolean;
   /** When the reader joined; 0 when that is not known. */
   readonly joinedAt: number;
   /** Takes a step's changes in; gives the people who look different now, "everybody" when the rights changed. */
@@ -68,7 +68,11 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
     },
     may: (action, person = userId) => levelOf(powersNow(), person) >= actionLevel(powersNow().levels, action),
     outranks: (person) => levelOf(powersNow(), userId) > levelOf(powersNow(), person),
-    isIn: (other) => rooms.room(other)?.membership === "join",
+    continues(earlierRoomId) {
+      const earlier = rooms.room(earlierRoomId);
+      if (earlier?.membership !== "join") return false;
+      return rooms.stateContent(earlier.number, "m.room.tombstone").replacement_room === roomId;
+    },
     get joinedAt() {
       return ownMember()?.event.origin_server_ts ?? 0;
     },

@@ -21,6 +21,8 @@ export function systemChangeOf(
 ): SystemChange | undefined {
   const { content, state_key: key, sender } = event;
   const before = event.unsigned?.prev_content ?? {};
+  // Under a key of its own it is no setting of the room's, which stays as it was.
+  if (event.type !== "m.room.member" && key !== "") return undefined;
   const isMaking = making?.maker === sender && event.origin_server_ts - making.at < MAKING_MS;
   switch (event.type) {
     case "m.room.member":
@@ -41,7 +43,9 @@ export function systemChangeOf(
     }
     case "m.room.create": {
       const earlierRoomId = text(record(content.predecessor)?.room_id);
-      return earlierRoomId !== undefined && view.isIn(earlierRoomId) ? { kind: "Upgraded", earlierRoomId } : undefined;
+      // Any room can claim to go on for another one.
+      const isTrue = earlierRoomId !== undefined && view.continues(earlierRoomId);
+      return isTrue ? { kind: "Upgraded", earlierRoomId } : undefined;
     }
     default:
       return undefined;
