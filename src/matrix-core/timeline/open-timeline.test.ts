@@ -165,6 +165,21 @@ test("whoever stands at the end of a busy room keeps no endless list, and finds 
   expect(chat.texts().at(0)).toBe("said 380");
 });
 
+test("a busy room that nobody looks at for days keeps no endless list, and goes on at its newest messages", async () => {
+  const chat = await room.open();
+  const said = talk("said", 2000);
+  for (let count = 0; count < said.length; count += 40) {
+    room.take(...said.slice(count, count + 40).map((event) => ({ event })));
+    expect(chat.texts().length).toBeLessThan(850);
+  }
+  expect(chat.outline().at(-1)).toBe("Hidden");
+  const top = chat.texts().slice(0, 5);
+  room.take({ event: talk("news", 1)[0] as MatrixEvent });
+  expect(chat.texts().slice(0, 5)).toEqual(top);
+  chat.timeline.seen();
+  expect(chat.texts().slice(-2)).toEqual(["said 2000", "news 1"]);
+});
+
 test("whoever reads far back leaves the newer rows behind, and finds them again on the way down", async () => {
   const said = talk("said", 1000);
   room.take(...said.map((event) => ({ event })));

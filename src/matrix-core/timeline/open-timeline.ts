@@ -15,6 +15,7 @@ import { fileOf, type MediaLibrary } from "../media/media-library.ts";
 import { writeWhole } from "../media/whole-file.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
+import type { RoomChange } from "../sync/changes.ts";
 import { PORTION } from "../text/drawable.ts";
 import type { MessageText } from "../text/message-text.ts";
 import { unknownHere } from "../unknown-here.ts";
@@ -39,6 +40,8 @@ const MOST_PAGES = 8;
 
 /** An open room holds about so many rows, however far its reader scrolls and however long it stays open. */
 const MOST_ROWS = 400;
+/** So many may gather while nobody sees the newest ones. */
+const MOST_UNSEEN_ROWS = 2 * MOST_ROWS;
 
 /** A file that is played lies whole in the memory of this process and of the page. */
 const LARGEST_PLAYED = 512 * 1024 * 1024;
@@ -122,6 +125,17 @@ export class OpenTimeline implements CoreTimeline {
     );
     if (newest?.eventId !== undefined) tracker.seen(newest.eventId);
     if (this.#letGoOfOld()) rows.refresh();
+  }
+
+  /** Takes in what a step changed in the room. */
+  take(change: RoomChange): void {
+    const { history, rows } = this.#parts;
+    if (history.isLive && change.events.length > 0 && rows.rows.length > MOST_UNSEEN_ROWS) {
+      // A window can be left alone for days. What comes now is behind a gap, beyond which `seen` leads.
+      const last = rows.rows.findLast(isPlaced);
+      if (last) history.endWith(last.eventId);
+    }
+    rows.take(change);
   }
 
   #letGoOfOld(): boolean {

@@ -37,6 +37,7 @@ interface OpenEntry {
   readonly roomId: string;
   readonly history: History;
   readonly rows: TimelineRows;
+  readonly timeline: OpenTimeline;
 }
 
 /** What a message box is made from, beside what all boxes share. */
@@ -133,15 +134,6 @@ export function openTimelines(options: OpenTimelinesOptions) {
       onPoll: (eventId) => loadRelated(eventId, "m.reference"),
       readUpTo: () => (threadRootId === undefined ? fullyRead(context, room.room) : undefined),
     });
-    const entry = { roomId, history, rows };
-    open.add(entry);
-    history.arrives?.then(
-      () => open.has(entry) && rows.refresh(),
-      (error: unknown) => log.warn("a thread's replies could not be loaded", { roomId, error }),
-    );
-    void loadBelongings(roomId, history.ids(), touch);
-    // What people said of an old message may lie far behind it.
-    if (aroundEventId !== undefined) loadRelated(aroundEventId, "m.annotation");
     const timeline = new OpenTimeline({
       context,
       view: room,
@@ -163,6 +155,15 @@ export function openTimelines(options: OpenTimelinesOptions) {
       },
       composer: (timeline) => composerOf({ view: room, threadRootId, timeline, acting }),
     });
+    const entry = { roomId, history, rows, timeline };
+    open.add(entry);
+    history.arrives?.then(
+      () => open.has(entry) && rows.refresh(),
+      (error: unknown) => log.warn("a thread's replies could not be loaded", { roomId, error }),
+    );
+    void loadBelongings(roomId, history.ids(), touch);
+    // What people said of an old message may lie far behind it.
+    if (aroundEventId !== undefined) loadRelated(aroundEventId, "m.annotation");
     if (rows.rows.length < FIRST_ROWS && !history.isComplete && aroundEventId === undefined) {
       // Whoever opens it offline asks again by scrolling.
       const filled = timeline.paginateBackwards(PAGE_EVENTS).catch(() => false);
@@ -215,7 +216,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
     for (const entry of [...open]) {
       const change = step.rooms.get(entry.roomId);
       if (!change) continue;
-      entry.rows.take(change);
+      entry.timeline.take(change);
       if (!change.gap) continue;
       entry.rows.touchAll(({ poll }) => poll !== undefined);
       void closeGap(entry);
