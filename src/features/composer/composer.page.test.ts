@@ -80,7 +80,7 @@ describe("sending", () => {
     expect([await text(), core.sent("keepDraft"), core.sent("sendMarkdown")]).toEqual(["early", [], []]);
     const reading = core.holds("draft");
     core.feeds("timeline", [{ kind: "Reset", values: [] }], KEY);
-    (await reading).answer("an old draft");
+    (await reading).answer("");
     expect(await core.asked("keepDraft")).toEqual([KEY, "early"]);
     expect(await core.asked("setTyping")).toEqual([KEY, true]);
     await press("Control+a");
@@ -98,9 +98,23 @@ test("what is typed in a room that has not opened yet waits there for whoever co
   await page.getByRole("textbox", { name: "Message #welcome" }).waitFor();
   await page.getByRole("button", { name: "seedlings" }).click();
   await field.getByText("half a sentence").waitFor();
-  core.answers("draft", "an old draft").feeds("timeline", [{ kind: "Reset", values: [] }], KEY);
+  core.feeds("timeline", [{ kind: "Reset", values: [] }], KEY);
   expect(await core.asked("keepDraft")).toEqual([KEY, "half a sentence"]);
   expect(await text()).toBe("half a sentence");
+});
+
+test("a draft outlives what its writer types and sends before it has come", async () => {
+  const core = livelyAccount().answers("sendMarkdown", { kind: "Sent" });
+  const reading = core.holds("draft");
+  const { text, type, press } = await openBox(core);
+  const { answer } = await reading;
+  await type("ok");
+  answer("a long draft");
+  expect(await core.asked("keepDraft")).toEqual([KEY, "a long draft\nok"]);
+  expect(await text()).toBe("ok");
+  await press("Enter");
+  expect(await core.asked("sendMarkdown")).toEqual([KEY, "ok", undefined]);
+  expect(await core.asked("keepDraft", 2)).toEqual([KEY, "a long draft"]);
 });
 
 test("the people to mention can be seen whatever the box holds, and are offered again in the next message", async () => {

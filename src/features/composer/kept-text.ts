@@ -17,10 +17,10 @@ function keepDraft(core: KeepingCore, key: TimelineKey, markdown: string): void 
 }
 
 /** Keeps a box's text as the timeline's draft, and tells the room whether the reader is typing. */
-export function keepText(core: KeepingCore, key: TimelineKey, markdown: string): void {
-  keepDraft(core, key, markdown);
+export function keepText(core: KeepingCore, key: TimelineKey, typed: TypedText): void {
+  keepDraft(core, key, typed.draft);
   core
-    .setTyping(key, !isBlankMarkdown(markdown))
+    .setTyping(key, !isBlankMarkdown(typed.text))
     .catch((error: unknown) => logger.warn("the typing notice could not be sent", { ...key, error }));
 }
 
@@ -31,8 +31,8 @@ export function putSeed(core: KeepingCore, key: TimelineKey, typed: TypedText, m
 }
 
 /**
- * Puts the draft into the box once its timeline is open. What the reader typed before the draft came stays, and is the
- * draft from then on. Gives whether the first draft has come, or failed to.
+ * Puts the draft into the box once its timeline is open, unless the reader has begun to write by then. Gives whether the
+ * first draft has come, or failed to.
  */
 export function useKeptDraft(
   core: KeepingCore,
@@ -49,13 +49,16 @@ export function useKeptDraft(
       try {
         const draft = await core.draft(key);
         if (!isCurrent) return;
+        const isWriting = !isBlankMarkdown(typed.text);
+        if (draft !== undefined) typed.takeDraft(draft);
         typed.isKept = true;
-        if (!isBlankMarkdown(typed.text)) keepText(core, key, typed.text);
-        else if (draft !== undefined) typed.put(draft);
+        if (isWriting) keepText(core, key, typed);
       } catch (error) {
         logger.warn("the draft could not be read", { ...key, error });
       }
-      if (isCurrent) setDraftIn(true);
+      if (!isCurrent) return;
+      typed.hasDraft = true;
+      setDraftIn(true);
     };
     void read();
     return () => {

@@ -8,6 +8,10 @@ export class TypedText {
   #text = "";
   /** The core has the text as the timeline's draft, or gave it as that. */
   isKept = true;
+  /** The draft has come, or failed to. Nothing may take its place before. */
+  hasDraft = false;
+  /** A draft that came when the box held other words already. It waits for the next visit. */
+  #earlier = "";
 
   constructor(editor: RefObject<RichTextEditorHandle | null>) {
     this.#editor = editor;
@@ -15,6 +19,22 @@ export class TypedText {
 
   get text(): string {
     return this.#text;
+  }
+
+  /** What is to stand in the box when the reader comes back. */
+  get draft(): string {
+    return this.#earlier && this.#text ? `${this.#earlier}\n${this.#text}` : this.#earlier || this.#text;
+  }
+
+  /** Whether the draft is more than what stands in the box. */
+  get hasEarlier(): boolean {
+    return this.#earlier !== "";
+  }
+
+  /** Takes the draft that the core has kept. It doesn't get in among what the reader is writing by then. */
+  takeDraft(draft: string): void {
+    if (isBlankMarkdown(this.#text)) this.put(draft);
+    else if (!this.hasDraft && !this.#text.startsWith(draft)) this.#earlier = draft;
   }
 
   /** Notes what the reader typed, and whether it is kept. */

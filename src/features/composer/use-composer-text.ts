@@ -64,7 +64,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
 
   const captionSent = useEffectEvent((caption: string) => {
     const rest = restWithout(typed, caption);
-    if (rest !== undefined) keepText(core, key, rest);
+    if (rest !== undefined || typed.hasEarlier) keepText(core, key, typed);
     toPresent();
   });
   useEffect(
@@ -83,7 +83,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       if (isBlankMarkdown(typed.text)) typed.put(markdown);
     };
     const clear = (): void => {
-      if (emptiedIfHolding(typed, markdown)) keepText(core, key, "");
+      if (emptiedIfHolding(typed, markdown)) keepText(core, key, typed);
     };
     let outcome: SendOutcome;
     try {
@@ -94,7 +94,11 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       toast({ kind: "Failure", text: "The message could not be sent." });
       return;
     }
-    if (outcome.kind === "Sent") toPresent();
+    if (outcome.kind === "Sent") {
+      toPresent();
+      // The core drops a draft only where the sent text was all of it.
+      if (typed.hasEarlier) keepText(core, key, typed);
+    }
     await answerOutcome(outcome, { giveBack, clear, toast, moderate, leave: steps.leave, open, isStillIdle });
   };
 
@@ -103,8 +107,9 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     draftIn,
     isEmpty: () => typed.text === "",
     changed: (markdown) => {
-      typed.typed(markdown, isOpen);
-      if (isOpen) keepText(core, key, markdown);
+      const isKept = isOpen && typed.hasDraft;
+      typed.typed(markdown, isKept);
+      if (isKept) keepText(core, key, typed);
     },
     submit: (markdown) => {
       if (!isOpen) return;
