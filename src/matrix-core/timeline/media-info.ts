@@ -23,7 +23,7 @@ export function mediaOf(type: string, content: Content): MediaInfo | undefined {
     kind,
     filename: givenName(content.filename) ?? givenName(content.body) ?? nameless,
     mimetype: text(info.mimetype),
-    size: positive(info.size),
+    size: sizeOf(info.size),
     width: positive(info.w),
     height: positive(info.h),
     durationMs: positive(info.duration),
@@ -37,6 +37,12 @@ export function mediaOf(type: string, content: Content): MediaInfo | undefined {
 export function captionOf(content: Content): string {
   const body = text(content.body) ?? "";
   return content.filename === undefined || content.filename === body ? "" : body;
+}
+
+/** An empty file has a size too. */
+function sizeOf(value: unknown): number | undefined {
+  const known = number(value);
+  return known !== undefined && known >= 0 ? known : undefined;
 }
 
 function positive(value: unknown): number | undefined {

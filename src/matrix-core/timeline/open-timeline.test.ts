@@ -82,6 +82,31 @@ test("a deleted message leads to the thread that hangs on it as before", async (
   expect(live.rows().find(({ kind }) => kind === "Redacted")?.thread).toMatchObject({ replyCount: 1 });
 });
 
+test("a room that is marked as read has no new replies, also in a thread that the reader had opened before", async () => {
+  const root = said("root");
+  const reply = (body: string) =>
+    said(body, { content: { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } } });
+  const [first, second] = [reply("first"), reply("second")];
+  room.take({ event: root }, { event: first }, { event: second });
+  const readUpTo = (thread: string, { event_id: eventId }: MatrixEvent) =>
+    room.context.database.run(
+      "INSERT INTO receipt (room, user_id, type, thread, event_id, time) VALUES (?, ?, 'm.read', ?, ?, 0)",
+      room.room,
+      room.context.userId,
+      thread,
+      eventId,
+    );
+  const hasNewReplies = async () => {
+    const live = await room.open();
+    await live.reach((rows) => rows.some(({ thread }) => thread));
+    return live.rows().find(({ thread }) => thread)?.thread?.hasUnread;
+  };
+  readUpTo(root.event_id, first);
+  expect(await hasNewReplies()).toBe(true);
+  readUpTo("", second);
+  expect(await hasNewReplies()).toBe(false);
+});
+
 /** Things said one after another. */
 const talk = (name: string, count: number) => Array.from({ length: count }, (_, index) => said(`${name} ${index + 1}`));
 const bodies = (events: readonly MatrixEvent[]) => events.map(({ content }) => content.body);

@@ -37,7 +37,10 @@ export function threadOf(
   });
 }
 
-/** Whether a reply is newer than what the reader has read: in the thread itself, or anywhere if they never opened it. */
+/**
+ * Whether a reply is newer than what the reader has read: in the thread itself, or anywhere if they never opened it. A
+ * receipt without a thread, as for a room that was marked as read, counts for each of its threads.
+ */
 function isUnread(reply: StoredEvent, rootId: string, { database, userId }: ItemContext): boolean {
   const receipts = database.all<{ thread: string; time: number }>(
     `SELECT thread, coalesce(event.time, receipt.time) AS time FROM receipt
@@ -45,7 +48,8 @@ function isUnread(reply: StoredEvent, rootId: string, { database, userId }: Item
     reply.room,
     userId,
   );
-  const own = receipts.filter((receipt) => receipt.thread === rootId);
-  const read = Math.max(...(own.length > 0 ? own : receipts).map((receipt) => receipt.time));
+  const wasOpened = receipts.some(({ thread }) => thread === rootId);
+  const counted = receipts.filter(({ thread }) => !wasOpened || thread === rootId || thread === "");
+  const read = Math.max(...counted.map(({ time }) => time));
   return receipts.length > 0 && reply.event.origin_server_ts > read;
 }
