@@ -40,6 +40,13 @@ test("the list names each thread and opens it beside the room, with its title at
   const thread = page.getByRole("complementary", { name: "Thread" });
   await thread.getByRole("heading", { name: "There is always a bed for courgettes." }).waitFor();
   expect([await dialog.count(), core.follows("threadList"), core.sent("threadRoot")]).toEqual([0, [], []]);
+
+  // Asked for again, it takes what is written next.
+  await page.getByRole("textbox", { name: /^Message #/ }).click();
+  await press("Threads");
+  await rows.first().getByRole("button").click();
+  await page.keyboard.type("For the thread");
+  expect(await thread.getByRole("textbox", { name: /^Message/ }).innerText()).toBe("For the thread");
 });
 
 test("pages are asked for one at a time, and one that failed can be asked for again", async () => {

@@ -69,7 +69,6 @@ test("results wait behind a thread of their room, and come back when it closes",
 });
 
 test.each<[string, ColumnState]>([
-  ["the open thread opened again", withThread(threadOverSearch, { ...thread })],
   ["a panel closed that is not there", withoutPanel(threadOverSearch, "Files")],
   ["the same room shown again", inRoom(threadOverSearch, "!r", "Other")],
 ])("%s changes nothing, so that nothing is drawn", (_, after) => {

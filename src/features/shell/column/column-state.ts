@@ -136,10 +136,13 @@ export function turnedFiles(state: ColumnState, roomId: RoomId): ColumnState {
   return { toggles: state.toggles, taken: { kind: "Files", roomId } };
 }
 
-/** Results of the thread's room are kept behind it. */
+/**
+ * Results of the thread's room are kept behind it. A thread that is open already is taken anew: whoever asks for it again
+ * wants to go on there.
+ */
 export function withThread(state: ColumnState, key: Required<TimelineKey>, root?: MessageLine): ColumnState {
   const { toggles, taken } = state;
-  if (taken?.kind === "Thread" && sameTimeline(taken.key, key)) return state;
+  if (taken?.kind === "Thread" && sameTimeline(taken.key, key)) return { ...state, taken: { ...taken } };
   const results = heldSearch(state);
   return {
     toggles,

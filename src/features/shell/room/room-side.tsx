@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { lateView } from "../../../common/controls/late-view.tsx";
 import { partnerFaceOf } from "../../../common/controls/people/partner-face.ts";
@@ -146,6 +146,11 @@ function ThreadColumn({ thread, ...props }: RoomSideProps & { readonly thread: T
   useTypingAnywhere(isOurs, toComposer);
   const title = useThreadTitle(core, thread.key, thread.root);
   const timelineKey = thread.key;
+  const shown = useRef(thread);
+  useEffect(() => {
+    if (shown.current !== thread) toComposer();
+    shown.current = thread;
+  }, [thread, toComposer]);
   return (
     <ThreadPanel title={title} onClose={() => closePanel("Thread")}>
       <FileDrop composer={composer} className={styles.threadMessages}>
