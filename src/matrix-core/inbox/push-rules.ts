@@ -1,4 +1,4 @@
-import { type Content, number, record, text, texts } from "../matrix-event.ts";
+import { type Content, record, text, texts } from "../matrix-event.ts";
 
 /** The reader's push rules as their account data holds them; nothing in them is checked. */
 export type PushRules = Content;
@@ -158,9 +158,4 @@ function expression(glob: string, asWord: boolean): RegExp {
 /** Whether an event addresses the reader, by the list of mentions that its sender put beside the text. */
 export function mentionsPerson(content: Content, userId: string): boolean {
   return texts(record(content["m.mentions"])?.user_ids).includes(userId);
-}
-
-/** Whether a sender of a power level may alert the whole room. */
-export function mayNotifyRoom(powerLevels: Content, level: number, key: string): boolean {
-  return level >= (number(record(powerLevels.notifications)?.[key]) ?? 50);
 }

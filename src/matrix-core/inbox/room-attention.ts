@@ -1,11 +1,11 @@
 import { type Content, contentOf, number, relationOf, text, typeOf, VERIFICATION_REQUEST } from "../matrix-event.ts";
 import { localPartOf } from "../people/face.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
-import { levelOf, powersIn } from "../rooms/power-levels.ts";
+import { levelOf, notificationLevel, powersIn } from "../rooms/power-levels.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredRoom } from "../storage/room-store.ts";
 import type { Changes, NewEvent, RoomChange } from "../sync/changes.ts";
-import { judge, mayNotifyRoom, mentionsPerson, type PushRules, type Verdict } from "./push-rules.ts";
+import { judge, mentionsPerson, type PushRules, type Verdict } from "./push-rules.ts";
 import { mutedRooms } from "./room-modes.ts";
 import { type Unread, unreadOf } from "./unread.ts";
 
@@ -50,7 +50,7 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
       roomId,
       memberCount: rooms.room(roomId)?.joinedCount ?? 3,
       readerName: text(own?.displayname) ?? localPartOf(userId),
-      mayNotify: (sender: string, key: string) => mayNotifyRoom(powers.levels, levelOf(powers, sender), key),
+      mayNotify: (sender: string, key: string) => levelOf(powers, sender) >= notificationLevel(powers.levels, key),
     };
   };
   let asked: { readonly change: RoomChange; readonly room: ReturnType<typeof askRoom> } | undefined;

@@ -23,7 +23,7 @@ export function spaceProfileOperations(
 ) {
   const { rooms, userId, homeserver } = context;
   const spaceOf = (spaceId: string) => {
-    const mapped = book.spaces.spaces.find((space) => space.spaceId === spaceId);
+    const mapped = book.spaceOf(spaceId);
     if (!mapped) throw unknownHere("space");
     return mapped;
   };

@@ -3,7 +3,7 @@ import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
 import { failed } from "./membership.ts";
-import { eventLevel, levelOf, powersIn } from "./power-levels.ts";
+import { mayWriteState, powersIn } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 
 const log = new Logger("matrix-core/rooms/channel-moves");
@@ -21,7 +21,7 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
     book.entries.get(placeId)?.children?.find((child) => child.roomId === channelId);
 
   const areInOneSpace = (...places: readonly string[]): boolean =>
-    book.spaces.spaces.some(({ spaceId, categories }) =>
+    book.spaces.some(({ spaceId, categories }) =>
       places.every((id) => id === spaceId || categories.some((category) => category.spaceId === id)),
     );
 
@@ -33,7 +33,7 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
     await patiently(() => writeState(context, fromId, CHILD, channelId, {}));
     const channel = rooms.numberOf(channelId);
     const powers = channel !== undefined && powersIn(rooms, channel);
-    if (!powers || levelOf(powers, userId) < eventLevel(powers.levels, PARENT, true)) return;
+    if (!powers || !mayWriteState(powers, userId, PARENT)) return;
     try {
       await writeState(context, channelId, PARENT, toId, { via: [serverName], canonical: true });
       await writeState(context, channelId, PARENT, fromId, {});

@@ -63,7 +63,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
   ): Promise<string> => {
     const space = book.entries.get(spaceId);
     if (space?.membership !== "join") throw unknownHere("space");
-    const mapped = book.spaces.spaces.find((space) => space.spaceId === spaceId);
+    const mapped = book.spaceOf(spaceId);
     if (listId !== spaceId && !mapped?.categories.some((category) => category.spaceId === listId)) {
       throw failed("InvalidSetting", "the category is not in the space");
     }

@@ -108,7 +108,7 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
 
     /** The first channel of the space to which the reader may invite, one that is open to its members before others. */
     async landingChannel(spaceId: string): Promise<string | undefined> {
-      const mapped = book.spaces.spaces.find((space) => space.spaceId === spaceId);
+      const mapped = book.spaceOf(spaceId);
       if (!mapped) return undefined;
       const channels = [mapped.children, ...mapped.categories.map((category) => category.children)]
         .flatMap((children) => listedRooms(book, children))

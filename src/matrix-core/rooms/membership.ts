@@ -46,7 +46,7 @@ export function watchArrivals(book: RoomBook): Arrivals {
     return arrival;
   };
   const hasChannel = (spaceId: string): boolean => {
-    const space = book.spaces.spaces.find((space) => space.spaceId === spaceId);
+    const space = book.spaceOf(spaceId);
     return !space?.children.some((child) => child.isSuggested) || roomsOfSpace(book, space).length > 0;
   };
   return {
@@ -131,8 +131,8 @@ export function membershipOperations(
     /** Leaves every channel of the space, but those that another space of the reader's lists too, then the space. */
     leaveSpace: (spaceId: string): Promise<void> =>
       turns.run(turnOfEnd(spaceId), async () => {
-        const mapped = book.spaces.spaces.find((space) => space.spaceId === spaceId);
-        const others = book.spaces.spaces.filter((space) => space !== mapped);
+        const mapped = book.spaceOf(spaceId);
+        const others = book.spaces.filter((space) => space !== mapped);
         const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)));
         for (const room of mapped ? partsOf(mapped) : []) {
           if (kept.has(room)) continue;

@@ -20,9 +20,9 @@ import { failed } from "./membership.ts";
 import {
   ACTION_RULES,
   actionLevel,
-  eventLevel,
   levelOf,
   MAKER_LEVEL,
+  mayWriteState,
   type Powers,
   powersIn,
   ROLE_LEVELS,
@@ -78,8 +78,7 @@ export function moderationOperations(context: SessionContext) {
       change(Object.keys(levels).length === 0 ? first : levels),
     );
   };
-  const mayWriteLevels = (powers: Powers): boolean =>
-    levelOf(powers, ownId) >= eventLevel(powers.levels, POWER_LEVELS, true);
+  const mayWriteLevels = (powers: Powers): boolean => mayWriteState(powers, ownId, POWER_LEVELS);
 
   const moderate = async (
     request: "kick" | "ban" | "unban",

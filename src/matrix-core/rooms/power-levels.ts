@@ -16,7 +16,7 @@ export const MAKER_LEVEL = Number.POSITIVE_INFINITY;
 type Rule =
   | { readonly field: string; readonly initial: number }
   | { readonly events: readonly string[]; readonly initial: "state_default" | "events_default" }
-  | { readonly notification: string; readonly initial: number };
+  | { readonly notification: string };
 
 export const ACTION_RULES: Readonly<Record<RoomAction, Rule>> = {
   ManageChannel: { events: ["m.room.name", "m.room.topic", "m.room.avatar"], initial: "state_default" },
@@ -27,7 +27,7 @@ export const ACTION_RULES: Readonly<Record<RoomAction, Rule>> = {
   // In an encrypted room the homeserver sees only that something encrypted was written.
   SendMessages: { events: ["m.room.message", "m.room.encrypted"], initial: "events_default" },
   AddReactions: { events: ["m.reaction"], initial: "events_default" },
-  MentionRoom: { notification: "room", initial: 50 },
+  MentionRoom: { notification: "room" },
   ManageMessages: { field: "redact", initial: 50 },
   PinMessages: { events: ["m.room.pinned_events"], initial: "state_default" },
   CreatePolls: { events: POLL_START, initial: "events_default" },
@@ -84,13 +84,21 @@ export function eventLevel(levels: Content, type: string, isState: boolean): num
   return isState ? (levelIn(levels.state_default) ?? 50) : (levelIn(levels.events_default) ?? 0);
 }
 
+/** Whether somebody may write a room's state of a type. */
+export const mayWriteState = (powers: Powers, userId: string, type: string): boolean =>
+  levelOf(powers, userId) >= eventLevel(powers.levels, type, true);
+
+/** The level that alerts everybody of a kind: "room" stands for all who are there. */
+export const notificationLevel = (levels: Content, kind: string): number =>
+  levelIn(record(levels.notifications)?.[kind]) ?? 50;
+
 /** The level that an action needs; of several kinds of events the highest. */
 export function actionLevel(levels: Content, action: RoomAction): number {
   const rule = ACTION_RULES[action];
   if ("events" in rule) {
     return Math.max(...rule.events.map((type) => eventLevel(levels, type, rule.initial === "state_default")));
   }
-  if ("notification" in rule) return levelIn(record(levels.notifications)?.[rule.notification]) ?? rule.initial;
+  if ("notification" in rule) return notificationLevel(levels, rule.notification);
   return levelIn(levels[rule.field]) ?? rule.initial;
 }
 

@@ -13,7 +13,7 @@ test("somebody with several conversations is offered once", async () => {
   const entries = new Map(
     summaries.map((summary, lastActivity) => [summary.roomId, { membership: "join", summary, lastActivity }]),
   );
-  const book = { entries, spaces: { spaces: [] }, placeOf: () => undefined };
+  const book = { entries, spaces: [], placeOf: () => undefined };
   const context = { userId: "@kim:x", database: { all: () => [] } };
   const switcher = quickSwitcherOperations(context as unknown as Inputs[0], book as unknown as Inputs[1], () => [
     ...entries.keys(),

@@ -80,7 +80,7 @@ export function quickSwitcherOperations(
       }
     }
     if (scope === "Everything" || scope === "Spaces") {
-      book.spaces.spaces.forEach((mapped, index) => {
+      book.spaces.forEach((mapped, index) => {
         const space = spaceSummaryOf(book, mapped);
         found.push({ entry: { kind: "Space", space }, names: [plainForm(space.displayName)], lastActivity: -index });
       });
@@ -114,9 +114,9 @@ export function quickSwitcherOperations(
 
     async previousChannels(): Promise<readonly Entry[]> {
       return recentRooms()
-        .map((roomId) => book.entries.get(roomId))
-        .filter((entry) => entry !== undefined && isOpen(entry))
-        .map((entry) => roomCandidate(entry as RoomEntry).entry)
+        .flatMap((roomId) => book.entries.get(roomId) ?? [])
+        .filter(isOpen)
+        .map((room) => roomCandidate(room).entry)
         .filter(eachPersonOnce())
         .slice(0, MOST_PREVIOUS);
     },

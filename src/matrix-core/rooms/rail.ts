@@ -33,9 +33,7 @@ export function roomsOfSpace(book: RoomBook, { children, categories }: MappedSpa
 
 export function listedRooms(book: RoomBook, children: readonly SpaceChild[]): RoomEntry[] {
   const ids = new Set(children.map((child) => child.roomId));
-  return [...ids]
-    .map((id) => book.entries.get(id))
-    .filter((room) => room !== undefined && isListed(room)) as RoomEntry[];
+  return [...ids].flatMap((id) => book.entries.get(id) ?? []).filter(isListed);
 }
 
 /** Whether a space may show the room; direct conversations stand on Home alone. */
@@ -72,7 +70,7 @@ function railOf(book: RoomBook, placement: RoomsPlacement, latest: LatestLine): 
     }
   }
   return {
-    spaces: book.spaces.spaces.map((mapped) => spaceSummaryOf(book, mapped)),
+    spaces: book.spaces.map((mapped) => spaceSummaryOf(book, mapped)),
     directMessages: waiting
       .sort((a, b) => b.lastActivity - a.lastActivity || byActivity(a, b))
       .map((entry) => unreadRoomOf(entry, latest)),

@@ -8,7 +8,7 @@ import type { RoomChange } from "../sync/changes.ts";
 import { CLOSED_CONVERSATION, SPACE_ORDER } from "./own-data.ts";
 import type { RoomEntry } from "./room-entry.ts";
 import type { EntryChange } from "./sorted-list.ts";
-import { mapSpaces, type SpaceMap, type SpaceNode } from "./space-map.ts";
+import { type MappedSpace, mapSpaces, type SpaceMap, type SpaceNode } from "./space-map.ts";
 import { entryOf, refreshed, type Surroundings } from "./summary.ts";
 import { goesOnElsewhere } from "./upgrades.ts";
 
@@ -28,7 +28,10 @@ const SHOWN_DATA: readonly string[] = ["m.tag", CLOSED_CONVERSATION, ...SPACE_OR
 export interface RoomBook {
   /** Every room that the reader is in or invited to, by its id. */
   readonly entries: ReadonlyMap<string, RoomEntry>;
-  readonly spaces: SpaceMap;
+  /** The spaces of the rail, in its order. */
+  readonly spaces: readonly MappedSpace[];
+  /** The space of the rail with that id; none for a category. */
+  spaceOf(spaceId: string): MappedSpace | undefined;
   placeOf(roomId: string): RoomPlace | undefined;
   /** Takes in what the homeserver tells of spaces that the reader is not in, but a joined space lists. */
   learnSpaces(spaces: readonly SpaceNode[]): void;
@@ -190,8 +193,9 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
   return {
     entries,
     get spaces() {
-      return map;
+      return map.spaces;
     },
+    spaceOf: (spaceId) => map.spaces.find((space) => space.spaceId === spaceId),
     placeOf: (roomId) => map.places.get(roomId),
     learnSpaces(spaces) {
       const ids = new Set(spaces.map((space) => space.spaceId));

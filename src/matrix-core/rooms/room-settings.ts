@@ -12,7 +12,7 @@ import { unknownHere } from "../unknown-here.ts";
 import { channelMoving } from "./channel-moves.ts";
 import { knowMembers } from "./inviting.ts";
 import { failed, type membershipOperations, turnOfEnd } from "./membership.ts";
-import { actionLevel, eventLevel, levelOf, ownLevels, powersIn } from "./power-levels.ts";
+import { actionLevel, levelOf, mayWriteState, ownLevels, powersIn } from "./power-levels.ts";
 import { isJoinedSpace, type RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 
@@ -34,10 +34,7 @@ export function roomSettingsOperations(
     if (entry?.membership !== "join") throw unknownHere("room");
     return entry;
   };
-  const mayWrite = (room: number, type: string): boolean => {
-    const powers = powersIn(rooms, room);
-    return levelOf(powers, ownId) >= eventLevel(powers.levels, type, true);
-  };
+  const mayWrite = (room: number, type: string): boolean => mayWriteState(powersIn(rooms, room), ownId, type);
   /** The space to whose members a room can be opened. The versions before 8 know only everybody and nobody. */
   const spaceToOpenTo = (roomId: string): string | undefined => {
     const { room_version: version } = rooms.state(entryOf(roomId).number, "m.room.create")?.content ?? {};

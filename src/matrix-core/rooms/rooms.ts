@@ -79,7 +79,7 @@ export function startRooms(
       // Whoever leaves a space leaves its channels first, and is not to be led through them.
       await ended(spaceId);
       if (book.entries.get(spaceId)?.membership !== "join") return undefined;
-      const shown = book.spaces.spaces.find(
+      const shown = book.spaces.find(
         (space) => space.spaceId === spaceId || space.categories.some((category) => category.spaceId === spaceId),
       );
       return shown?.spaceId;

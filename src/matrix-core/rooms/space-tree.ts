@@ -73,7 +73,7 @@ export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext,
 function treeOf(book: RoomBook, directory: SpaceDirectory, spaceId: string): SpaceTree | undefined {
   const entry = book.entries.get(spaceId);
   if (entry?.membership !== "join" || !entry.summary.isSpace) return undefined;
-  const mapped = book.spaces.spaces.find((space) => space.spaceId === spaceId) ?? { ...nodeOf(entry), categories: [] };
+  const mapped = book.spaceOf(spaceId) ?? { ...nodeOf(entry), categories: [] };
   const joinableOf = (children: readonly SpaceChild[]): JoinableRoom[] =>
     children.flatMap(({ roomId, via }) => {
       const displayName = directory.joinable.get(roomId);

@@ -30,7 +30,7 @@ export function startSearch(
   const roomsOf = (place: Place): readonly RoomSummary[] => {
     const entries = [...book.entries.values()];
     if (place.kind === "Space") {
-      const space = book.spaces.spaces.find(({ spaceId }) => spaceId === place.spaceId);
+      const space = book.spaceOf(place.spaceId);
       return space ? roomsOfSpace(book, space).map((room) => room.summary) : [];
     }
     const isDirect = (entry: RoomEntry): boolean => entry.membership === "join" && entry.summary.isDm;
