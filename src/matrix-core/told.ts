@@ -1,3 +1,4 @@
+import { Listeners } from "../shared/listeners.ts";
 import type { Follower } from "./interface.ts";
 
 /** A value that followers hear of: the current one at once, when there is one, then each new one. */
@@ -8,7 +9,7 @@ export interface Told<Value> {
 }
 
 export function told<Value>(first?: Value): Told<Value> {
-  const listeners = new Set<(value: Value) => void>();
+  const listeners = new Listeners<[Value]>();
   let current = first;
   return {
     get value() {
@@ -16,14 +17,12 @@ export function told<Value>(first?: Value): Told<Value> {
     },
     tell(value) {
       current = value;
-      for (const listener of [...listeners]) listener(value);
+      listeners.tell(value);
     },
     follow(listener) {
-      // An entry of its own, so that one function can follow twice.
-      const entry = (value: Value): void => listener(value);
-      listeners.add(entry);
-      if (current !== undefined) entry(current);
-      return { close: () => void listeners.delete(entry) };
+      const close = listeners.add(listener);
+      if (current !== undefined) listener(current);
+      return { close };
     },
   };
 }

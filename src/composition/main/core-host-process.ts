@@ -1,9 +1,10 @@
 import type { ChildProgram, PortEnd, PortPair, Stop } from "../../desktop-shell/interface.ts";
-import { Listeners } from "../../desktop-shell/listeners.ts";
 import type { FileSource } from "../../shared/bridge/payloads.ts";
 import { CoreError, type Rejection } from "../../shared/core-error.ts";
 import type { Alert, CoreHostStart, FromCoreHost, ToCoreHost } from "../../shared/core-host-messages.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 
 const logger = new Logger("composition/main/core-host-process");
 
@@ -168,13 +169,7 @@ export class CoreHostProcess {
   async #run(): Promise<void> {
     if (this.#exitCode !== undefined) return;
     this.#post({ type: "stop" });
-    let timer: NodeJS.Timeout | undefined;
-    const timedOut = new Promise<void>((resolve) => {
-      timer = setTimeout(resolve, STOP_TIMEOUT_MS);
-    });
-    await Promise.race([this.#exited.promise, timedOut]);
-    clearTimeout(timer);
-    if (this.#exitCode !== undefined) return;
+    if (await within(STOP_TIMEOUT_MS, this.#exited.promise)) return;
     logger.warn("the core host did not exit in time after the stop and is ended", { timeoutMs: STOP_TIMEOUT_MS });
     this.#child.kill();
   }

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from "node:stream";
+import { Listeners } from "../../shared/listeners.ts";
 import type { Stop } from "../interface.ts";
-import { Listeners } from "../listeners.ts";
 import { type CborValue, cborMessageLength, readCbor, writeCbor } from "./cbor.ts";
 
 export type ProtocolParams = { readonly [name: string]: CborValue };

@@ -1,7 +1,7 @@
 import dbus, { type MessageBus } from "dbus-native";
+import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Picture, TrayEntry, TrayIcon } from "../interface.ts";
-import { Listeners } from "../listeners.ts";
 import { busInterface } from "./session-bus.ts";
 
 const log = new Logger("desktop-shell/linux/tray");

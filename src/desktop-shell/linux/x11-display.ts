@@ -1,6 +1,6 @@
 import x11, { type X11Client, type X11Event, type X11ScreenSaver } from "x11";
+import { Listeners } from "../../shared/listeners.ts";
 import type { Bounds, Size, Stop } from "../interface.ts";
-import { Listeners } from "../listeners.ts";
 
 /** Everything of a property: no value of ours comes near it. */
 const WHOLE = 0x0fff_ffff;

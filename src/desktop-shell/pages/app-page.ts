@@ -1,9 +1,9 @@
 import { reasonOf } from "../../shared/core-error.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import { childPort, type FedPort } from "../child/child-port.ts";
 import type { ProtocolLink, ProtocolRecord, ProtocolSession } from "../engine/protocol-link.ts";
 import type { AppPage, PortEnd, ProcessEnd, Stop } from "../interface.ts";
-import { Listeners } from "../listeners.ts";
 import type { PortRelay } from "../ports/port-relay.ts";
 import {
   ADDRESS_CHANNEL,

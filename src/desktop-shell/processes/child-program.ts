@@ -1,8 +1,8 @@
 import { fork } from "node:child_process";
+import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import type { ToChild, ToParent } from "../child/wire.ts";
 import type { ChildProgram } from "../interface.ts";
-import { Listeners } from "../listeners.ts";
 import type { PortRelay } from "../ports/port-relay.ts";
 
 const log = new Logger("desktop-shell/processes/child-program");

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import type { ProtocolLink, ProtocolSession } from "../engine/protocol-link.ts";
 import type { AppWindow, Bounds, Picture, Size, Stop, ThemeSource, WindowOptions } from "../interface.ts";
-import { Listeners } from "../listeners.ts";
 import { type PageScripts, ShellPage } from "../pages/app-page.ts";
 import { pageAddress } from "../pages/page-address.ts";
 import type { PageServer } from "../pages/page-server.ts";

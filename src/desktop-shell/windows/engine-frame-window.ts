@@ -1,5 +1,5 @@
+import { Listeners } from "../../shared/listeners.ts";
 import type { Stop } from "../interface.ts";
-import { Listeners } from "../listeners.ts";
 import type { EngineWindowControl, NativeState, NativeWindow, NativeWindows } from "./native-window.ts";
 
 /**

@@ -1,8 +1,8 @@
+import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import type { ExtensionLink } from "../engine/extension-link.ts";
 import type { ProtocolLink } from "../engine/protocol-link.ts";
 import type { PageOptions, Stop, ThemeSource, WindowOptions } from "../interface.ts";
-import { Listeners } from "../listeners.ts";
 import type { PageScripts } from "../pages/app-page.ts";
 import { blankAddress } from "../pages/page-address.ts";
 import type { PageServer } from "../pages/page-server.ts";

@@ -1,6 +1,6 @@
+import { Listeners } from "../../shared/listeners.ts";
 import type { Bounds, CardShape, Picture, Size, Stop } from "../interface.ts";
 import type { X11Display } from "../linux/x11-display.ts";
-import { Listeners } from "../listeners.ts";
 import type { BandClick, NativeState, NativeWindow, NativeWindows, WindowHandles } from "./native-window.ts";
 import { roundedRows } from "./rounded-rows.ts";
 import { WindowGrip } from "./window-grip.ts";

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { reasonOf } from "../../shared/core-error.ts";
 import type { SendFailure, SendState } from "../../shared/core-port/messages.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import { type Content, record, text } from "../matrix-event.ts";
 import { encryptFile } from "../media/attachment-cipher.ts";
@@ -97,7 +98,7 @@ export class Outbox {
   readonly #messages = new Map<string, OutgoingMessage>();
   /** The rooms whose messages are going out, each with what ends its wait for the next try. */
   readonly #sending = new Map<string, AbortController>();
-  readonly #listeners = new Set<(roomId: string) => void>();
+  readonly #listeners = new Listeners<[string]>();
   readonly #unfollow: () => void;
 
   constructor(context: SessionContext, ids: ItemIds) {
@@ -121,8 +122,7 @@ export class Outbox {
 
   /** Hears of each room whose messages changed. */
   follow(listener: (roomId: string) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   /** Takes messages in, all of them or none, and gives their transaction ids. They are on the disk when it returns. */
@@ -435,7 +435,7 @@ export class Outbox {
   }
 
   #tell(roomId: string): void {
-    for (const listener of [...this.#listeners]) listener(roomId);
+    this.#listeners.tell(roomId);
   }
 
   #rows(): readonly Row[] {

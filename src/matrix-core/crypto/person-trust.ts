@@ -1,4 +1,5 @@
 import type { Verification } from "../../shared/core-port/people.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { hasNewIdentity } from "./new-identity.ts";
 
@@ -10,11 +11,9 @@ export interface PersonTrust {
 }
 
 export function personTrust(link: CryptoLink): PersonTrust {
-  const listeners = new Set<(userIds: readonly string[]) => void>();
+  const listeners = new Listeners<[readonly string[]]>();
   link.whenOpen((crypto, { UserTrustStatusChanged }) => {
-    crypto.on(UserTrustStatusChanged, (userId) => {
-      for (const listener of [...listeners]) listener([userId]);
-    });
+    crypto.on(UserTrustStatusChanged, (userId) => listeners.tell([userId]));
   });
   return {
     async verificationOf(userId) {
@@ -22,10 +21,6 @@ export function personTrust(link: CryptoLink): PersonTrust {
       if ((await crypto.getUserVerificationStatus(userId)).isVerified()) return "Verified";
       return (await hasNewIdentity(crypto, userId)) ? "Changed" : "NotVerified";
     },
-    follow(listener) {
-      const entry: typeof listener = (userIds) => listener(userIds);
-      listeners.add(entry);
-      return () => void listeners.delete(entry);
-    },
+    follow: (listener) => listeners.add(listener),
   };
 }

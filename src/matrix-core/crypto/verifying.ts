@@ -2,6 +2,7 @@ import type { VerificationRequest } from "matrix-js-sdk/lib/crypto-api/index.js"
 import { CoreError } from "../../shared/core-error.ts";
 import type { IncomingRequest } from "../../shared/core-port/encryption.ts";
 import { present } from "../../shared/core-port/present.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import type { CoreVerification, Follower } from "../interface.ts";
 import { pause } from "../pause.ts";
 import { givenName } from "../people/face.ts";
@@ -35,7 +36,7 @@ export function startVerifying(
 ) {
   const { userId: ownId, rooms, closing } = context;
   const incoming = new Map<string, { request: VerificationRequest; told: IncomingRequest }>();
-  const arrivals = new Set<(request: IncomingRequest) => void>();
+  const arrivals = new Listeners<[IncomingRequest]>();
   const state = told<VerifyingState>({ isOwnRunning: false, request: undefined });
   let running: { readonly isOwn: boolean; isCompared: boolean } | undefined;
 
@@ -65,7 +66,7 @@ export function startVerifying(
     request.on(VerificationRequestEvent.Change, () => {
       if (request.phase !== VerificationPhase.Requested && incoming.delete(flowId)) tellState();
     });
-    for (const listener of [...arrivals]) listener(announced);
+    arrivals.tell(announced);
     tellState();
   };
   link.whenOpen((crypto, { VerificationRequestReceived }) => {
@@ -130,10 +131,9 @@ export function startVerifying(
     state,
     operations: {
       followIncoming(onRequest: (request: IncomingRequest) => void): Follower {
-        const listener = (request: IncomingRequest): void => onRequest(request);
-        arrivals.add(listener);
-        for (const { told } of incoming.values()) listener(told);
-        return { close: () => void arrivals.delete(listener) };
+        const close = arrivals.add(onRequest);
+        for (const { told } of incoming.values()) onRequest(told);
+        return { close };
       },
 
       requestVerification: (): Promise<CoreVerification> =>

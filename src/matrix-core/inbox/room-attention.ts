@@ -1,3 +1,4 @@
+import { Listeners } from "../../shared/listeners.ts";
 import { type Content, contentOf, number, relationOf, text, typeOf, VERIFICATION_REQUEST } from "../matrix-event.ts";
 import { localPartOf } from "../people/face.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
@@ -40,7 +41,7 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
   /** As of the last committed step. */
   let toldMuted = muted;
   let noted: NotedEvent[] = [];
-  const listeners = new Set<(events: readonly NotedEvent[]) => void>();
+  const listeners = new Listeners<[readonly NotedEvent[]]>();
 
   /** What the rules may ask about a room, looked up for the first of a step's events there. */
   const askRoom = ({ room, roomId }: RoomChange) => {
@@ -117,7 +118,7 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
     toldMuted = muted;
     const told = noted;
     noted = [];
-    if (told.length > 0) for (const listener of [...listeners]) listener(told);
+    if (told.length > 0) listeners.tell(told);
   });
 
   return {
@@ -132,11 +133,7 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
       if (!step.accountData.includes(RULES)) return [];
       return [...new Set([...muted, ...toldMuted])].filter((roomId) => muted.has(roomId) !== toldMuted.has(roomId));
     },
-    follow(listener) {
-      const entry: typeof listener = (events) => listener(events);
-      listeners.add(entry);
-      return () => void listeners.delete(entry);
-    },
+    follow: (listener) => listeners.add(listener),
     close() {
       underive();
       unfollow();

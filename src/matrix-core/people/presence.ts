@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { CustomStatus, PersonPresence, PresenceScope, PresenceState } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import type { Follower } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
@@ -47,7 +48,7 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
   const { homeserver, changes, userId: ownId, closing } = context;
   const known = new Map<string, Known>();
   const scopes = new Map<PresenceScope, readonly string[]>();
-  const listeners = new Set<(presence: PersonPresence) => void>();
+  const listeners = new Listeners<[PersonPresence]>();
   let partners = new Set<string>();
   let isPaused = false;
   let isAsking = false;
@@ -72,7 +73,7 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
     const before = known.get(presence.userId)?.presence;
     known.set(presence.userId, askedAt === undefined ? { presence } : { presence, askedAt });
     if (!isSeen(presence.userId) || JSON.stringify(before) === JSON.stringify(presence)) return;
-    for (const listener of [...listeners]) listener(presence);
+    listeners.tell(presence);
   };
 
   const ask = async (person: string): Promise<void> => {
@@ -96,7 +97,7 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
     isAsking = true;
     await context.synced;
     const next = (): string | undefined =>
-      isPaused || closing.aborted || listeners.size === 0
+      isPaused || closing.aborted || listeners.isEmpty
         ? undefined
         : [...new Set([...scopes.values()].flat()), ...partners].find(
             (person) => person !== ownId && isOutdated(person),
@@ -129,7 +130,7 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
     const news = [...partners].filter((person) => !earlier.has(person));
     for (const person of news) {
       const heard = known.get(person)?.presence;
-      if (heard) for (const listener of [...listeners]) listener(heard);
+      if (heard) listeners.tell(heard);
     }
     if (news.length > 0) void askAboutOthers();
   });
@@ -138,18 +139,17 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
 
   return {
     followPresence(onPresence) {
-      const entry = (presence: PersonPresence): void => onPresence(presence);
-      listeners.add(entry);
-      for (const { presence } of known.values()) if (isSeen(presence.userId)) entry(presence);
+      const close = listeners.add(onPresence);
+      for (const { presence } of known.values()) if (isSeen(presence.userId)) onPresence(presence);
       void askAboutOthers();
-      return { close: () => void listeners.delete(entry) };
+      return { close };
     },
     watchPresence(scope, userIds) {
       const before = new Set([...known.keys()].filter(isSeen));
       scopes.set(scope, userIds);
       for (const person of userIds) {
         const heard = known.get(person)?.presence;
-        if (heard && !before.has(person)) for (const listener of [...listeners]) listener(heard);
+        if (heard && !before.has(person)) listeners.tell(heard);
       }
       void askAboutOthers();
     },

@@ -10,6 +10,7 @@ import type {
 } from "../../../shared/core-port/account.ts";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { present } from "../../../shared/core-port/present.ts";
+import { Listeners } from "../../../shared/listeners.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { PendingWork } from "../pending-work.ts";
 import { decodeRejection, refusal } from "../rejection.ts";
@@ -51,8 +52,8 @@ export class SessionHolder {
   readonly #app: CoreApp;
   readonly #work: PendingWork;
   readonly #toMain: (message: FromCoreHost) => void;
-  readonly #accountListeners = new Set<(account: Account) => void>();
-  readonly #endListeners = new Set<() => void>();
+  readonly #accountListeners = new Listeners<[Account]>();
+  readonly #endListeners = new Listeners<[]>();
   readonly #attempts = new SignInRegistry();
   #account: Account = { kind: "Restoring" };
   #signedIn: SignedInRecord | undefined;
@@ -69,17 +70,14 @@ export class SessionHolder {
 
   /** Calls the listener with the current account at once and after each change, until the function given back runs. */
   followAccount(listener: (account: Account) => void): () => void {
-    const own = (account: Account): void => listener(account);
-    this.#accountListeners.add(own);
-    own(this.#account);
-    return () => this.#accountListeners.delete(own);
+    const stop = this.#accountListeners.add(listener);
+    listener(this.#account);
+    return stop;
   }
 
   /** Calls the listener at each end of the signed-in session, before it is closed. */
   onSessionEnd(listener: () => void): () => void {
-    const own = (): void => listener();
-    this.#endListeners.add(own);
-    return () => this.#endListeners.delete(own);
+    return this.#endListeners.add(listener);
   }
 
   session(): CoreSession | undefined {
@@ -200,7 +198,7 @@ export class SessionHolder {
 
   #setAccount(account: Account): void {
     this.#account = account;
-    for (const listener of [...this.#accountListeners]) listener(account);
+    this.#accountListeners.tell(account);
   }
 
   #demandSignedOut(): void {
@@ -370,7 +368,7 @@ export class SessionHolder {
     const record = this.#signedIn;
     if (record === undefined) return undefined;
     this.#signedIn = undefined;
-    for (const listener of [...this.#endListeners]) listener();
+    this.#endListeners.tell();
     for (const follower of record.followers.splice(0)) follower.close();
     return record;
   }

@@ -1,13 +1,16 @@
-import type { Stop } from "./interface.ts";
-
 /** The listeners of one event, told in the order they were added; one that is added meanwhile waits for the next. */
 export class Listeners<Told extends readonly unknown[]> {
   readonly #listeners = new Set<{ readonly listener: (...told: Told) => void }>();
 
-  add(listener: (...told: Told) => void): Stop {
+  /** Gives what takes the listener off. One that is added twice is told twice. */
+  add(listener: (...told: Told) => void): () => void {
     const entry = { listener };
     this.#listeners.add(entry);
-    return () => this.#listeners.delete(entry);
+    return () => void this.#listeners.delete(entry);
+  }
+
+  get isEmpty(): boolean {
+    return this.#listeners.size === 0;
   }
 
   tell(...told: Told): void {
