@@ -1,6 +1,6 @@
 import type { ShowSasCallbacks, VerificationRequest, Verifier } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
-import type { VerificationStage } from "../../shared/core-port/encryption.ts";
+import { FINAL_STAGES, type VerificationStage } from "../../shared/core-port/encryption.ts";
 import { Logger } from "../../shared/log.ts";
 import type { CoreVerification } from "../interface.ts";
 import { told } from "../told.ts";
@@ -10,14 +10,6 @@ const log = new Logger("matrix-core/crypto/verification");
 const SAS = "m.sas.v1";
 /** Whoever asked for the verification begins to compare; the other side steps in when that doesn't happen. */
 const STEP_IN_MS = 3000;
-
-const FINAL = new Set<VerificationStage["kind"]>([
-  "Done",
-  "DoneThisDeviceUnverified",
-  "DoneTheirDeviceUnverified",
-  "Cancelled",
-  "Failed",
-]);
 
 type FinalKind = "Done" | "DoneThisDeviceUnverified" | "DoneTheirDeviceUnverified";
 
@@ -48,7 +40,7 @@ export async function runVerification(
   };
   const tell = (next: VerificationStage): void => {
     if (isOver) return;
-    if (FINAL.has(next.kind)) end();
+    if (FINAL_STAGES.has(next.kind)) end();
     stage.tell(next);
   };
   const fail = (error: unknown): void => {

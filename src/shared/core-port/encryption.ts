@@ -45,6 +45,15 @@ export type VerificationStage =
   | { readonly kind: "Cancelled"; readonly reason: string }
   | { readonly kind: "Failed"; readonly message: string };
 
+/** The stages after which a verification is over. */
+export const FINAL_STAGES: ReadonlySet<VerificationStage["kind"]> = new Set([
+  "Done",
+  "DoneThisDeviceUnverified",
+  "DoneTheirDeviceUnverified",
+  "Cancelled",
+  "Failed",
+]);
+
 /** How the homeserver wants something confirmed: by the account's password, or on its account page. */
 export type SignOutRoute = { readonly kind: "Password" } | { readonly kind: "AccountPage"; readonly url: string };
 

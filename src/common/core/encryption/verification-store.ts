@@ -1,5 +1,5 @@
 import type { CoreError } from "../../../shared/core-error.ts";
-import type { VerificationStage, VerificationStart } from "../../../shared/core-port/encryption.ts";
+import { FINAL_STAGES, type VerificationStage, type VerificationStart } from "../../../shared/core-port/encryption.ts";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Cancel, Core, StageFollower } from "../core.ts";
@@ -38,7 +38,7 @@ export type VerificationState =
 const IDLE: VerificationState = { kind: "Idle" };
 
 function isFinalStage(stage: VerificationStage): stage is FinalStage {
-  return /^(Done|Cancelled|Failed)/.test(stage.kind);
+  return FINAL_STAGES.has(stage.kind);
 }
 
 /** Opens a verification's stream for a follower. */

@@ -1,18 +1,10 @@
 import type { CoreSession, CoreVerification, Follower, Loose } from "../../../matrix-core/interface.ts";
-import type { VerificationStage, VerificationStart } from "../../../shared/core-port/encryption.ts";
+import { FINAL_STAGES, type VerificationStage, type VerificationStart } from "../../../shared/core-port/encryption.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { PendingWork } from "../pending-work.ts";
 import { refusal } from "../rejection.ts";
 
 const logger = new Logger("composition/core-host/encryption/verification-holder");
-
-const FINAL_STAGES: ReadonlySet<string> = new Set<VerificationStage["kind"]>([
-  "Done",
-  "DoneThisDeviceUnverified",
-  "DoneTheirDeviceUnverified",
-  "Cancelled",
-  "Failed",
-]);
 
 interface StageSink {
   stage(stage: Loose<VerificationStage>): void;
