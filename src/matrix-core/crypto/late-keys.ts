@@ -64,16 +64,13 @@ export function openLateKeys(options: LateKeysOptions): LateKeys {
       );
       const changed = results.filter(({ locked, clear }) => "content" in clear || clear.locked !== locked);
       if (changed.length === 0 || isClosed) continue;
-      const step = database.transaction(() => {
+      changes.step(database, () => {
         for (const { event, clear } of changed) {
           if ("content" in clear) events.setClear(event.event_id, clear);
           else events.setLock(event.event_id, clear.locked);
         }
-        const step = changesOf(roomChange({ room, roomId, changedEvents: changed.map(({ event }) => event.event_id) }));
-        changes.runDerivers(step);
-        return step;
+        return changesOf(roomChange({ room, roomId, changedEvents: changed.map(({ event }) => event.event_id) }));
       });
-      changes.publish(step);
       for (const { event, clear } of changed) if ("content" in clear) onDecrypted(roomId, { ...event, ...clear });
     }
   };

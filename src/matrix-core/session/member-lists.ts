@@ -1,7 +1,6 @@
 import type { Database } from "../storage/database.ts";
 import type { RoomStore } from "../storage/room-store.ts";
-import type { ChangeFeed } from "../sync/changes.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
+import { type ChangeFeed, changesOf, roomChange } from "../sync/changes.ts";
 import type { Homeserver } from "./homeserver.ts";
 
 const MEMBER = "m.room.member";
@@ -36,15 +35,12 @@ export function openMemberLists({ database, rooms, homeserver, changes }: Member
       if (room === undefined) return true;
       if (hasGap) return false;
       const changed = members.filter((event) => event.state_key !== undefined && !newer.has(event.state_key));
-      const step = database.transaction(() => {
+      changes.step(database, () => {
         for (const event of changed) rooms.setState(room, event);
         database.run("UPDATE room SET whole_members = 1 WHERE number = ?", room);
         const state = changed.map((event) => ({ type: MEMBER, state_key: event.state_key ?? "" }));
-        const step = changesOf(roomChange({ room, roomId, state }));
-        changes.runDerivers(step);
-        return step;
+        return changesOf(roomChange({ room, roomId, state }));
       });
-      changes.publish(step);
       return true;
     } finally {
       unfollow();

@@ -283,8 +283,7 @@ export class EventStore {
 
   /**
    * Adds a page that the homeserver gave for one end of a segment, in the order of the answer (away from the segment),
-   * and `end`, where that direction goes on. When the page meets another segment the two become one; the number given
-   * back is the segment that holds the page then.
+   * and `end`, where that direction goes on. When the page meets another segment the two become one.
    */
   addPage(
     room: number,
@@ -292,7 +291,7 @@ export class EventStore {
     direction: "backwards" | "forwards",
     events: readonly IncomingEvent[],
     end: string | undefined,
-  ): number {
+  ): void {
     const backwards = direction === "backwards";
     let position = this.#edge(room, segment, backwards ? "min" : "max");
     for (const incoming of events) {
@@ -300,20 +299,21 @@ export class EventStore {
       if (this.#insert(room, segment, position, incoming) || this.#claim(room, segment, position, incoming)) continue;
       const met = this.#segmentOf(room, incoming.event.event_id);
       if (met !== undefined && met !== segment) {
-        return backwards ? this.#join(room, met, segment) : this.#join(room, segment, met);
+        if (backwards) this.#join(room, met, segment);
+        else this.#join(room, segment, met);
+        return;
       }
     }
     if (backwards) this.#setEnd(room, segment, "before", isBeginning(events.at(-1)) ? null : (end ?? null));
     else this.#setEnd(room, segment, "after", end ?? "");
-    return segment;
   }
 
-  /** Begins a segment for the events around one that no segment holds, oldest first; gives the segment they lie in. */
+  /** Begins a segment for the events around one that no segment holds, oldest first, or joins it to its neighbours. */
   addAround(
     room: number,
     events: readonly IncomingEvent[],
     ends: { readonly before: string | undefined; readonly after: string | undefined },
-  ): number {
+  ): void {
     let segment = this.#newSegment(room, isBeginning(events[0]) ? undefined : ends.before, ends.after ?? "");
     let position = 0;
     let holdsSome = false;
@@ -323,13 +323,15 @@ export class EventStore {
         const met = this.#segmentOf(room, incoming.event.event_id);
         if (met === undefined || met === segment) continue;
         // The rest of the page lies in the newer neighbour.
-        if (holdsSome) return this.#join(room, segment, met);
+        if (holdsSome) {
+          this.#join(room, segment, met);
+          return;
+        }
         segment = this.#join(room, met, segment);
         position = this.#edge(room, segment, "max");
       }
       holdsSome = true;
     }
-    return segment;
   }
 
   /** Keeps events that were asked for by themselves, such as an answered message or the replies of a thread. */
@@ -342,15 +344,13 @@ export class EventStore {
     this.#onLocked = listener;
   }
 
-  /** Gives a locked event its clear text; says whether the event is known. */
-  setClear(eventId: string, clear: { readonly type: string; readonly content: Content }): boolean {
-    return (
-      this.#database.run(
-        "UPDATE event SET type = ?, clear = ?, undecrypted = NULL WHERE event_id = ? AND undecrypted IS NOT NULL",
-        typeOf(clear),
-        this.#vault.sealJson(PURPOSE, clear),
-        eventId,
-      ) > 0
+  /** Gives a locked event its clear text. */
+  setClear(eventId: string, clear: { readonly type: string; readonly content: Content }): void {
+    this.#database.run(
+      "UPDATE event SET type = ?, clear = ?, undecrypted = NULL WHERE event_id = ? AND undecrypted IS NOT NULL",
+      typeOf(clear),
+      this.#vault.sealJson(PURPOSE, clear),
+      eventId,
     );
   }
 

@@ -32,6 +32,15 @@ export interface Member {
   readonly event: MatrixEvent;
 }
 
+/** How far somebody has read. */
+interface Receipt {
+  readonly type: "m.read" | "m.read.private";
+  /** The root of a thread, "main" for what lies in none, or nothing between the quotes for the whole room. */
+  readonly thread: string;
+  readonly eventId: string;
+  readonly time: number;
+}
+
 interface RoomRow {
   number: number;
   room_id: string;
@@ -221,6 +230,19 @@ export class RoomStore {
       room,
       type,
       JSON.stringify(content),
+    );
+  }
+
+  setReceipt(room: number, userId: string, { type, thread, eventId, time }: Receipt): void {
+    this.#database.run(
+      `INSERT INTO receipt (room, user_id, type, thread, event_id, time) VALUES (?, ?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET event_id = excluded.event_id, time = excluded.time`,
+      room,
+      userId,
+      type,
+      thread,
+      eventId,
+      time,
     );
   }
 

@@ -1,5 +1,6 @@
 import { Logger } from "../../shared/log.ts";
 import type { BareEvent, MatrixEvent } from "../matrix-event.ts";
+import type { Database } from "../storage/database.ts";
 
 const log = new Logger("matrix-core/sync/changes");
 
@@ -66,12 +67,22 @@ export class ChangeFeed {
     return () => void this.#followers.delete(listener);
   }
 
-  /** For whoever writes the rows: call it last in the transaction. */
+  /** Writes rows and tells what that changed. `write` runs in the step's transaction. */
+  step(database: Database, write: () => Changes): void {
+    const changes = database.transaction(() => {
+      const written = write();
+      this.runDerivers(written);
+      return written;
+    });
+    this.publish(changes);
+  }
+
+  /** The two halves of a step, for whoever has something to do between them: call this one last in the transaction. */
   runDerivers(changes: Changes): void {
     for (const listener of [...this.#derivers]) listener(changes);
   }
 
-  /** For whoever wrote the rows: call it once they are committed. */
+  /** Call it once the rows are committed. */
   publish(changes: Changes): void {
     for (const listener of [...this.#followers]) {
       try {

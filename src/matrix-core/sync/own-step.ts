@@ -20,12 +20,7 @@ type Writer = Stores & Pick<SessionContext, "events" | "homeserver" | "userId" |
  * that asks right after an operation sees the outcome. `write` runs in the step's transaction.
  */
 export function takeOwnStep({ database, changes }: Stores, write: () => Changes): void {
-  const step = database.transaction(() => {
-    const step = write();
-    changes.runDerivers(step);
-    return step;
-  });
-  changes.publish(step);
+  changes.step(database, write);
 }
 
 /** The same for account data; without a room it is the account's own. */

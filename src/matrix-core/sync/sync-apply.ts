@@ -6,6 +6,7 @@ import {
   record,
   type StrippedEvent,
   text,
+  texts,
   typeOf,
 } from "../matrix-event.ts";
 import type { JoinedRoomSync, SyncAnswer } from "../session/answers.ts";
@@ -212,8 +213,8 @@ function writeRoom(
   let receipts: readonly string[] = [];
   let typing: readonly string[] | undefined;
   for (const { type, content } of sync.ephemeral?.events ?? []) {
-    if (type === "m.receipt") receipts = receipts.concat(writeReceipts(room, content, database));
-    else if (type === "m.typing") typing = Array.isArray(content.user_ids) ? content.user_ids.filter(isText) : [];
+    if (type === "m.receipt") receipts = receipts.concat(writeReceipts(room, content, rooms));
+    else if (type === "m.typing") typing = texts(content.user_ids);
   }
 
   return {
@@ -278,17 +279,12 @@ export function writeInvitation(
     Date.now(),
     room,
   );
-  return {
+  return roomChange({
     room,
     roomId,
-    events: [],
     state: state.map(({ type, state_key }) => ({ type, state_key })),
-    gap: false,
     summary: true,
-    accountData: [],
-    receipts: [],
-    changedEvents: [],
-  };
+  });
 }
 
 function writeAccountData(room: number, event: BareEvent, { rooms }: Pick<SyncStores, "rooms">): string {
@@ -296,22 +292,13 @@ function writeAccountData(room: number, event: BareEvent, { rooms }: Pick<SyncSt
   return event.type;
 }
 
-function writeReceipts(room: number, content: Content, database: Database): string[] {
+function writeReceipts(room: number, content: Content, rooms: RoomStore): string[] {
   const people: string[] = [];
   for (const [eventId, types] of Object.entries(content)) {
-    for (const type of ["m.read", "m.read.private"]) {
+    for (const type of ["m.read", "m.read.private"] as const) {
       for (const [userId, receipt] of Object.entries(record(record(types)?.[type]) ?? {})) {
         const { ts, thread_id } = record(receipt) ?? {};
-        database.run(
-          `INSERT INTO receipt (room, user_id, type, thread, event_id, time) VALUES (?, ?, ?, ?, ?, ?)
-           ON CONFLICT DO UPDATE SET event_id = excluded.event_id, time = excluded.time`,
-          room,
-          userId,
-          type,
-          text(thread_id) ?? "",
-          eventId,
-          readTime(ts),
-        );
+        rooms.setReceipt(room, userId, { type, thread: text(thread_id) ?? "", eventId, time: readTime(ts) });
         people.push(userId);
       }
     }
@@ -337,5 +324,3 @@ function activityAfter(known: number, timeline: readonly IncomingEvent[], isNew:
   const step = isNew ? 1 : 0;
   return active.reduce((last, { event }) => Math.max(last + step, Math.min(event.origin_server_ts, now)), known);
 }
-
-const isText = (value: unknown): value is string => typeof value === "string";

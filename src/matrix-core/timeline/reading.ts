@@ -93,18 +93,10 @@ function newestEvent({ events, rooms }: SessionContext, roomId: string): string 
 
 /** The reader's own receipt as the next sync will tell it, so that the lists show the room read at once. */
 function takeReceipt(context: SessionContext, roomId: string, eventId: string, thread: string): void {
-  const { database, rooms, userId } = context;
+  const { rooms, userId } = context;
   takeOwnStep(context, () => {
     const room = rooms.ensure(roomId);
-    database.run(
-      `INSERT INTO receipt (room, user_id, type, thread, event_id, time) VALUES (?, ?, 'm.read', ?, ?, ?)
-       ON CONFLICT DO UPDATE SET event_id = excluded.event_id, time = excluded.time`,
-      room,
-      userId,
-      thread,
-      eventId,
-      Date.now(),
-    );
+    rooms.setReceipt(room, userId, { type: "m.read", thread, eventId, time: Date.now() });
     return changesOf(roomChange({ room, roomId, receipts: [userId], summary: true }));
   });
 }
