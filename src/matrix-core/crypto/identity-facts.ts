@@ -1,3 +1,4 @@
+import { present } from "../../shared/core-port/present.ts";
 import { record, text } from "../matrix-event.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
@@ -64,7 +65,7 @@ interface ServerBackup {
 export async function readBackup(homeserver: Homeserver): Promise<ServerBackup> {
   return homeserver
     .keyBackup()
-    .then(({ version }) => ({ isOffered: true, version }))
+    .then(({ version }) => present({ isOffered: true, version: text(version) }))
     .catch(whereRefused(["NotFound"], () => ({ isOffered: true })))
     .catch(whereNotOffered(() => ({ isOffered: false })));
 }

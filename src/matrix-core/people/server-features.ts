@@ -32,7 +32,7 @@ export async function readFeatures(context: SessionContext, isVisible: boolean):
     homeserver
       .capabilities()
       .catch(whereNotOffered(() => ({ capabilities: {} })))
-      .then(({ capabilities }) => capabilities),
+      .then(({ capabilities }) => record(capabilities) ?? {}),
     isVisible
       ? homeserver
           .presence(userId)

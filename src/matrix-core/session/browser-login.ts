@@ -112,12 +112,7 @@ interface CodeListener {
 async function listenForCode(state: string): Promise<CodeListener> {
   // Its import loads Node's whole web client, half of what the core would take to load. Few starts need it.
   const { createServer } = await import("node:http");
-  let take: (code: string) => void;
-  let refuse: (error: Error) => void;
-  const code = new Promise<string>((resolve, reject) => {
-    take = resolve;
-    refuse = reject;
-  });
+  const { promise: code, resolve: take, reject: refuse } = Promise.withResolvers<string>();
   // Whoever waits for the code hears of the failure; nobody has to.
   code.catch(() => {});
 

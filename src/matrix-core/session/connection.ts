@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
+import { present } from "../../shared/core-port/present.ts";
 import { number, record, text } from "../matrix-event.ts";
 import { readUploaded } from "./answers.ts";
 import type { Query, Transport } from "./homeserver.ts";
@@ -74,60 +75,63 @@ export function connect(options: ConnectionOptions): Connection {
     return made;
   };
 
+  const fetchOn: typeof fetch = async (resource, init) => {
+    const { pathname } = new URL(String(resource));
+    const ends = [all.signal];
+    if (!pathname.includes("/room_keys/")) ends.push(calls.signal);
+    const isSlow = SLOW.test(pathname);
+    // What was only asked for can be asked for again. A change may be made although its answer is late.
+    const isQuestion = !isSlow && init?.method === "GET";
+    if (!isSlow) ends.push(AbortSignal.timeout(isQuestion && network.isOut ? OUT_TIMEOUT_MS : CALL_TIMEOUT_MS));
+    if (init?.signal) ends.push(init.signal);
+    const end = AbortSignal.any(ends);
+    const onProgress = init?.body instanceof Uint8Array ? uploads.get(init.body) : undefined;
+    const told = (bytes: number): void => {
+      network.heard();
+      onProgress?.(bytes);
+    };
+    const request = onProgress ? watchedUpload(init, told) : init;
+    for (;;) {
+      const late = isSlow ? undefined : setTimeout(() => network.late(), LATE_MS);
+      const unanswered = new AbortController();
+      const giveUp = (): void => unanswered.abort();
+      const { silence } = network;
+      if (isQuestion) silence.addEventListener("abort", giveUp);
+      try {
+        const signal = AbortSignal.any([end, network.cut, unanswered.signal]);
+        const answer = await fetch(resource, { ...request, signal });
+        network.answered();
+        return isSlow ? watchedAnswer(answer, mostBytes.getStore(), network) : answer;
+      } catch (error) {
+        if (!PATIENT.test(pathname)) throw error;
+        await network.wait(PATIENT_TRY_MS, end);
+        // The one failure after which the layer does not wait on.
+        if (end.aborted) throw new DOMException("the network did not come back in time", "AbortError");
+      } finally {
+        clearTimeout(late);
+        silence.removeEventListener("abort", giveUp);
+      }
+    }
+  };
+
   const make = async (): Promise<SdkClient> => {
-    const { tokens, onTokens, begin } = options;
+    const { baseUrl, userId, deviceId, tokens, oauthClientId, cryptoCallbacks, onTokens, onLoggedOut, begin } = options;
     await begin;
-    return sdkClient({
-      baseUrl: options.baseUrl,
-      ...(options.userId === undefined ? {} : { userId: options.userId }),
-      ...(options.deviceId === undefined ? {} : { deviceId: options.deviceId }),
-      ...(tokens ? { accessToken: tokens.accessToken } : {}),
-      ...(tokens?.refreshToken === undefined ? {} : { refreshToken: tokens.refreshToken }),
-      ...(options.oauthClientId === undefined ? {} : { oauthClientId: options.oauthClientId }),
-      ...(onTokens
-        ? { onTokenRefresh: ({ accessToken, refreshToken }) => onTokens({ accessToken, refreshToken }) }
-        : {}),
-      ...(options.cryptoCallbacks ? { cryptoCallbacks: options.cryptoCallbacks } : {}),
-      onLoggedOut: (soft) => options.onLoggedOut?.(soft),
-      fetchFn: async (resource, init) => {
-        const { pathname } = new URL(String(resource));
-        const ends = [all.signal];
-        if (!pathname.includes("/room_keys/")) ends.push(calls.signal);
-        const isSlow = SLOW.test(pathname);
-        // What was only asked for can be asked for again. A change may be made although its answer is late.
-        const isQuestion = !isSlow && init?.method === "GET";
-        if (!isSlow) ends.push(AbortSignal.timeout(isQuestion && network.isOut ? OUT_TIMEOUT_MS : CALL_TIMEOUT_MS));
-        if (init?.signal) ends.push(init.signal);
-        const end = AbortSignal.any(ends);
-        const onProgress = init?.body instanceof Uint8Array ? uploads.get(init.body) : undefined;
-        const told = (bytes: number): void => {
-          network.heard();
-          onProgress?.(bytes);
-        };
-        const request = onProgress ? watchedUpload(init, told) : init;
-        for (;;) {
-          const late = isSlow ? undefined : setTimeout(() => network.late(), LATE_MS);
-          const unanswered = new AbortController();
-          const giveUp = (): void => unanswered.abort();
-          const { silence } = network;
-          if (isQuestion) silence.addEventListener("abort", giveUp);
-          try {
-            const signal = AbortSignal.any([end, network.cut, unanswered.signal]);
-            const answer = await fetch(resource, { ...request, signal });
-            network.answered();
-            return isSlow ? watchedAnswer(answer, mostBytes.getStore(), network) : answer;
-          } catch (error) {
-            if (!PATIENT.test(pathname)) throw error;
-            await network.wait(PATIENT_TRY_MS, end);
-            // The one failure after which the layer does not wait on.
-            if (end.aborted) throw new DOMException("the network did not come back in time", "AbortError");
-          } finally {
-            clearTimeout(late);
-            silence.removeEventListener("abort", giveUp);
-          }
-        }
-      },
-    });
+    return sdkClient(
+      present({
+        baseUrl,
+        userId,
+        deviceId,
+        accessToken: tokens?.accessToken,
+        refreshToken: tokens?.refreshToken,
+        oauthClientId,
+        onTokenRefresh:
+          onTokens && (({ accessToken, refreshToken }: Tokens) => onTokens({ accessToken, refreshToken })),
+        cryptoCallbacks,
+        onLoggedOut: (soft: boolean) => onLoggedOut?.(soft),
+        fetchFn: fetchOn,
+      }),
+    );
   };
 
   const send: Transport["request"] = async (method, path, { query, body, prefix, timeoutMs, signal } = {}) => {
@@ -247,14 +251,8 @@ export function homeserverError(error: unknown): HomeserverError {
   }
   const body = record(data) ?? {};
   const retryAfterMs = number(body.retry_after_ms) ?? retryAfter(error);
-  return new HomeserverError({
-    kind: kindOf(code, status ?? 0),
-    message: text(body.error) ?? `the homeserver answered with ${status}`,
-    body,
-    ...(code === undefined ? {} : { code }),
-    ...(status === undefined ? {} : { status }),
-    ...(retryAfterMs === undefined ? {} : { retryAfterMs }),
-  });
+  const message = text(body.error) ?? `the homeserver answered with ${status}`;
+  return new HomeserverError(present({ kind: kindOf(code, status ?? 0), message, body, code, status, retryAfterMs }));
 }
 
 function kindOf(code: string | undefined, status: number): Refusal["kind"] {

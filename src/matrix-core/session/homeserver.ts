@@ -40,7 +40,7 @@ interface DownloadOptions extends RequestOptions {
 /** What carries the requests: signs them with the session's token and renews that when it has run out. */
 export interface Transport {
   /** Fails with a `HomeserverError`. */
-  request<Answer>(method: Method, path: string, options?: RequestOptions): Promise<Answer>;
+  request(method: Method, path: string, options?: RequestOptions): Promise<unknown>;
   /** The bytes of the answer as they are. */
   download(path: string, options?: DownloadOptions): Promise<Uint8Array>;
   upload(bytes: Uint8Array, options: UploadOptions): Promise<string>;
@@ -54,8 +54,6 @@ interface UploadOptions {
   /** Hears now and then how many bytes have gone out. */
   readonly onProgress?: (bytes: number) => void;
 }
-
-type Json = Readonly<Record<string, unknown>>;
 
 /** Messages are short. One whose answer was lost can be sent again under its transaction id. */
 const SEND_LIMIT_MS = 20_000;
@@ -84,10 +82,10 @@ function escaped(id: string): string {
  */
 export function homeserverOver(transport: Transport, userId: string) {
   const { request } = transport;
-  const get = async <Answer = Content>(path: string, query?: Query, options?: RequestOptions): Promise<Answer> =>
-    readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) })) as Answer;
-  const put = <Answer = Json>(path: string, body: object) => request<Answer>("PUT", path, { body });
-  const post = <Answer = Json>(path: string, body: object = {}) => request<Answer>("POST", path, { body });
+  const get = async (path: string, query?: Query, options?: RequestOptions): Promise<Content> =>
+    readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) }));
+  const put = (path: string, body: object) => request("PUT", path, { body });
+  const post = (path: string, body: object = {}) => request("POST", path, { body });
 
   let hasOlderMedia = false;
   const media = async <Answer>(ask: (prefix: string) => Promise<Answer>): Promise<Answer> => {
@@ -135,7 +133,7 @@ export function homeserverOver(transport: Transport, userId: string) {
     unban: (roomId: string, person: string, reason?: string) =>
       post(path`/rooms/${roomId}/unban`, { user_id: person, reason }),
     deleteAlias: (alias: string) => request("DELETE", path`/directory/room/${alias}`),
-    localAliases: (roomId: string) => get<{ aliases?: readonly string[] }>(path`/rooms/${roomId}/aliases`),
+    localAliases: (roomId: string) => get(path`/rooms/${roomId}/aliases`),
     setDirectoryVisibility: (roomId: string, visibility: "public" | "private") =>
       put(path`/directory/list/room/${roomId}`, { visibility }),
     publicRooms: async (body: object, server?: string) =>
@@ -214,7 +212,7 @@ export function homeserverOver(transport: Transport, userId: string) {
     setPresence: (presence: "online" | "unavailable" | "offline", statusText?: string) =>
       put(path`/presence/${userId}/status`, { presence, status_msg: statusText }),
     mutualRooms: (person: string, options: RequestOptions = {}) =>
-      get<{ joined?: readonly string[] }>("/mutual_rooms", { user_id: person }, { ...options, prefix: CLIENT_V1 }),
+      get("/mutual_rooms", { user_id: person }, { ...options, prefix: CLIENT_V1 }),
     searchPeople: async (searchTerm: string, limit: number) =>
       readPeople(await post("/user_directory/search", { search_term: searchTerm, limit })),
 
@@ -225,7 +223,7 @@ export function homeserverOver(transport: Transport, userId: string) {
       readNotifications(await get("/notifications", query)),
 
     // Media; `address` is what follows "mxc://"
-    mediaConfig: () => media((prefix) => get<{ "m.upload.size"?: number }>("/config", {}, { prefix })),
+    mediaConfig: () => media((prefix) => get("/config", {}, { prefix })),
     mediaFile: (address: string, options: DownloadOptions = {}) =>
       media((prefix) => transport.download(`/download/${mediaPath(address)}`, { ...options, prefix })),
     mediaThumbnail: (
@@ -233,14 +231,13 @@ export function homeserverOver(transport: Transport, userId: string) {
       size: { width: number; height: number; method: "crop" | "scale"; animated?: boolean },
       options: DownloadOptions = {},
     ) => media((prefix) => transport.download(`/thumbnail/${mediaPath(address)}`, { ...options, query: size, prefix })),
-    linkPreview: (url: string, time?: number) =>
-      media((prefix) => get<Json>("/preview_url", { url, ts: time }, { prefix })),
+    linkPreview: (url: string, time?: number) => media((prefix) => get("/preview_url", { url, ts: time }, { prefix })),
 
     // The account and its devices
     uploadIdentity: (body: object) => post("/keys/device_signing/upload", body),
-    keyBackup: () => get<{ version: string }>("/room_keys/version"),
-    capabilities: () => get<{ capabilities: Json }>("/capabilities"),
-    devices: () => get<{ devices: unknown }>("/devices"),
+    keyBackup: () => get("/room_keys/version"),
+    capabilities: () => get("/capabilities"),
+    devices: () => get("/devices"),
     renameDevice: (deviceId: string, name: string) => put(path`/devices/${deviceId}`, { display_name: name }),
     deleteDevices: (devices: readonly string[], auth?: object) => post("/delete_devices", { devices, auth }),
   };

@@ -1,7 +1,7 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { SignInWay } from "../../shared/core-port/account.ts";
-import { type Content, record } from "../matrix-event.ts";
-import { readSignedIn, readTokens } from "./answers.ts";
+import { record } from "../matrix-event.ts";
+import { readContent, readSignedIn, readTokens } from "./answers.ts";
 import { connect, homeserverError, type Tokens } from "./connection.ts";
 import { HomeserverError } from "./homeserver-error.ts";
 
@@ -28,7 +28,7 @@ export async function signInWayOf(baseUrl: string): Promise<SignInWay> {
       const failure = homeserverError(error);
       if (failure.mayPass && failure.status !== undefined) throw failure;
     }
-    const { flows } = await connection.request<Content>("GET", "/login");
+    const { flows } = readContent(await connection.request("GET", "/login"));
     const isOffered = Array.isArray(flows) && flows.some((flow) => record(flow)?.type === "m.login.password");
     return isOffered ? "Password" : "None";
   } finally {

@@ -75,10 +75,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
   let isReached = false;
   /** The homeserver doesn't know the position any more: it tells the whole account anew. */
   let isForgotten = false;
-  let tellSynced: () => void;
-  const synced = new Promise<void>((resolve) => {
-    tellSynced = resolve;
-  });
+  const { promise: synced, resolve: tellSynced } = Promise.withResolvers<void>();
 
   let state: SyncState = "Idle";
   const setState = (next: SyncState): void => {
