@@ -6,6 +6,7 @@ import { watchAttention } from "../matrix-core/inbox/room-attention.ts";
 import type { Follower, ListChanges, RoomListName } from "../matrix-core/interface.ts";
 import { startPeople } from "../matrix-core/people/people.ts";
 import { startRooms } from "../matrix-core/rooms/rooms.ts";
+import { EventSource } from "../matrix-core/timeline/event-source.ts";
 import type { Rail, RoomSummary } from "../shared/core-port/rooms.ts";
 import { apply } from "../shared/list-diff.ts";
 import type { TestAccount } from "./homeserver.ts";
@@ -22,7 +23,7 @@ export function plainReader(account: TestAccount, folder?: string) {
   const attention = watchAttention(session.context);
   const rooms = startRooms(session.context, attention);
   const people = startPeople(session.context, rooms.book, NO_TRUST);
-  const inbox = startInbox(session.context, attention, rooms, people);
+  const inbox = startInbox(session.context, attention, rooms, new EventSource(session.context), people);
   const end = async (): Promise<void> => {
     inbox.close();
     people.close();

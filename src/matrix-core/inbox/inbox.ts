@@ -1,6 +1,7 @@
 import type { Alert } from "../../shared/core-host-messages.ts";
 import type { RoomMode, UnreadRoom } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
+import { atOnce } from "../at-once.ts";
 import type { Follower } from "../interface.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
 import { followValue, unreadRoomOf } from "../rooms/rail.ts";
@@ -9,6 +10,7 @@ import type { Rooms } from "../rooms/rooms.ts";
 import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { takeOwnAccountData } from "../sync/own-step.ts";
+import type { EventSource } from "../timeline/event-source.ts";
 import { markRead } from "../timeline/reading.ts";
 import { type AlertRules, followAlerts } from "./alerts.ts";
 import { openMentions } from "./mentions.ts";
@@ -28,6 +30,7 @@ export function startInbox(
   context: SessionContext,
   attention: RoomAttention,
   { book, latest }: Pick<Rooms, "book" | "latest">,
+  source: EventSource,
   rules: AlertRules,
 ) {
   const { homeserver } = context;
@@ -97,7 +100,7 @@ export function startInbox(
 
   return {
     operations: {
-      ...openMentions(context, book, rules.isIgnored),
+      ...openMentions(context, book, source, rules.isIgnored),
       followInboxUnread: (onUnread: (rooms: readonly UnreadRoom[]) => void): Follower =>
         followValue(book, unread, onUnread),
       followUnreadTotal: (onTotal: (total: number) => void): Follower => followValue(book, total, onTotal),
@@ -105,16 +108,12 @@ export function startInbox(
         return { close: followAlerts(context, book, attention, rules, onAlert) };
       },
       async markAllRead(roomIds: readonly string[]): Promise<void> {
-        const waiting = [...roomIds];
-        const refusals: unknown[] = [];
-        const worker = async (): Promise<void> => {
-          for (let roomId = waiting.shift(); roomId !== undefined; roomId = waiting.shift()) {
-            const marked = roomId;
-            await patiently(() => markRead(context, marked)).catch((error: unknown) => refusals.push(error));
-          }
-        };
-        await Promise.all(Array.from({ length: MARKED_AT_ONCE }, worker));
-        if (refusals.length > 0) throw refusals[0];
+        const inTurn = atOnce(MARKED_AT_ONCE);
+        const marked = await Promise.allSettled(
+          roomIds.map((roomId) => inTurn(() => patiently(() => markRead(context, roomId)))),
+        );
+        const refused = marked.find((outcome) => outcome.status === "rejected");
+        if (refused) throw refused.reason;
       },
       roomMode: async (roomId: string): Promise<RoomMode | undefined> => modeOf(attention.rules(), roomId),
       async setRoomMode(roomId: string, mode: RoomMode | undefined): Promise<void> {

@@ -6,7 +6,7 @@ import { type MatrixEvent, relationOf } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { answeredBy } from "../timeline/event-kinds.ts";
-import { EventSource } from "../timeline/event-source.ts";
+import type { EventSource } from "../timeline/event-source.ts";
 import { replyOf } from "../timeline/item-builder.ts";
 import { messageLineOf } from "../timeline/message-content.ts";
 import { viewRoom } from "../timeline/room-view.ts";
@@ -35,9 +35,13 @@ interface MentionRow {
  * The messages that mention the reader, newest first. Those since this device signed in were found here; the homeserver
  * adds what it found before, in rooms that it can read.
  */
-export function openMentions(context: SessionContext, book: RoomBook, isIgnored: (userId: string) => boolean) {
+export function openMentions(
+  context: SessionContext,
+  book: RoomBook,
+  source: EventSource,
+  isIgnored: (userId: string) => boolean,
+) {
   const { database, events, rooms, homeserver, changes } = context;
-  const source = new EventSource(context);
   /** Where the homeserver's own list goes on, and down to which time it is known; none once its end was reached. */
   let further: Further | undefined = FROM_NEWEST;
   changes.follow((step) => {

@@ -1,7 +1,7 @@
 import type { RoomMode } from "../../shared/core-port/rooms.ts";
 import type { Content } from "../matrix-event.ts";
 import type { Homeserver } from "../session/homeserver.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { whereRefused } from "../session/homeserver-error.ts";
 import { type PushRules, type RuleKind, rulesOf } from "./push-rules.ts";
 
 /*
@@ -77,9 +77,5 @@ function withRule(rules: PushRules, kind: RuleKind, id: string, rule: Content | 
 }
 
 async function deleteRule(homeserver: Homeserver, kind: RuleKind, id: string): Promise<void> {
-  try {
-    await homeserver.deletePushRule(kind, id);
-  } catch (error) {
-    if (!(error instanceof HomeserverError && error.kind === "NotFound")) throw error;
-  }
+  await homeserver.deletePushRule(kind, id).catch(whereRefused(["NotFound"], () => undefined));
 }
