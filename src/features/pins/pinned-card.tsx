@@ -1,5 +1,5 @@
-import type { CardOpening } from "../../common/controls/cards/card-toggle.tsx";
 import { HeaderCard } from "../../common/controls/cards/header-card.tsx";
+import type { CardOpening } from "../../common/controls/cards/use-card-opening.ts";
 import { PROTIP_CAPITALS } from "../../common/controls/dialogs/dialog-words.ts";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import { GrowingRows } from "../../common/controls/growing-rows.tsx";

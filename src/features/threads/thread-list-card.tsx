@@ -1,6 +1,6 @@
 import { LoadMoreButton } from "../../common/controls/buttons/row-button.tsx";
-import type { CardOpening } from "../../common/controls/cards/card-toggle.tsx";
 import { HeaderCard } from "../../common/controls/cards/header-card.tsx";
+import type { CardOpening } from "../../common/controls/cards/use-card-opening.ts";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import { GrowingRows } from "../../common/controls/growing-rows.tsx";
 import { StateLine } from "../../common/controls/notices/state-line.tsx";

@@ -1,18 +1,9 @@
-import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
+import type { ReactNode } from "react";
 import { Glyph } from "../glyphs/glyph.tsx";
 import type { GlyphName } from "../glyphs/icons.ts";
-import { closeOpenCards } from "./floating-card.tsx";
 import styles from "./header-button.module.css";
-import { columnToBarFoot, type TargetBox } from "./placing.ts";
 import { Tooltip } from "./tooltip.tsx";
-
-/** What a card needs that hangs from a header button. */
-export interface CardOpening {
-  /** The button's column within its bar. */
-  readonly under: TargetBox;
-  readonly opener: RefObject<HTMLButtonElement | null>;
-  readonly close: () => void;
-}
+import { type CardOpening, useCardOpening } from "./use-card-opening.ts";
 
 interface CardToggleProps {
   readonly glyph: GlyphName;
@@ -28,36 +19,16 @@ interface CardToggleProps {
 
 /** A header button that opens a card hanging from the bar's foot, and closes it. */
 export function CardToggle({ glyph, words, popup, card, mark, shortcut }: CardToggleProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  const [under, setUnder] = useState<TargetBox>();
-  const turn = (): void => setUnder(under ? undefined : columnToBarFoot(button.current));
-  const close = (): void => setUnder(undefined);
-
-  const hasShortcut = shortcut !== undefined;
-  const pressed = useEffectEvent((event: KeyboardEvent) => {
-    // Under a dialogue the button can't be pressed, and its card would lie over the dialogue.
-    if (button.current?.closest("[inert]") || !shortcut?.(event)) return;
-    event.preventDefault();
-    if (event.repeat) return;
-    if (!under) closeOpenCards();
-    turn();
-  });
-  useEffect(() => {
-    if (!hasShortcut) return;
-    const listen = (event: KeyboardEvent): void => pressed(event);
-    document.addEventListener("keydown", listen);
-    return () => document.removeEventListener("keydown", listen);
-  }, [hasShortcut]);
-
+  const { button, turn, opening } = useCardOpening(shortcut);
   return (
     <>
-      <Tooltip text={words} placement="Above" shut={under !== undefined}>
+      <Tooltip text={words} placement="Above" shut={opening !== undefined}>
         <button
           ref={button}
           type="button"
           aria-label={words}
           aria-haspopup={popup}
-          aria-expanded={under !== undefined}
+          aria-expanded={opening !== undefined}
           data-glyph={glyph}
           onClick={turn}
           className={styles.button}
@@ -68,7 +39,7 @@ export function CardToggle({ glyph, words, popup, card, mark, shortcut }: CardTo
           </span>
         </button>
       </Tooltip>
-      {under && card({ under, opener: button, close })}
+      {opening && card(opening)}
     </>
   );
 }

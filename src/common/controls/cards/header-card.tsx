@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
 import type { GlyphName } from "../glyphs/icons.ts";
 import { CardHead } from "./card-head.tsx";
-import type { CardOpening } from "./card-toggle.tsx";
 import { FloatingCard } from "./floating-card.tsx";
 import styles from "./header-card.module.css";
 import { clientSize, heightOnLine } from "./placing.ts";
+import type { CardOpening } from "./use-card-opening.ts";
 import { useTileFocus } from "./use-tile-focus.ts";
 
 interface HeaderCardProps {

@@ -2,12 +2,12 @@ import { useEffect, useEffectEvent } from "react";
 import { isShortcutPressed, type ShortcutId } from "../../../shared/shortcuts/shortcut-catalogue.ts";
 
 /**
- * Runs `act` when the shortcut is pressed anywhere in the window, once for a key that is held, in place of what the
+ * Runs `act` when a key that passes is pressed anywhere in the window, once for a key that is held, in place of what the
  * engine does with the press. Off duty it leaves the press alone.
  */
-export function useWindowShortcut(id: ShortcutId, act: () => void, onDuty = true): void {
+export function useWindowKey(passes: (event: KeyboardEvent) => boolean, act: () => void, onDuty = true): void {
   const pressed = useEffectEvent((event: KeyboardEvent) => {
-    if (!isShortcutPressed(event, id)) return;
+    if (!passes(event)) return;
     event.preventDefault();
     if (!event.repeat) act();
   });
@@ -17,4 +17,9 @@ export function useWindowShortcut(id: ShortcutId, act: () => void, onDuty = true
     document.addEventListener("keydown", listen);
     return () => document.removeEventListener("keydown", listen);
   }, [onDuty]);
+}
+
+/** The same for a shortcut of the catalogue. */
+export function useWindowShortcut(id: ShortcutId, act: () => void, onDuty = true): void {
+  useWindowKey((event) => isShortcutPressed(event, id), act, onDuty);
 }

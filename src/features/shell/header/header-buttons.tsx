@@ -1,6 +1,7 @@
-import { type CardOpening, CardToggle } from "../../../common/controls/cards/card-toggle.tsx";
+import { CardToggle } from "../../../common/controls/cards/card-toggle.tsx";
 import header from "../../../common/controls/cards/header-button.module.css";
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
+import type { CardOpening } from "../../../common/controls/cards/use-card-opening.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
