@@ -3,9 +3,7 @@ import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { stillThere } from "../../../common/core/places/still-there.ts";
 import type { SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { JoinedRoom } from "../../../shared/core-port/rooms.ts";
-import { Logger } from "../../../shared/log.ts";
-
-const logger = new Logger("features/shell/hosts/landing");
+import { chooseSpace } from "../workspace/choose-space.ts";
 
 /**
  * Taken when the reader joins or makes something, the function takes them there once that is done, by the rule of
@@ -18,15 +16,7 @@ export function landLater(
   const isStillThere = stillThere(chosenPlace);
   return async ({ roomId, isSpace }) => {
     if (!isStillThere()) return;
-    if (!isSpace) {
-      await opener.open(roomId);
-      return;
-    }
-    const spaceId = roomId as SpaceId;
-    try {
-      await chosenPlace.choosePlace({ kind: "Space", spaceId });
-    } catch (error) {
-      logger.warn("the space landed in could not be kept as shown", { spaceId, error });
-    }
+    if (isSpace) await chooseSpace(chosenPlace, roomId as SpaceId);
+    else await opener.open(roomId);
   };
 }

@@ -1,5 +1,6 @@
 import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
-import type { MenuEntry, MenuModifiers } from "../../../common/controls/menus/menu-entries.ts";
+import { type MenuEntry, type MenuModifiers, menuItem } from "../../../common/controls/menus/menu-entries.ts";
+import { withLines } from "../../../common/controls/menus/menu-groups.ts";
 import type { MessageOffers } from "./message-offers.ts";
 
 /** What the entries of one message's menu run. */
@@ -56,13 +57,7 @@ function reactingEntries(
   }));
   return [
     { kind: "Tiles", key: "tiles", tiles },
-    {
-      kind: "Item",
-      key: "add-reaction",
-      label: "Add Reaction",
-      icon: "Smiley",
-      action: { kind: "Run", run: run.addReaction },
-    },
+    menuItem("add-reaction", "Add Reaction", run.addReaction, { icon: "Smiley" }),
   ];
 }
 
@@ -83,7 +78,5 @@ export function messageMenuEntries(
         danger: offer === "delete",
         action: { kind: "Run", run: handlers[offer] },
       }));
-  return [reactingEntries(offers, reactions, handlers), ...[ANSWERING, COPYING, DELETING].map(entriesOf)]
-    .filter((group) => group.length > 0)
-    .flatMap((group, index) => (index === 0 ? group : [{ kind: "Separator", key: `line-${index}` }, ...group]));
+  return withLines([reactingEntries(offers, reactions, handlers), ...[ANSWERING, COPYING, DELETING].map(entriesOf)]);
 }

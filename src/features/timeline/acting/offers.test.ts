@@ -44,9 +44,9 @@ test("the menu has a line between its groups, and none at its ends", () => {
   expect(kindsOf({ react: true, copyId: true, delete: true })).toEqual([
     "Tiles tiles",
     "Item add-reaction",
-    "Separator line-1",
+    "Separator line1",
     "Item copy-id",
-    "Separator line-2",
+    "Separator line2",
     "Item delete",
   ]);
 });
