@@ -1,6 +1,7 @@
 import type { Stop } from "../../desktop-shell/interface.ts";
 import type { OfferedUpdate, Release, UpdateManager } from "../../installation/interface.ts";
 import type { DesktopPlatform, UpdateState } from "../../shared/bridge/payloads.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 
 const logger = new Logger("features/updates/updater");
@@ -24,7 +25,7 @@ export class Updater {
   readonly #source: UpdateManager | undefined;
   readonly #copy: UpdateState["copy"];
   readonly #version: string;
-  readonly #listeners = new Set<(state: UpdateState) => void>();
+  readonly #listeners = new Listeners<[UpdateState]>();
   #revision = 0;
   #activity: Activity = "Idle";
   #lastCheck: UpdateState["lastCheck"];
@@ -57,9 +58,7 @@ export class Updater {
   }
 
   onChange(listener: (state: UpdateState) => void): Stop {
-    const own = (state: UpdateState): void => listener(state);
-    this.#listeners.add(own);
-    return () => this.#listeners.delete(own);
+    return this.#listeners.add(listener);
   }
 
   setAutomatic(on: boolean): void {
@@ -202,8 +201,7 @@ export class Updater {
   #change(activity: Activity): void {
     this.#activity = activity;
     this.#revision += 1;
-    const state = this.state();
-    for (const listener of [...this.#listeners]) listener(state);
+    this.#listeners.tell(this.state());
   }
 }
 

@@ -1,3 +1,4 @@
+import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import type { BareEvent, MatrixEvent } from "../matrix-event.ts";
 import type { Database } from "../storage/database.ts";
@@ -54,12 +55,11 @@ export interface Changes {
  * Both are synchronous and run in the order of registration. Each gives the function that ends it.
  */
 export class ChangeFeed {
-  readonly #derivers = new Set<(changes: Changes) => void>();
+  readonly #derivers = new Listeners<[Changes]>();
   readonly #followers = new Set<(changes: Changes) => void>();
 
   derive(listener: (changes: Changes) => void): () => void {
-    this.#derivers.add(listener);
-    return () => void this.#derivers.delete(listener);
+    return this.#derivers.add(listener);
   }
 
   follow(listener: (changes: Changes) => void): () => void {
@@ -79,7 +79,7 @@ export class ChangeFeed {
 
   /** The two halves of a step, for whoever has something to do between them: call this one last in the transaction. */
   runDerivers(changes: Changes): void {
-    for (const listener of [...this.#derivers]) listener(changes);
+    this.#derivers.tell(changes);
   }
 
   /** Call it once the rows are committed. */

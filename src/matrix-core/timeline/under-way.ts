@@ -1,3 +1,4 @@
+import { Listeners } from "../../shared/listeners.ts";
 import type { Content } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 
@@ -18,7 +19,7 @@ type DoingOf<Kind extends Doing["kind"]> = Extract<Doing, { readonly kind: Kind 
  */
 export class UnderWay {
   readonly #doings = new Map<string, readonly Doing[]>();
-  readonly #listeners = new Set<(eventId: string) => void>();
+  readonly #listeners = new Listeners<[string]>();
 
   /** What of a kind is being done to a message, in the order in which it was begun. */
   of<Kind extends Doing["kind"]>(eventId: string, kind: Kind): readonly DoingOf<Kind>[] {
@@ -43,14 +44,13 @@ export class UnderWay {
 
   /** Hears of every message to which something is being done, or no longer. */
   follow(listener: (eventId: string) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   #change(eventId: string, change: (doings: readonly Doing[]) => readonly Doing[]): void {
     const doings = change(this.#doings.get(eventId) ?? []);
     if (doings.length === 0) this.#doings.delete(eventId);
     else this.#doings.set(eventId, doings);
-    for (const listener of [...this.#listeners]) listener(eventId);
+    this.#listeners.tell(eventId);
   }
 }

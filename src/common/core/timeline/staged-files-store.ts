@@ -1,5 +1,6 @@
 import type { Account } from "../../../shared/core-port/account.ts";
 import type { ComposerFile } from "../../../shared/core-port/composing.ts";
+import { Listeners } from "../../../shared/listeners.ts";
 import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
 import type { ObjectUrls } from "../object-urls.ts";
 import type { ReadableStore } from "../readable-store.ts";
@@ -49,7 +50,7 @@ export class StagedFilesStore implements ReadableStore<Boxes> {
   readonly #subscribers = new Subscribers();
   #boxes: Boxes = new Map();
   readonly #sending = new Set<string>();
-  readonly #followers = new Set<(box: string, caption: string) => void>();
+  readonly #followers = new Listeners<[box: string, caption: string]>();
   #nextId = 1;
   readonly #unfollow: () => void;
   readonly subscribe = this.#subscribers.add;
@@ -122,12 +123,11 @@ export class StagedFilesStore implements ReadableStore<Boxes> {
     const follower = (box: string, caption: string): void => {
       if (box === followed) onSent(caption);
     };
-    this.#followers.add(follower);
-    return () => void this.#followers.delete(follower);
+    return this.#followers.add(follower);
   }
 
   sent(key: TimelineKey, caption: string): void {
-    for (const follower of [...this.#followers]) follower(timelineKeyText(key), caption);
+    this.#followers.tell(timelineKeyText(key), caption);
   }
 
   close(): void {
