@@ -72,6 +72,19 @@ test("no change of the room is told that was none, nor that it goes on for a roo
   expect((await told()).map(({ kind }) => kind)).toEqual(["Upgraded", "Renamed"]);
 });
 
+test("an answer to what was said in another room is shown once, without what it answers", async () => {
+  const { context } = room;
+  const elsewhere = said("elsewhere");
+  context.events.addLoose(context.rooms.ensure("!elsewhere:test"), [{ event: elsewhere }]);
+  const content = { "m.relates_to": { "m.in_reply_to": { event_id: elsewhere.event_id } } };
+  room.take({ event: said("an answer", { content }) });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.at(-1)?.reply?.kind === "Unavailable");
+  const told = chat.batches.length;
+  await new Promise((later) => setTimeout(later, 50));
+  expect(chat.batches).toHaveLength(told);
+});
+
 test("a deleted message leads to the thread that hangs on it as before", async () => {
   const root = said("root");
   const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };

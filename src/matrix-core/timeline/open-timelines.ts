@@ -96,8 +96,9 @@ export function openTimelines(options: OpenTimelinesOptions) {
       making: created && { maker: created.sender, at: created.origin_server_ts },
       missing(eventId) {
         if (unavailable.has(eventId)) return "Unavailable";
-        void source.single(room.roomId, eventId).then((isThere) => {
-          if (!isThere) unavailable.add(eventId);
+        void source.single(room.roomId, eventId).then(() => {
+          // Somebody may answer here what was said in another room.
+          if (events.placeOf(eventId)?.room !== room.room) unavailable.add(eventId);
           onLoaded(eventId);
         });
         return "Loading";
