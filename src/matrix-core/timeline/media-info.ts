@@ -10,6 +10,9 @@ const KINDS: ReadonlyMap<unknown, MediaInfo["kind"]> = new Map([
   ["m.file", "File"],
 ]);
 
+/** Nothing that people send plays for longer. */
+const LONGEST_MS = 100 * 3_600_000;
+
 /** What a message carries beside its text. */
 export function mediaOf(type: string, content: Content): MediaInfo | undefined {
   const kind = type === "m.sticker" ? "Sticker" : KINDS.get(content.msgtype);
@@ -26,7 +29,7 @@ export function mediaOf(type: string, content: Content): MediaInfo | undefined {
     size: sizeOf(info.size),
     width: positive(info.w),
     height: positive(info.h),
-    durationMs: positive(info.duration),
+    durationMs: positive(info.duration, LONGEST_MS),
     isVoice: isVoice || undefined,
     waveform:
       isVoice && Array.isArray(waveform) ? waveform.slice(0, 1024).flatMap((one) => number(one) ?? []) : undefined,
@@ -42,10 +45,11 @@ export function captionOf(content: Content): string {
 /** An empty file has a size too. */
 function sizeOf(value: unknown): number | undefined {
   const known = number(value);
-  return known !== undefined && known >= 0 ? known : undefined;
+  return known !== undefined && known >= 0 && known <= Number.MAX_SAFE_INTEGER ? known : undefined;
 }
 
-function positive(value: unknown): number | undefined {
+/** The number unless it is more than anything has. */
+function positive(value: unknown, most = Number.MAX_SAFE_INTEGER): number | undefined {
   const known = number(value);
-  return known !== undefined && known > 0 ? known : undefined;
+  return known !== undefined && known > 0 && known <= most ? known : undefined;
 }

@@ -49,3 +49,12 @@ test.each([
 ])("a nameless %s is called '%s'", (msgtype, name) => {
   expect(mediaOf("m.room.message", { msgtype, body: " " })?.filename).toBe(name);
 });
+
+test("a file tells no length and no size that nothing has", () => {
+  const info = { duration: 1e17, size: 1e300, w: 20, h: -1 };
+  expect(mediaOf("m.room.message", { msgtype: "m.audio", body: "song", info })).toEqual({
+    kind: "Audio",
+    filename: "song",
+    width: 20,
+  });
+});
