@@ -9,6 +9,7 @@ test.each<[ComposerCommand, CommandRefusal, string]>([
   ["Kick", "NoPerson", "Name a person after the command."],
   ["Unban", "NotInRoom", "Kofi is not banned here."],
   ["Msg", "NotInRoom", "Kofi is not in this room."],
+  ["Msg", "SeveralPeople", "Several people are called Kofi. Mention the one you mean."],
 ])("%s refused as %s: %s", (command, reason, words) => {
   expect(refusalText({ kind: "Refused", command, reason, person: "Kofi" })).toBe(words);
 });

@@ -33,5 +33,7 @@ export function refusalText(refused: Refused): string {
       return "Name a person after the command.";
     case "NotInRoom":
       return `${refused.person} is not ${command === "Unban" ? "banned here" : "in this room"}.`;
+    case "SeveralPeople":
+      return `Several people are called ${refused.person}. Mention the one you mean.`;
   }
 }

@@ -19,6 +19,8 @@ test.each([
 const people = [
   { userId: "@ann:a.org", displayName: "Ann" },
   { userId: "@anna:a.org", displayName: "Ann Lee" },
+  { userId: "@bo:a.org", displayName: "Robert" },
+  { userId: "@eve:b.org", displayName: "Bo" },
 ];
 test.each([
   ["", { kind: "Missing" }],
@@ -26,6 +28,7 @@ test.each([
   ["ann lee was rude", { kind: "Found", userId: "@anna:a.org", rest: "was rude" }],
   ["@anna", { kind: "Found", userId: "@anna:a.org", rest: "" }],
   ["Anne", { kind: "Unknown", name: "Anne" }],
+  ["Bo the door's code", { kind: "Several", name: "Bo" }],
   ["@bob:b.org  spam", { kind: "Found", userId: "@bob:b.org", rest: "spam" }],
   [`[Ann](${PERMALINK_PREFIX}@ann:a.org) bye`, { kind: "Found", userId: "@ann:a.org", rest: "bye" }],
 ])("%j names somebody first", (text, person) => {

@@ -45,7 +45,9 @@ type NamedPerson =
   | { readonly kind: "Found"; readonly userId: string; readonly rest: string }
   /** Nobody was named, or nobody here goes by the name. */
   | { readonly kind: "Missing" }
-  | { readonly kind: "Unknown"; readonly name: string };
+  | { readonly kind: "Unknown"; readonly name: string }
+  /** Anybody can take anybody's name. */
+  | { readonly kind: "Several"; readonly name: string };
 
 /**
  * Whom a command's text names first: by a mention, a Matrix id, or a name as people see it, which may hold blanks. What
@@ -73,7 +75,11 @@ export function personOf(text: string, people: readonly Named[]): NamedPerson {
     .sort((a, b) => b.name.length - a.name.length);
   const [best] = matches;
   if (!best) return { kind: "Unknown", name: bare.split(/\s/, 1)[0] ?? bare };
-  return { kind: "Found", userId: best.userId, rest: bare.slice(best.name.length).trim() };
+  const { length } = best.name;
+  if (matches.some(({ userId, name }) => name.length === length && userId !== best.userId)) {
+    return { kind: "Several", name: bare.slice(0, length) };
+  }
+  return { kind: "Found", userId: best.userId, rest: bare.slice(length).trim() };
 }
 
 /** The whole text as spoilers. Code would stay readable, since no mark lies on it: it becomes plain text. */

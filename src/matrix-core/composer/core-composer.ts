@@ -225,6 +225,7 @@ export class Composer implements CoreComposer {
     const person = isKnown ? named : personOf(rest, await this.#people(memberships));
     if (person.kind === "Missing") return refused("NoPerson");
     if (person.kind === "Unknown") return refused("NotInRoom", person.name);
+    if (person.kind === "Several") return refused("SeveralPeople", person.name);
     // A ban keeps people out who never came.
     const isThere = command === "Ban" || memberships.some((one) => one === membershipOf(person.userId));
     const { displayName } = view.face(person.userId);
@@ -248,6 +249,7 @@ export class Composer implements CoreComposer {
     const person = personOf(rest, isMentioned ? [] : await this.#people(["join", "invite"]));
     if (person.kind === "Missing") return refused("NoPerson");
     if (person.kind === "Unknown") return refused("NotInRoom", person.name);
+    if (person.kind === "Several") return refused("SeveralPeople", person.name);
     if (person.rest === "") return refused("NeedsText");
     return { kind: "Messaged", roomId: await this.#parts.sendToPerson(person.userId, person.rest) };
   }

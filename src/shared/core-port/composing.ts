@@ -31,7 +31,7 @@ export function isModerating(command: string): command is ModeratingCommand {
 export type ComposerCommand = ModeratingCommand | "Leave" | "Msg" | "Me" | "Shrug" | "Spoiler" | "TableFlip" | "Unflip";
 
 /** Why a command was not run. */
-export type CommandRefusal = "NeedsText" | "NotAllowed" | "NoPerson" | "NotInRoom";
+export type CommandRefusal = "NeedsText" | "NotAllowed" | "NoPerson" | "NotInRoom" | "SeveralPeople";
 
 /** What became of a text that the reader sent, or what is left for the page to do after its command. */
 export type SendOutcome =
@@ -41,12 +41,13 @@ export type SendOutcome =
   | {
       readonly kind: "Refused";
       readonly command: ComposerCommand;
-      readonly reason: Exclude<CommandRefusal, "NotInRoom">;
+      readonly reason: Exclude<CommandRefusal, "NotInRoom" | "SeveralPeople">;
     }
   | {
       readonly kind: "Refused";
       readonly command: ComposerCommand;
-      readonly reason: "NotInRoom";
+      readonly reason: "NotInRoom" | "SeveralPeople";
+      /** Whom the command names. */
       readonly person: string;
     }
   /** The page asks the reader before the person is moderated. */

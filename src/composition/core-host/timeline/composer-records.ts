@@ -32,8 +32,8 @@ function fromRefusal({ command, reason, person }: CoreSendOutcome): SendOutcome 
   const failure = "a Refused send carries no command or no reason";
   const refused = { kind: "Refused" as const, command: demanded(command, failure) };
   const why = demanded(reason, failure);
-  if (why !== "NotInRoom") return { ...refused, reason: why };
-  return { ...refused, reason: why, person: demanded(person, "a person not in the room carries no person") };
+  if (why !== "NotInRoom" && why !== "SeveralPeople") return { ...refused, reason: why };
+  return { ...refused, reason: why, person: demanded(person, `a send refused as ${why} carries no person`) };
 }
 
 export function fromFilesOutcome(outcome: CoreFilesOutcome): FilesOutcome {
