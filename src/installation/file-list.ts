@@ -21,7 +21,7 @@ async function readFileList(folder: string): Promise<FileList> {
  */
 export async function completeFiles(folder: string, other: string | undefined): Promise<void> {
   const files = await readFileList(folder);
-  const shared = other === undefined ? {} : await readFileList(other).catch(() => ({}) as FileList);
+  const shared = other === undefined ? {} : await readFileList(other).catch(() => ({}));
   const complete = async ([path, digest]: readonly [string, string]): Promise<void> => {
     const file = join(folder, path);
     if (other !== undefined && !(await exists(file))) {

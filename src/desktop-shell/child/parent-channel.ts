@@ -23,7 +23,7 @@ interface ChildProcessSide {
  */
 export function openParentChannel(
   onMessage: (message: unknown, ports: readonly ChildPort[]) => void,
-  side: ChildProcessSide = process as ChildProcessSide,
+  side: ChildProcessSide = process,
 ): ParentChannel {
   if (side.send === undefined) throw new Error("this program is a part of Talvero and is started by it");
   const ports = new Map<number, FedPort>();

@@ -91,31 +91,29 @@ export class Composer implements CoreComposer {
 
     const words = await withEmoji(documentOfMarkdown(caption));
     const place = this.#place(reply);
-    const staged: StagedFile[] = [];
+    const staged: { readonly file: StagedFile; readonly content: Content }[] = [];
     let failure: unknown;
-    for (const { bytes, picture } of files) {
+    for (const file of files) {
       try {
-        staged.push(await outbox.files.put(bytes, picture));
+        // The text and the answer belong to the first file; the others follow it.
+        const content =
+          staged.length === 0
+            ? fileContent(file, words, place)
+            : fileContent(file, EMPTY_DOCUMENT, { thread: place.thread });
+        staged.push({ file: await outbox.files.put(file.bytes, file.picture), content });
       } catch (error) {
         failure = error;
         break;
       }
     }
     outbox.add(
-      ...staged.map((file, index) => {
-        const one = files[index] as ComposerFile;
-        // The text and the answer belong to the first file; the others follow it.
-        const content =
-          index === 0 ? fileContent(one, words, place) : fileContent(one, EMPTY_DOCUMENT, { thread: place.thread });
-        return {
-          roomId: view.roomId,
-          thread: place.thread?.rootId,
-          type: MESSAGE,
-          content,
-          file,
-          failure: this.#failure(),
-        };
-      }),
+      ...staged.map((message) => ({
+        ...message,
+        roomId: view.roomId,
+        thread: place.thread?.rootId,
+        type: MESSAGE,
+        failure: this.#failure(),
+      })),
     );
     if (staged.length > 0) this.#parts.drafts.sent(caption);
     if (staged.length === files.length) return { kind: "Sent" };
@@ -260,7 +258,7 @@ export class Composer implements CoreComposer {
     return context.rooms
       .members(view.room, ...memberships)
       .map(({ userId }) => view.face(userId))
-      .map(({ userId, displayName }) => ({ userId: userId as string, displayName }));
+      .map(({ userId, displayName }) => ({ userId, displayName }));
   }
 
   /** Why a message can't go out as things are. It is kept all the same: nobody likes to lose what they wrote. */

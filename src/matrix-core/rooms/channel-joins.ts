@@ -28,7 +28,7 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
       .flatMap(({ summary, children = [] }) =>
         children
           .filter(({ roomId, isSuggested }) => isSuggested && !known.has(roomId))
-          .map(({ roomId, via }) => ({ spaceId: summary.roomId as string, roomId, via })),
+          .map(({ roomId, via }) => ({ spaceId: summary.roomId, roomId, via })),
       );
   const remember = (roomIds: readonly string[]): void => {
     for (const roomId of roomIds) known.add(roomId);

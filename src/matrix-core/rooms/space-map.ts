@@ -23,7 +23,7 @@ export interface SpaceMap {
 }
 
 export const nodeOf = ({ summary, children }: RoomEntry): SpaceNode => ({
-  spaceId: summary.roomId as string,
+  spaceId: summary.roomId,
   displayName: summary.displayName,
   children: children ?? [],
 });

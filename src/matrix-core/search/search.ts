@@ -55,7 +55,7 @@ export function startSearch(
       const open = book.entries.get(roomId)?.summary;
       const around = settings.read("searchScope") === "Place" ? roomsOf(place) : [];
       const searched = around.length > 0 ? around : open ? [open] : [];
-      const ids = searched.map((room) => room.roomId as string);
+      const ids = searched.map((room) => room.roomId);
       const found = withEarlierRooms(book.entries, ids).map((room) => room.summary);
       const end = AbortSignal.any([running.signal, closing]);
       const answer = await searchMessages(context, source, index, { rooms: found, words, filters, sort }, end);

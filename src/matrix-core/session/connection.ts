@@ -172,7 +172,7 @@ export function connect(options: ConnectionOptions): Connection {
           "POST" as never,
           "/upload",
           name === undefined ? {} : { filename: name },
-          bytes as Uint8Array<ArrayBuffer>,
+          bytes,
           {
             prefix: "/_matrix/media/v3",
             headers: { "Content-Type": mimeType },

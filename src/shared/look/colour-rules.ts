@@ -1,5 +1,5 @@
 import { CoreError } from "../core-error.ts";
-import { coreText, luminance, type Oklab, oklabOf, type Rgb, rgbOf, rgbOfOklab } from "./colour.ts";
+import { coreText, eachPart, luminance, type Oklab, oklabOf, type Rgb, rgbOf, rgbOfOklab } from "./colour.ts";
 
 /** Whether colours are made for a light theme or for a dark one. */
 export type Tone = "Light" | "Dark";
@@ -38,8 +38,8 @@ export function checkNumber(what: string, value: unknown, least: number, most: n
 }
 
 const towards = (from: number, to: number, share: number): number => from + (to - from) * share;
-const lightened = (rgb: Rgb, share: number): Rgb => rgb.map((part) => towards(part, 255, share)) as unknown as Rgb;
-const darkened = (rgb: Rgb, factor: number): Rgb => rgb.map((part) => part * factor) as unknown as Rgb;
+const lightened = (rgb: Rgb, share: number): Rgb => eachPart(rgb, (part) => towards(part, 255, share));
+const darkened = (rgb: Rgb, factor: number): Rgb => eachPart(rgb, (part) => part * factor);
 
 /** Text of a luminance up to this reads at a contrast of 4.5 to 1 on white. */
 const READABLE_ON_WHITE = 1.05 / 4.5 - 0.05;

@@ -35,8 +35,16 @@ export type Oklab = readonly [number, number, number];
 
 export function rgbOf(colour: string): Rgb {
   const opaque = sheetColour(colour);
-  return [1, 3, 5].map((at) => Number.parseInt(opaque.slice(at, at + 2), 16)) as unknown as Rgb;
+  const partAt = (at: number): number => Number.parseInt(opaque.slice(at, at + 2), 16);
+  return [partAt(1), partAt(3), partAt(5)];
 }
+
+/** A colour with the same done to each of its parts. */
+export const eachPart = ([red, green, blue]: Rgb, change: (part: number) => number): Rgb => [
+  change(red),
+  change(green),
+  change(blue),
+];
 
 /** The core's form of a colour, with an alpha of two hex digits where one is given. */
 export function coreText(rgb: Rgb, alpha = ""): string {
@@ -53,7 +61,7 @@ const encoded = (part: number): number =>
   255 * (part <= 0.0031308 ? part * 12.92 : 1.055 * Math.max(part, 0) ** (1 / 2.4) - 0.055);
 
 export function oklabOf(rgb: Rgb): Oklab {
-  const [r, g, b] = rgb.map(linear) as unknown as Rgb;
+  const [r, g, b] = eachPart(rgb, linear);
   const l = Math.cbrt(0.4122214708 * r + 0.5363325363 * g + 0.0514459929 * b);
   const m = Math.cbrt(0.2119034982 * r + 0.6806995451 * g + 0.1073969566 * b);
   const s = Math.cbrt(0.0883024619 * r + 0.2817188376 * g + 0.6299787005 * b);
@@ -77,6 +85,6 @@ export function rgbOfOklab([lightness, a, b]: Oklab): Rgb {
 
 /** How much light a colour gives off, from 0 to 1, as contrast is reckoned. */
 export function luminance(rgb: Rgb): number {
-  const [r, g, b] = rgb.map(linear) as unknown as Rgb;
+  const [r, g, b] = eachPart(rgb, linear);
   return 0.2126 * r + 0.7152 * g + 0.0722 * b;
 }

@@ -20,7 +20,6 @@ import {
   type Paging,
   shownTimeline,
   type TimelineState,
-  timelineKeyOfState,
 } from "./timeline-state.ts";
 
 const logger = new Logger("common/core/timeline/timeline-store");
@@ -164,6 +163,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     const open = this.#openState();
     if (!open || !asksPage(open.paging, trigger)) return;
     void this.#page(
+      open,
       (paging) => this.#changeOpen(() => ({ paging })),
       async (key) => ((await this.#core.paginateBackwards(key, OLDER_PAGE_EVENTS)) ? "StartReached" : "Idle"),
       "an older page could not be loaded",
@@ -176,6 +176,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     const around = open && pastOf(open);
     if (!around || !asksPage(around.newer, trigger)) return;
     void this.#page(
+      open,
       (newer) => this.#changeOpen(() => ({ around: { ...around, newer } })),
       async (key) => ((await this.#core.paginateForwards(key, NEWER_PAGE_EVENTS)) ? "NewestReached" : "Idle"),
       "a newer page could not be loaded",
@@ -184,8 +185,9 @@ export class TimelineStore implements ReadableStore<TimelineState> {
 
   /** Tells the core that the reader sees the newest row. */
   newestSeen(): void {
-    if (!this.#openState()) return;
-    const key = timelineKeyOfState(this.#state) as TimelineKey;
+    const open = this.#openState();
+    if (!open) return;
+    const key = timelineKeyOf(open.roomId, open.threadRootId);
     this.#core
       .newestSeen(key)
       .catch((error) => logger.warn("the newest row could not be reported seen", { ...key, error }));
@@ -311,12 +313,13 @@ export class TimelineStore implements ReadableStore<TimelineState> {
 
   /** Asks for a page at one end and shows how the paging goes, unless the timeline is left meanwhile. */
   async #page(
+    { roomId, threadRootId }: OpenTimeline,
     show: (paging: Paging) => void,
     ask: (key: TimelineKey) => Promise<Paging["kind"]>,
     failure: string,
   ): Promise<void> {
     const opening = this.#opening;
-    const key = timelineKeyOfState(this.#state) as TimelineKey;
+    const key = timelineKeyOf(roomId, threadRootId);
     show({ kind: "Loading" });
     try {
       const kind = await ask(key);

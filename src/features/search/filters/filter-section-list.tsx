@@ -50,7 +50,7 @@ export function FilterSectionList({ sections, members, onChange }: FilterSection
         placeholder="Anyone"
         options={senders}
         chosen={from}
-        onChoose={(keys) => change({ from: keys as readonly UserId[] })}
+        onChoose={(keys) => change({ from: keys })}
       />
       <PickerSection
         name="Has"
@@ -68,7 +68,7 @@ export function FilterSectionList({ sections, members, onChange }: FilterSection
         placeholder="Anyone"
         options={mentioned}
         chosen={mentions}
-        onChoose={(keys) => change({ mentions: keys as readonly UserId[] })}
+        onChoose={(keys) => change({ mentions: keys })}
       />
       <FilterSection name="Date" sentence="When the message was sent">
         <FilterDates sections={sections} onChange={onChange} />
