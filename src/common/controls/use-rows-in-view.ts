@@ -3,7 +3,7 @@ import { flushSync } from "react-dom";
 import { useLatest } from "./use-latest.ts";
 
 /** Rows from the first to the one before `to`. */
-export interface RowRange {
+interface RowRange {
   readonly from: number;
   readonly to: number;
 }

@@ -21,10 +21,8 @@ interface ChildProcessSide {
  * Opens the channel and delivers each message of the main process with the ports that came with it, in order. A child
  * does not outlive the main process: when that has gone, this process ends at once.
  */
-export function openParentChannel(
-  onMessage: (message: unknown, ports: readonly ChildPort[]) => void,
-  side: ChildProcessSide = process,
-): ParentChannel {
+export function openParentChannel(onMessage: (message: unknown, ports: readonly ChildPort[]) => void): ParentChannel {
+  const side: ChildProcessSide = process;
   if (side.send === undefined) throw new Error("this program is a part of Talvero and is started by it");
   const ports = new Map<number, FedPort>();
   let waiting = 0;

@@ -18,7 +18,7 @@ export type TextType = "m.text" | "m.emote";
 /** The content of a text message; none when it says nothing. */
 export function textContent(
   document: EditorDocument,
-  place: MessagePlace = {},
+  place: MessagePlace,
   msgtype: TextType = "m.text",
 ): Content | undefined {
   if (isBlankDocument(document)) return undefined;
@@ -26,7 +26,7 @@ export function textContent(
 }
 
 /** The content of a message that carries a file; its address comes when the file is uploaded. */
-export function fileContent(file: ComposerFile, caption: EditorDocument, place: MessagePlace = {}): Content {
+export function fileContent(file: ComposerFile, caption: EditorDocument, place: MessagePlace): Content {
   const words = isBlankDocument(caption) ? undefined : writtenText(trimmed(caption), mentioned(place));
   const { name, mimeType, bytes, width, height, durationMs } = file;
   return {

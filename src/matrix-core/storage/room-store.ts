@@ -205,10 +205,10 @@ export class RoomStore {
     );
   }
 
-  /** The rooms in whose known member list somebody has the membership, by their numbers. */
-  roomsOf(userId: string, membership: Membership = "join"): number[] {
+  /** The rooms whose known member list has somebody in them, by their numbers. */
+  roomsOf(userId: string): number[] {
     return this.#database
-      .all<{ room: number }>("SELECT room FROM state WHERE state_key = ? AND membership = ?", userId, membership)
+      .all<{ room: number }>("SELECT room FROM state WHERE state_key = ? AND membership = 'join'", userId)
       .map((row) => row.room);
   }
 

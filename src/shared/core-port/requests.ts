@@ -84,33 +84,6 @@ export type RequestName = keyof Requests;
 export type RequestArgs<Name extends RequestName> = Parameters<Requests[Name]>;
 export type RequestAnswer<Name extends RequestName> = ReturnType<Requests[Name]>;
 
-/** The requests by family, each with its route. */
-export const REQUEST_FAMILIES = {
-  account: ACCOUNT,
-  app: APP,
-  workspace: WORKSPACE,
-  timeline: TIMELINE,
-  inbox: INBOX,
-  composer: COMPOSER,
-  acting: ACTING,
-  encryption: ENCRYPTION,
-  people: PEOPLE,
-  status: STATUS,
-  profileEdit: PROFILE_EDIT,
-  roomActions: ROOM_ACTIONS,
-  roomSettings: ROOM_SETTINGS,
-  inviting: INVITING,
-  directory: DIRECTORY,
-  moderation: MODERATION,
-  roles: ROLES,
-  directMessages: DIRECT_MESSAGES,
-  messageContent: MESSAGE_CONTENT,
-  quickSwitcher: QUICK_SWITCHER,
-  gifs: GIFS,
-  readerSettings: READER_SETTINGS,
-  readingTools: READING_TOOLS,
-} as const;
-
 /** Every request with its route. */
 export const REQUESTS = {
   ...ACCOUNT,

@@ -27,8 +27,3 @@ type RouteFor<Answer> =
 export type Routes<Family> = {
   readonly [Method in keyof Family]: Family[Method] extends (...args: never) => infer Answer ? RouteFor<Answer> : never;
 };
-
-/** Whether a request is refused while nobody is signed in. A timeline is only ever open within a session. */
-export function needsSession(route: Route): boolean {
-  return route.startsWith("session") || route === "core host, in session";
-}

@@ -99,7 +99,7 @@ function codeBlockAt(
 const CODE: readonly Mark[] = ["code"];
 
 /** Reads one line, which holds no line breaks. */
-function lineOfMarkdown(text: string, source: Source = "Writer"): Line {
+function lineOfMarkdown(text: string, source: Source): Line {
   const nodes: InlineNode[] = [];
   const active: Mark[] = [];
   let marks = orderedMarks(active);

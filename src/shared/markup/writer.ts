@@ -141,7 +141,7 @@ function escapedText(pieces: readonly Piece[]): string {
 }
 
 /** Whether the character at this place of a written line would read as syntax. Ask for `links` in rising order. */
-function readAsSyntax(written: string, position: number, links = new PillLinks(written)): boolean {
+function readAsSyntax(written: string, position: number, links: PillLinks): boolean {
   const character = written[position];
   switch (character) {
     case "\\": {

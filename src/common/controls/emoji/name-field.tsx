@@ -1,4 +1,4 @@
-import { type KeyboardEventHandler, type RefObject, useRef } from "react";
+import { type RefObject, useRef } from "react";
 import { classNames } from "../class-names.ts";
 import { TextField } from "../fields/text-field.tsx";
 import { useCaretInsert } from "./caret-insert.ts";
@@ -13,23 +13,13 @@ interface NameFieldProps {
   readonly onChange: (text: string) => void;
   readonly readOnly: boolean;
   readonly core: EmojiRequests;
-  readonly onKeyDown?: KeyboardEventHandler<HTMLInputElement> | undefined;
   /** "Channel" puts the channel's hash mark before the name. */
   readonly look?: "Plain" | "Channel" | undefined;
   readonly inputRef?: RefObject<HTMLInputElement | null> | undefined;
 }
 
 /** A field for the name of a room or space, with an emoji button in its end. */
-export function NameField({
-  id,
-  value,
-  onChange,
-  readOnly,
-  core,
-  onKeyDown,
-  look = "Plain",
-  inputRef,
-}: NameFieldProps) {
+export function NameField({ id, value, onChange, readOnly, core, look = "Plain", inputRef }: NameFieldProps) {
   const own = useRef<HTMLInputElement>(null);
   const field = inputRef ?? own;
   const insert = useCaretInsert(field, value, onChange);
@@ -43,7 +33,6 @@ export function NameField({
         value={value}
         onChange={onChange}
         readOnly={readOnly}
-        onKeyDown={onKeyDown}
         autoComplete="off"
         placeholder={isChannel ? "new-channel" : undefined}
         className={classNames(styles.field, isChannel && styles.channel)}

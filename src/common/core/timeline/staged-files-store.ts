@@ -23,7 +23,7 @@ export interface StagedTile {
   readonly refusal?: FileRefusal;
 }
 
-export interface StagedEntry {
+interface StagedEntry {
   readonly name: string;
   readonly reading: Promise<ReadFile>;
 }

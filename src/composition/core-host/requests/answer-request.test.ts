@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
-import { REQUEST_FAMILIES, REQUESTS, type RequestName } from "../../../shared/core-port/requests.ts";
-import { needsSession, type Route } from "../../../shared/core-port/route.ts";
+import { ACCOUNT } from "../../../shared/core-port/app-requests.ts";
+import { REQUESTS, type RequestName } from "../../../shared/core-port/requests.ts";
+import { ACTING, COMPOSER, MESSAGE_CONTENT, TIMELINE } from "../../../shared/core-port/timeline-requests.ts";
 import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
 import { runCoreHost, runSignedIn, turns } from "../../../testing/core-host-run.ts";
 
@@ -20,8 +21,11 @@ const ARGS: Partial<Record<string, readonly unknown[]>> = {
 };
 const takesKey = (name: RequestName): boolean =>
   name === "sendGif" ||
-  [REQUEST_FAMILIES.timeline, REQUEST_FAMILIES.composer, REQUEST_FAMILIES.acting].some((family) => name in family) ||
-  (name in REQUEST_FAMILIES.messageContent && !name.startsWith("poll"));
+  [TIMELINE, COMPOSER, ACTING].some((family) => name in family) ||
+  (name in MESSAGE_CONTENT && !name.startsWith("poll"));
+/** A timeline is only ever open within a session. */
+const needsSession = (name: RequestName): boolean =>
+  REQUESTS[name].startsWith("session") || REQUESTS[name] === "core host, in session";
 
 describe("the requests of the core port", () => {
   it("are all answered, in a session with its timeline and listings open", async () => {
@@ -47,7 +51,7 @@ describe("the requests of the core port", () => {
 
     // Last come what ends the listing and the reset that others need; signing in and out has tests of its own.
     const last: RequestName[] = ["cancelIdentityReset", "closeRoomFiles"];
-    const asked = names.filter((name) => !(name in REQUEST_FAMILIES.account) && !last.includes(name));
+    const asked = names.filter((name) => !(name in ACCOUNT) && !last.includes(name));
     for (const name of [...asked, ...last]) {
       const args = ARGS[name] ?? (takesKey(name) ? [KEY, "item"] : ["!a", "x"]);
       await page.ask(name, args);
@@ -60,7 +64,7 @@ describe("the requests of the core port", () => {
   it("are refused while nobody is signed in, where they need a session, before the core hears of them", async () => {
     const { core, page } = await runCoreHost();
     core.forget();
-    for (const name of names.filter((name) => needsSession(REQUESTS[name] as Route))) {
+    for (const name of names.filter(needsSession)) {
       await expect(page.ask(name), name).rejects.toMatchObject({ kind: "Failed", message: "no session is signed in" });
     }
     expect(core.calls).toEqual([]);

@@ -30,7 +30,7 @@ export interface RowContext extends ColumnContext {
 }
 
 /** A row of another kind. It is told its place in the list as every row is. */
-export interface FurtherRow {
+interface FurtherRow {
   /** Its key among the items that take the focus. */
   readonly key: string;
   readonly draw: (place: Pick<RoomRowProps, "number" | "count">) => ReactElement;
