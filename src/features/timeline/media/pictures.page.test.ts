@@ -48,6 +48,7 @@ test("a picture's box has its size from the start, whatever the message says and
     withMedia({ filename: "unsized.png" }),
     withMedia({ filename: "line.png", width: 100_000, height: 1 }),
     withMedia({ filename: "wave", kind: "Sticker", width: 512, height: 512 }),
+    withMedia({ filename: "film.mp4", kind: "Video" }),
   ).refuses("timelinePicture", "NotFound");
   const page = await open(core);
   await page.getByRole("img", { name: "none.png" }).and(page.locator("[data-picture=Failed]")).waitFor();
@@ -58,6 +59,8 @@ test("a picture's box has its size from the start, whatever the message says and
     [400, 1],
     [160, 160],
   ]);
+  // Where there is room for it, but not under a film's button.
+  await expect.poll(() => page.getByText("This picture cannot be shown.").filter({ visible: true }).count()).toBe(3);
 });
 
 test("pictures sent one after another are one mosaic, in which each keeps its reactions and its menu", async () => {

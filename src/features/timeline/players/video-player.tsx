@@ -61,7 +61,7 @@ export function VideoPlayer({ itemId, media, players, pictures, onDownload }: Vi
       <div ref={frame} className={styles.frame}>
         {/* Stays under the film until that has begun. */}
         {!(isOpened && element && state.positionMs > 0) && (
-          <RowPicture itemId={itemId} size={size} pictures={pictures} label={filename} fill="Crop" />
+          <RowPicture itemId={itemId} size={size} pictures={pictures} label={filename} fill="Crop" isBackground />
         )}
         {isOpened && element && (
           <video {...element} className={styles.video} onClick={state.playing ? player.pause : player.play} />
