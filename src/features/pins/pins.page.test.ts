@@ -5,6 +5,7 @@ import { textBlock, textRun } from "../../testing/messages.ts";
 import { message } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { conversations, everyRight, livelyAccount, people, rooms } from "../../testing/stories.ts";
+import { focusedName } from "../../testing/test-browser.ts";
 
 const open = auditedPages();
 
@@ -47,6 +48,21 @@ test("the dot tells of unseen pins until the card is opened, also of those that 
   expect(await dialog.count()).toBe(0);
   expect(core.follows("pinned")).toEqual([]);
   await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();
+});
+
+test("Tab leads out of the card to where its button stands", async () => {
+  const { page, dialog, key } = await open(pinned());
+  await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();
+  await key("Control+p");
+  await dialog.getByText("The watering rota").waitFor();
+  await key("Tab");
+  while (await dialog.locator(":focus").count()) await key("Tab");
+  expect(await focusedName(page)).toBe("Files");
+  await key("Control+p");
+  await key("Control+p");
+  await dialog.getByText("The watering rota").waitFor();
+  await key("Shift+Tab");
+  expect(await focusedName(page)).toBe("Pinned Messages");
 });
 
 test("a pinned message leads to its place in the room, also from under a panel", async () => {

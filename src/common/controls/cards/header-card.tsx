@@ -1,4 +1,5 @@
-import { type ReactNode, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useState } from "react";
+import { tabStopsOf } from "../dialogs/tab-stops.ts";
 import type { GlyphName } from "../glyphs/icons.ts";
 import { CardHead } from "./card-head.tsx";
 import { FloatingCard } from "./floating-card.tsx";
@@ -16,6 +17,20 @@ interface HeaderCardProps {
   readonly children?: ReactNode;
 }
 
+/**
+ * The card stands behind everything else in the page, but Tab leads from it to where its button stands: forwards to the
+ * next one, backwards to the button itself.
+ */
+function leaveToOpener(event: KeyboardEvent, opener: CardOpening["opener"]): void {
+  const { currentTarget, target, key, shiftKey } = event;
+  if (key !== "Tab" || !(target instanceof Node && currentTarget.contains(target))) return;
+  const stops = tabStopsOf(currentTarget);
+  const index = stops.indexOf(target as HTMLElement);
+  if (shiftKey ? index > 0 : index < stops.length - 1) return;
+  if (shiftKey) event.preventDefault();
+  opener.current?.focus();
+}
+
 /** A card that hangs from a header button and reaches down to the window's edge at most. */
 export function HeaderCard({ glyph, title, width, opening, children }: HeaderCardProps) {
   const { under, opener, close } = opening;
@@ -29,6 +44,7 @@ export function HeaderCard({ glyph, title, width, opening, children }: HeaderCar
       width={width}
       opener={opener}
       onClose={close}
+      onKeyDown={(event) => leaveToOpener(event, opener)}
       className={styles.card}
     >
       <div ref={tileFocus} className={styles.column} style={{ maxHeight }}>
