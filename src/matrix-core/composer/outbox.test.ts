@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { offlineRoom } from "../../testing/offline-room.ts";
+import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { ItemIds } from "../timeline/item-ids.ts";
 import { Outbox } from "./outbox.ts";
@@ -21,12 +21,12 @@ async function settle(): Promise<void> {
 }
 
 /** An outbox whose messages meet what `send` does with them. */
-function outboxOver(send: (body: unknown) => Promise<{ readonly event_id: string }>): Outbox {
+function outboxOver(send: (body: unknown, transaction: string) => Promise<{ readonly event_id: string }>): Outbox {
   const { context } = room;
   const homeserver = {
     ...context.homeserver,
-    send: (_room: string, _type: string, _transaction: string, content: { readonly body?: unknown }) =>
-      send(content.body),
+    send: (_room: string, _type: string, transaction: string, content: { readonly body?: unknown }) =>
+      send(content.body, transaction),
   } as typeof context.homeserver;
   return new Outbox({ ...context, homeserver, synced: Promise.resolve() }, new ItemIds());
 }
@@ -139,3 +139,73 @@ test.each([
     outbox.close();
   },
 );
+
+test("a message leaves the outbox when it is back in the room, however that is told, and not while it waits", async () => {
+  const answers = new Map<unknown, () => void>();
+  const outbox = outboxOver(
+    (body) => new Promise((resolve) => answers.set(body, () => resolve({ event_id: `$sent ${body}` }))),
+  );
+  const { roomId, context } = room;
+  const back = (body: string, unsigned = {}) => {
+    room.take({ event: said(body, { event_id: `$sent ${body}`, sender: context.userId, unsigned }) });
+  };
+  const add = (body: string) => outbox.add({ roomId, type: "m.room.message", content: { body } })[0];
+  const waiting = () => outbox.of(roomId).map(({ content, state }) => [content.body, state]);
+  let told = waiting();
+  outbox.follow(() => {
+    told = waiting();
+  });
+
+  add("answered first");
+  await settle();
+  answers.get("answered first")?.();
+  await settle();
+  expect(told).toEqual([["answered first", "Sent"]]);
+  back("answered first");
+  expect(told).toEqual([]);
+
+  add("back first");
+  await settle();
+  back("back first");
+  expect(told).toEqual([["back first", "Sending"]]);
+  answers.get("back first")?.();
+  await settle();
+  expect(told).toEqual([]);
+
+  const id = add("under its own name");
+  await settle();
+  back("under its own name", { transaction_id: id });
+  expect(told).toEqual([]);
+
+  // What was sent before a gap lies in it. What still waits has yet to go out.
+  add("before the gap");
+  add("after the gap");
+  answers.get("under its own name")?.();
+  await settle();
+  answers.get("before the gap")?.();
+  await settle();
+  room.takeBehindGap({ event: said("news") });
+  expect(told).toEqual([["after the gap", "Sending"]]);
+  outbox.close();
+});
+
+test("after a restart a message goes out again under its own id, unless the homeserver has taken it", async () => {
+  const { roomId } = room;
+  const before = outboxOver((body) => (body === "taken" ? Promise.resolve({ event_id: "$1" }) : new Promise(() => {})));
+  const ids = ["taken", "unanswered"].map(
+    (body) => before.add({ roomId, type: "m.room.message", content: { body } })[0],
+  );
+  await settle();
+  before.close();
+
+  const sent: unknown[] = [];
+  const after = outboxOver(async (...message) => {
+    sent.push(message);
+    return { event_id: "$2" };
+  });
+  // It looks at the files on the disk first.
+  await vi.waitFor(() => expect(sent).toEqual([["unanswered", ids[1]]]));
+  await settle();
+  expect(after.of(roomId).map(({ transactionId, state }) => [transactionId, state])).toEqual([[ids[1], "Sent"]]);
+  after.close();
+});

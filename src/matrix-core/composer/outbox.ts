@@ -217,14 +217,11 @@ export class Outbox {
   }
 
   async #resume(): Promise<void> {
-    const { synced, events } = this.#context;
     const kept = [...this.#messages.values()];
     await this.files.keepOnly(new Set(kept.flatMap(({ file }) => file?.name ?? [])));
     // The first sync takes away what had arrived before the restart.
-    await synced;
-    const arrived = kept.filter(
-      ({ state, eventId }) => state === "Sent" && eventId !== undefined && events.byId(eventId) === undefined,
-    );
+    await this.#context.synced;
+    const arrived = kept.filter(({ state }) => state === "Sent");
     // What it did not bring lies in a gap of the history, and comes when somebody pages there.
     this.#drop(arrived.map(({ transactionId }) => transactionId));
     for (const roomId of new Set([...this.#messages.values()].map((message) => message.roomId))) {
