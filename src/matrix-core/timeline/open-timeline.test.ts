@@ -4,6 +4,7 @@ import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
 import type { Content, MatrixEvent } from "../matrix-event.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Lock } from "../storage/event-store.ts";
 
 let room: ReturnType<typeof offlineRoom>;
@@ -245,6 +246,28 @@ test("whoever reads far back leaves the newer rows behind, and finds them again 
   expect(chat.texts().slice(-2)).toEqual(["news 1", "mine"]);
 });
 
+test("what was said before is fetched while the reader still has some of it before them", async () => {
+  const asked: unknown[] = [];
+  const messages = async (_: string, { from }: { readonly from?: string }) => {
+    asked.push(from);
+    return { chunk: talk("older", 100).toReversed(), state: [], end: "further" };
+  };
+  Object.assign(room.context.homeserver, { messages });
+  room.takeBehindGap(...talk("said", 150).map((event) => ({ event })));
+  const chat = await room.open();
+  await chat.timeline.paginateBackwards(20);
+  expect(asked).toEqual([]);
+  await chat.timeline.paginateBackwards(40);
+  expect([chat.texts().at(0), asked]).toEqual(["said 41", ["before"]]);
+  await until(
+    () => room.context.events.live(room.room)?.before,
+    (before) => before === "further",
+  );
+  Object.assign(room.context.homeserver, { messages: () => new Promise(() => {}) });
+  await chat.timeline.paginateBackwards(60);
+  expect(chat.texts().at(0)).toBe("older 81");
+});
+
 test("a room whose last events show no rows of their own opens on what was said before them", async () => {
   const before = talk("before", 60);
   const content = { "m.relates_to": { rel_type: "m.thread", event_id: before[59]?.event_id } };
@@ -292,10 +315,10 @@ test("a thread opens with the replies that are known, and gets the others when a
   await until(thread.texts, (texts) => texts.join(" ") === "root one two three");
 });
 
-test("an open thread gets the replies that lie in a gap", async () => {
+test.each([90, 300])("an open thread gets the replies that lie in a gap, with %i in all", async (count) => {
   const root = said("root");
   const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };
-  const replies = Array.from({ length: 90 }, (_, index) => said(`reply ${index + 1}`, { content }));
+  const replies = Array.from({ length: count }, (_, index) => said(`reply ${index + 1}`, { content }));
   const relations = async (_: string, __: string, ___: string, { from = "0" }: { readonly from?: string }) => {
     const start = Number(from);
     const isLast = start + 50 >= replies.length;
@@ -307,6 +330,9 @@ test("an open thread gets the replies that lie in a gap", async () => {
   await thread.reach((rows) => rows.length > 0);
   room.takeBehindGap(...replies.slice(-3).map((event) => ({ event })));
   await thread.reach((rows) => rows.length > 90);
+  // Nothing is missing between the rows; of a long gap its reader finds the older part by paging.
+  expect(thread.texts()).toEqual(bodies([root, ...replies]).slice(-thread.texts().length));
+  while (!(await thread.timeline.paginateBackwards(50)));
   expect(thread.texts()).toEqual(bodies([root, ...replies]));
 });
 
@@ -323,6 +349,10 @@ test("a long thread opens at its newest replies, and holds no more rows than a r
   expect(thread.texts()).not.toContain("reply 1500");
   while (!(await thread.timeline.paginateForwards(100))) expect(thread.texts().length).toBeLessThan(550);
   expect(thread.texts().at(-1)).toBe("reply 1500");
+
+  while (!(await thread.timeline.paginateBackwards(100)));
+  await thread.timeline.composer().send("mine");
+  expect(thread.texts().slice(-2)).toEqual(["reply 1500", "mine"]);
 });
 
 const AFTER_SIGN_IN = Date.now() + 3_600_000;
@@ -363,4 +393,45 @@ test("a long message comes in portions, and whole to whoever copies or edits it"
   expect((await timeline.longText(itemId, 4)).isCut).toBe(false);
   expect(await timeline.wholeText(itemId)).toBe(text);
   expect(await timeline.editTextOf(itemId)).toBe(text);
+});
+
+test("a reaction counts everybody who made it, once each, and nobody who took it back", async () => {
+  const asked = said("coming?");
+  const react = (sender: string, key: string) =>
+    said("", {
+      type: "m.reaction",
+      sender,
+      content: { "m.relates_to": { rel_type: "m.annotation", event_id: asked.event_id, key } },
+    });
+  const [ada, ben, eve, kim] = ["@ada:test", "@ben:test", "@eve:test", room.context.userId];
+  const made = [react(ada, "👍"), react(ada, "👍"), react(eve, "👍"), react(ada, "🎉")] as const;
+  room.take(...[asked, ...made].map((event) => ({ event })));
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  const reactions = () =>
+    chat
+      .find("coming?")
+      .reactions.map(({ key, count, reactedByMe, senders }) => [
+        key,
+        count,
+        reactedByMe,
+        senders.map(({ userId }) => userId).join(" "),
+      ]);
+  expect(reactions()).toEqual([
+    ["👍", 2, false, `${ada} ${eve}`],
+    ["🎉", 1, false, ada],
+  ]);
+  const redaction = said("", { type: "m.room.redaction", redacts: made[2].event_id, content: {} });
+  room.context.events.redact(room.room, redaction);
+  room.take({ event: react(ben, "👍") });
+
+  // Another device of the reader's was faster: the reaction is there, as they wanted it.
+  const refusal = { kind: "Failed", status: 400, code: "M_DUPLICATE_ANNOTATION", message: "there already" } as const;
+  const answer = Promise.withResolvers<never>();
+  Object.assign(room.context.homeserver, { send: () => answer.promise });
+  const { itemId } = chat.find("coming?");
+  const reacting = chat.timeline.composer().react(itemId, "👍");
+  expect(reactions()[0]).toEqual(["👍", 3, true, `${ada} ${ben} ${kim}`]);
+  answer.reject(new HomeserverError(refusal));
+  expect(await reacting).toBe(true);
 });

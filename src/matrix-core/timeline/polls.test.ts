@@ -1,7 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
+import type { Outbox } from "../composer/outbox.ts";
 import type { Content } from "../matrix-event.ts";
+import { keepValue } from "../storage/kept-values.ts";
+import { keepOwnPolls } from "./own-polls.ts";
 
 /** A poll as the standard has it, or in the older words that many clients write. */
 function pollEvent(form: "Stable" | "Older", poll: Content) {
@@ -194,4 +197,31 @@ test("a vote does not overtake the one before it on a slow way", async () => {
   Object.assign(room.context.homeserver, { send });
   await Promise.all(["a", "b"].map((answer) => timeline.voteInPoll(poll?.itemId ?? "", [answer])));
   expect(arrived).toEqual([["a"], ["b"]]);
+});
+
+test("a poll whose time ran out while the app was closed is ended at the next start, once", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { context, roomId } = room;
+  const poll = said("", { type: "m.poll.start", sender: context.userId, unsigned: { transaction_id: "poll" } });
+  room.take({ event: poll });
+  keepValue(context.own, "timeline/own-polls", [{ roomId, transactionId: "poll", endsAt: Date.now() - 1 }]);
+  const tried: unknown[] = [];
+  const start = () =>
+    keepOwnPolls(
+      { ...context, synced: Promise.resolve() },
+      { get: () => undefined } as Partial<Outbox> as Outbox,
+      async (...ended) => {
+        tried.push([ended[0], ended[1].event.event_id]);
+        if (tried.length === 1) throw new Error("no network");
+      },
+    );
+  for (const times of [2, 2]) {
+    const polls = start();
+    await vi.advanceTimersByTimeAsync(100_000);
+    expect(tried).toEqual(Array(times).fill([roomId, poll.event_id]));
+    polls.close();
+  }
 });
