@@ -6,6 +6,7 @@ import { Listeners } from "../../shared/listeners.ts";
 import type { CoreVerification, Follower } from "../interface.ts";
 import { pause } from "../pause.ts";
 import { givenName } from "../people/face.ts";
+import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { told } from "../told.ts";
 import type { CryptoLink } from "./crypto-link.ts";
@@ -40,8 +41,11 @@ export function startVerifying(
   const state = told<VerifyingState>({ isOwnRunning: false, request: undefined });
   let running: { readonly isOwn: boolean; isCompared: boolean } | undefined;
 
+  /** The homeserver hands on the requests of ignored people too. */
+  const isHeard = ({ userId, isOwnDevice }: IncomingRequest): boolean =>
+    isOwnDevice || !ignoredPeople(rooms).has(userId);
   const tellState = (): void => {
-    const [first] = incoming.values();
+    const first = [...incoming.values()].find((entry) => isHeard(entry.told));
     const isOwnRunning = running?.isOwn === true;
     // Anybody's request would take the place of the emoji, and whoever accepted it would call them off.
     state.tell({ isOwnRunning, request: isOwnRunning && running?.isCompared ? undefined : first?.told });
@@ -66,9 +70,12 @@ export function startVerifying(
     request.on(VerificationRequestEvent.Change, () => {
       if (request.phase !== VerificationPhase.Requested && incoming.delete(flowId)) tellState();
     });
-    arrivals.tell(announced);
+    if (isHeard(announced)) arrivals.tell(announced);
     tellState();
   };
+  context.changes.follow(({ accountData }) => {
+    if (accountData.includes(IGNORED)) tellState();
+  });
   link.whenOpen((crypto, { VerificationRequestReceived }) => {
     crypto.on(VerificationRequestReceived, (request) => void take(request));
   });
@@ -132,7 +139,7 @@ export function startVerifying(
     operations: {
       followIncoming(onRequest: (request: IncomingRequest) => void): Follower {
         const close = arrivals.add(onRequest);
-        for (const { told } of incoming.values()) onRequest(told);
+        for (const { told } of incoming.values()) if (isHeard(told)) onRequest(told);
         return { close };
       },
 
