@@ -185,6 +185,12 @@ test("what was sent by a clock that is ahead takes its place among the others on
   ]);
 });
 
+test.each(["m.thread", "m.replace"])("a message that is about itself by %s stands for itself", (rel_type) => {
+  const content = { body: "me", "m.relates_to": { rel_type, event_id: "$1" } };
+  events.appendLive(room, [{ event: message("$1", { content }) }], undefined);
+  expect([events.byId("$1")?.relation, events.related("$1")]).toEqual([undefined, []]);
+});
+
 test("nothing of another room touches a message", () => {
   const other = new RoomStore(database).ensure("!other:x");
   const about = (id: string, type: string): MatrixEvent =>

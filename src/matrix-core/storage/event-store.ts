@@ -393,7 +393,9 @@ export class EventStore {
   /** Says whether the event was new. */
   #insert(room: number, segment: number, position: number, { event, clear }: IncomingEvent): boolean {
     const open = clear && "content" in clear ? clear : undefined;
-    const relation = relationOf(event.content) ?? (open && relationOf(open.content));
+    const named = relationOf(event.content) ?? (open && relationOf(open.content));
+    // Some servers choose their events' ids, and what answers or edits itself would be nowhere.
+    const relation = named?.target === event.event_id ? undefined : named;
     const reply = relation ? undefined : (repliedTo(event.content) ?? (open && repliedTo(open.content)));
     const values: Value[] = [
       room,
