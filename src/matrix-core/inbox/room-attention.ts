@@ -80,8 +80,8 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
     // A vote belongs to its poll, also while nobody can read it.
     if (relation?.type === "m.reference" || typeOf({ type, content }) === VERIFICATION_REQUEST) return;
     const edited = relation?.type === "m.replace" ? events.byId(relation.target) : undefined;
-    // Nobody edits what others wrote.
-    if (edited && edited.event.sender !== event.sender) return;
+    // Nobody edits what others wrote, nor from another room.
+    if (edited && (edited.event.sender !== event.sender || edited.room !== change.room)) return;
     const messageId = edited?.event.event_id ?? event.event_id;
     const verdict = judgeEvent(change, event, type, content);
     if (verdict.highlight && event.state_key === undefined) {

@@ -182,6 +182,17 @@ test("somebody whose clock is years ahead neither hides what comes later nor men
   expect(unread()).toEqual([0, 0]);
 });
 
+test("an edit from another room mentions nobody there", async () => {
+  const { sync, summary } = account();
+  const events = [member(KIM), ...Array.from({ length: 5 }, () => say("elsewhere"))];
+  const relation = { "m.relates_to": { rel_type: "m.replace", event_id: events.at(-1)?.event_id } };
+  const edit = event("m.room.message", { body: "* Kim!", "m.mentions": { user_ids: [KIM] }, ...relation });
+  const elsewhere = { timeline: { events } };
+  await sync({}, { rooms: { join: { "!other:t": elsewhere, [ROOM]: { timeline: { events: [member(KIM)] } } } } });
+  await sync({ timeline: { events: [edit] }, ephemeral: { events: [read(edit.event_id)] } });
+  expect(summary()).toMatchObject({ isUnread: false, unreadMentions: 0 });
+});
+
 test("votes, the end of a poll and a request to verify somebody are no messages that wait", async () => {
   const { sync, summary } = account();
   const joined = member(KIM);
