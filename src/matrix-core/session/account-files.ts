@@ -13,8 +13,8 @@ import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
 import { MEDIA_FOLDER, SESSION_TABLES } from "../storage/session-tables.ts";
 import type { Tokens } from "./connection.ts";
-import { copyOwnFile, hasOwnFile, OWN, openOwnFile, RECORD, type SessionRecord, STORE } from "./own-file.ts";
 import { hasUnsent } from "./left-words.ts";
+import { copyOwnFile, hasOwnFile, OWN, openOwnFile, RECORD, type SessionRecord, STORE } from "./own-file.ts";
 import { asideOf, holdsWords, keepWordsOnly, type TakenOver, takeEarlierWords } from "./set-aside.ts";
 
 const log = new Logger("matrix-core/session/account-files");

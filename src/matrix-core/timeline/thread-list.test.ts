@@ -29,3 +29,19 @@ test("a room's thread list looks at those threads alone to which something happe
   expect(told.at(-1)?.[0]?.latest?.preview).toBe("later");
   expect(looked.mock.calls.length).toBeLessThan(30);
 });
+
+test("a reply makes no thread of what was said in another room", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const { rooms, events } = room.context;
+  const [secret, here] = [said("a secret"), said("here")];
+  events.appendLive(
+    rooms.ensure("!other:test"),
+    [{ event: secret }, { event: replyTo(secret.event_id, "yes") }],
+    undefined,
+  );
+  room.take(...[here, replyTo(secret.event_id, "look"), replyTo(here.event_id, "hm")].map((event) => ({ event })));
+  const told = vi.fn<(threads: readonly ThreadEntry[]) => void>();
+  (await room.openThreadList(room.roomId)).followThreads(told);
+  await vi.waitFor(() => expect(told.mock.lastCall?.[0].map(({ root }) => root.preview)).toEqual(["here"]));
+});

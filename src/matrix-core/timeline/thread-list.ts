@@ -26,7 +26,8 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
 
   const entryOf = (rootEventId: string): ThreadEntry | undefined => {
     const root = events.byId(rootEventId);
-    if (!root || ignored.has(root.event.sender)) return undefined;
+    // A reply can name any message, also one of another room.
+    if (root?.room !== room || ignored.has(root.event.sender)) return undefined;
     const thread = threadOf(root, context, view, (person) => ignored.has(person));
     if (!thread) return undefined;
     const line = messageLineOf(root, view, events);
