@@ -84,7 +84,8 @@ export async function runVerification(
     );
   };
 
-  let phase = request.phase;
+  // It may have gone on already, or be called off, while the reader accepted it.
+  let phase = VerificationPhase.Requested;
   const look = (): void => {
     if (request.verifier) follow(request.verifier);
     if (request.phase === phase) return;
@@ -99,10 +100,6 @@ export async function runVerification(
     }
   };
   request.on(VerificationRequestEvent.Change, look);
-  if (phase === VerificationPhase.Ready) {
-    stage.tell({ kind: "Ready" });
-    begin();
-  }
   look();
 
   const compared = (): ShowSasCallbacks => {
