@@ -57,6 +57,10 @@ export function ownLine(state: VerificationState): VerificationLook | undefined 
   }
 }
 
+/** How this device's verification came to nothing; nothing while it runs, and when it succeeded. */
+export const endTextOf = (state: VerificationState): string | undefined =>
+  state.kind === "Ended" || state.kind === "Refused" ? ownLine(state)?.text : undefined;
+
 /** What the notices say of this device. */
 export function stateLineOf(
   line: VerificationLine | undefined,

@@ -1,4 +1,4 @@
-import type { MouseEvent } from "react";
+import { type MouseEvent, useEffect } from "react";
 import { Button } from "../../common/controls/buttons/button.tsx";
 import { NoticeLine, NoticeStrip } from "../../common/controls/notices/notice-strip.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
@@ -9,7 +9,7 @@ import type { IncomingRequest, VerificationLine } from "../../shared/core-port/e
 import { Logger } from "../../shared/log.ts";
 import { ComparisonCard } from "./answered-comparison.tsx";
 import styles from "./notice-bar.module.css";
-import { requestSubjectOf, requestTextOf, stateLineOf } from "./own-verification.ts";
+import { endTextOf, requestSubjectOf, requestTextOf, stateLineOf } from "./own-verification.ts";
 import { VERIFY_WITH_DEVICE } from "./verification-look.ts";
 
 const logger = new Logger("features/encryption/verification-notice");
@@ -30,7 +30,9 @@ interface VerificationNoticeProps {
 
 /** Shows a request to verify, or else how this device's own verification stands. */
 export function VerificationNotice({ line, core, verification }: VerificationNoticeProps) {
-  const look = stateLineOf(line, useStore(verification));
+  const state = useStore(verification);
+  const look = stateLineOf(line, state);
+  useUnseenEnd(look ? undefined : endTextOf(state), verification);
   if (line?.kind === "Request") {
     return (
       <NoticeStrip>
@@ -57,6 +59,16 @@ export function VerificationNotice({ line, core, verification }: VerificationNot
       {look.emojis && <ComparisonCard emojis={look.emojis} verification={verification} />}
     </NoticeStrip>
   );
+}
+
+/** A verified device has no line of its own, so how its verification of another one came to nothing is told in passing. */
+function useUnseenEnd(text: string | undefined, verification: VerificationStore): void {
+  const toast = useToast();
+  useEffect(() => {
+    if (text === undefined) return;
+    toast({ kind: "Failure", text });
+    verification.dismiss();
+  }, [text, toast, verification]);
 }
 
 interface RequestLineProps {

@@ -92,6 +92,20 @@ it("keeps whoever accepts a request by keyboard at the notices, where the emoji 
   expect(await focusedName(page)).toBe("They match");
 });
 
+it("says on a verified device, too, that its verification of another one came to nothing", async () => {
+  const request: IncomingRequest = { flowId: "flow", userId: people.mara.userId, isOwnDevice: true };
+  core.starts("encryptionNotice", { verification: { kind: "Request", request } });
+  const page = await openPage(core);
+  await button(page, "Accept").click();
+  await core.followed("verification");
+  core.starts("encryptionNotice", {});
+  core.feeds("verification", { kind: "Confirmed" });
+  await page.getByText("Confirmed here. Confirm on the other side too.").waitFor();
+  core.feeds("verification", { kind: "Cancelled", reason: "m.mismatched_sas" });
+  core.ends("verification");
+  await page.getByText("Verification cancelled.").waitFor();
+});
+
 it("shows a person's verification in its dialogue, and only there", async () => {
   const request: IncomingRequest = { flowId: "flow", userId: people.jonas.userId, isOwnDevice: false };
   core.starts("encryptionNotice", { verification: { kind: "Request", request } });
