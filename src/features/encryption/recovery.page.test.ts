@@ -112,6 +112,19 @@ it("leads on by the keyboard from a verification with the device that holds the 
   await button(page, "Set up recovery").and(page.locator(":focus")).waitFor();
 });
 
+it("goes on by the keyboard where a reset was asked for that is called off", async () => {
+  core
+    .starts("recoveryStep", { kind: "SetUp", refusal: "ResetIdentity" })
+    .answers("startIdentityReset", { kind: "Password" })
+    .answers("cancelIdentityReset", undefined);
+  const page = await openPage(core, { bridge });
+  await button(page, "Reset identity").press("Enter");
+  await page.keyboard.press("Enter");
+  await dialog(page, "Confirm with your password").waitFor();
+  await page.keyboard.press("Escape");
+  await button(page, "Reset identity").and(page.locator(":focus")).waitFor();
+});
+
 it("resets an identity with the account's password", async () => {
   core
     .starts("encryptionNotice", { recovery: "ResetIdentity" })

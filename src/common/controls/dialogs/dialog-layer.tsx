@@ -50,10 +50,14 @@ function useDialogStack() {
   const content = useRef<HTMLDivElement>(null);
   const focusedBefore = useRef(new Map<string, Element | null>());
   const toGiveBack = useRef(new Map<string, Element | null>());
+  /** Was disabled when it should have had the focus back, as a button is while it runs what opens the next dialogue. */
+  const leftOut = useRef<Element | null>(null);
 
   const open = useCallback((id: string, focused: Element | null) => {
+    const before = focused === document.body ? leftOut.current : focused;
+    leftOut.current = null;
     // Closed and opened again before the focus went back: the dialogue keeps what it had.
-    focusedBefore.current.set(id, toGiveBack.current.get(id) ?? focused);
+    focusedBefore.current.set(id, toGiveBack.current.get(id) ?? before);
     toGiveBack.current.delete(id);
     setStack((held) => withDialog(held, id));
   }, []);
@@ -71,7 +75,10 @@ function useDialogStack() {
     if (content.current) content.current.inert = stack.length > 0;
     const elements = [...toGiveBack.current.values()];
     toGiveBack.current.clear();
-    for (const element of elements) giveFocusBack(element);
+    for (const element of elements) {
+      giveFocusBack(element);
+      if (document.activeElement === document.body) leftOut.current = element;
+    }
   }, [stack]);
 
   return { content, stack, open, close };
