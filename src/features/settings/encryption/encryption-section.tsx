@@ -50,16 +50,16 @@ export function EncryptionSection({ core, verification, onClose }: EncryptionSec
       <RowHeading row={ENCRYPTION_SECTION_WORDS.rows.recovery} />
       {sentence && <p className={styles.sentence}>{sentence}</p>}
       <div className={styles.buttons}>
-        {offeredRecoveryActions(status, notice).map((action) => (
+        {offeredRecoveryActions(status, notice).map((action, index) => (
           <Button
             key={action}
             type="button"
-            kind={RECOVERY_BUTTONS[action].kind}
+            kind={index === 0 ? "Primary" : "Secondary"}
             size="Large"
             disabled={flow.busy}
             onClick={actions[action]}
           >
-            {RECOVERY_BUTTONS[action].label}
+            {RECOVERY_BUTTONS[action]}
           </Button>
         ))}
       </div>

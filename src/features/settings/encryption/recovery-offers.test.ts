@@ -10,8 +10,13 @@ test.each<[RecoveryStatus | undefined, EncryptionNotice | undefined, RegExp | un
   ["Disabled", unverified, undefined, []],
   ["Enabled", unverified, /^Recovery is set up/, ["ChangeKey"]],
   ["Incomplete", { ...unverified, recovery: "ResetIdentity" }, /Reset your identity/, ["ResetIdentity"]],
-  ["Incomplete", { ...unverified, recovery: "EnterKey" }, /Enter your recovery key/, ["EnterKey", "Verify"]],
-  ["Incomplete", { verification: { kind: "Running" } }, /Enter your recovery key/, ["EnterKey"]],
+  [
+    "Incomplete",
+    { ...unverified, recovery: "EnterKey" },
+    /Enter your recovery key/,
+    ["EnterKey", "Verify", "ResetIdentity"],
+  ],
+  ["Incomplete", { verification: { kind: "Running" } }, /Enter your recovery key/, ["EnterKey", "ResetIdentity"]],
 ])("recovery that is %s with the notice %j", (status, notice, sentence, actions) => {
   expect(offeredRecoveryActions(status, notice)).toEqual(actions);
   expect(recoveryStatusSentence(status, notice) ?? "").toMatch(sentence ?? /^$/);

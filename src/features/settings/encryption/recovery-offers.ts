@@ -1,17 +1,15 @@
-import type { ButtonKind } from "../../../common/controls/buttons/button.tsx";
 import type { EncryptionNotice, RecoveryStatus } from "../../../shared/core-port/encryption.ts";
 import { VERIFY_WITH_DEVICE } from "../../encryption/verification-look.ts";
 
 /** What the reader can do about the recovery of their keys. */
 export type RecoveryAction = "EnterKey" | "Verify" | "ResetIdentity" | "ChangeKey";
 
-export const RECOVERY_BUTTONS: Readonly<Record<RecoveryAction, { readonly label: string; readonly kind: ButtonKind }>> =
-  {
-    EnterKey: { label: "Enter recovery key", kind: "Primary" },
-    Verify: { label: VERIFY_WITH_DEVICE, kind: "Secondary" },
-    ResetIdentity: { label: "Reset identity", kind: "Primary" },
-    ChangeKey: { label: "Change recovery key", kind: "Primary" },
-  };
+export const RECOVERY_BUTTONS: Readonly<Record<RecoveryAction, string>> = {
+  EnterKey: "Enter recovery key",
+  Verify: VERIFY_WITH_DEVICE,
+  ResetIdentity: "Reset identity",
+  ChangeKey: "Change recovery key",
+};
 
 type Status = RecoveryStatus | undefined;
 type Notice = EncryptionNotice | undefined;
@@ -32,9 +30,13 @@ export function recoveryStatusSentence(status: Status, notice: Notice): string |
   }
 }
 
+/** What fits best comes first. */
 export function offeredRecoveryActions(status: Status, notice: Notice): readonly RecoveryAction[] {
   if (status === "Enabled") return ["ChangeKey"];
   if (status !== "Incomplete") return [];
   if (notice?.recovery === "ResetIdentity") return ["ResetIdentity"];
-  return notice?.verification?.kind === "Unverified" ? ["EnterKey", "Verify"] : ["EnterKey"];
+  // Nobody but the reader knows that the recovery key is lost. Without it and another device there is no other way on.
+  return notice?.verification?.kind === "Unverified"
+    ? ["EnterKey", "Verify", "ResetIdentity"]
+    : ["EnterKey", "ResetIdentity"];
 }
