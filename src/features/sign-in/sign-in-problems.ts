@@ -9,6 +9,7 @@ const PROBLEMS: ProblemLines = {
   Discovery: "No homeserver was found under that name.",
   Forbidden: REFUSED,
   LoginFailed: REFUSED,
+  OtherAccount: "That was another account. Sign in with the one named above.",
   NoBrowser: "The browser could not be opened.",
   DiskFull: "The disk is full. Make some room, then try again.",
 };

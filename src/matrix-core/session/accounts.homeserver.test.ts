@@ -142,7 +142,7 @@ test("gives nobody else the stored keys, and signs whoever came instead out agai
   proxy.intercept((_, path) =>
     path.endsWith("/login") ? { status: 200, body: { user_id, device_id, access_token } } : undefined,
   );
-  await expect(app.resumeWithPassword(ada.password)).rejects.toThrow("LoginFailed");
+  await expect(app.resumeWithPassword(ada.password)).rejects.toThrow("OtherAccount");
   await expect(eve.call("GET", "/account/whoami")).rejects.toThrow();
   proxy.intercept(undefined);
   expect((await app.resumeWithPassword(ada.password)).userId()).toBe(ada.userId);

@@ -69,7 +69,8 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
     if (answer.userId !== userId || (answer.deviceId !== deviceId && !isKeyless)) {
       files.close();
       await takeBack(answer, tokens);
-      throw new CoreError({ kind: "LoginFailed", message: "somebody else signed in, or another device" });
+      const kind = answer.userId === userId ? "LoginFailed" : "OtherAccount";
+      throw new CoreError({ kind, message: "somebody else signed in, or another device" });
     }
     if (!isKeyless) return begin(files.signedInAgain(answer, tokens), password);
     const before = files.tokens();
