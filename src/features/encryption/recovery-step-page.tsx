@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { useSignOut } from "../../common/controls/account/use-sign-out.ts";
+import { SIGNING_OUT, useSignOut } from "../../common/controls/account/use-sign-out.ts";
 import { Button, type ButtonKind } from "../../common/controls/buttons/button.tsx";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
 import { PageCard } from "../../common/controls/notices/page-card.tsx";
@@ -34,7 +34,7 @@ interface Answer {
 export function RecoveryStepPage({ core, refusal, verification, onHeld }: RecoveryStepPageProps) {
   const flow = useRecoveryFlow(core);
   const { busy, unfinished } = flow;
-  const { problem: signOutProblem, signOut, clearProblem } = useSignOut(core);
+  const { problem: signOutProblem, signOut, signingOut, clearProblem } = useSignOut(core);
   const trouble = useSyncTrouble(core);
   const [failure, setFailure] = useState<string>();
   const line = useStore(core.encryptionNotice)?.verification;
@@ -80,13 +80,13 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
     >
       <div ref={buttonRow} className={styles.buttons}>
         {buttons.map(({ label, kind, run: press }) => (
-          <Button key={label} kind={kind} size="Large" type="button" disabled={busy} onClick={press}>
+          <Button key={label} kind={kind} size="Large" type="button" disabled={busy || signingOut} onClick={press}>
             {label}
           </Button>
         ))}
       </div>
       <div role="status">
-        {busy && <p className={styles.line}>One moment...</p>}
+        {(busy || signingOut) && <p className={styles.line}>{signingOut ? SIGNING_OUT : "One moment..."}</p>}
         {trouble && <p className={styles.line}>{trouble}</p>}
       </div>
       {problem && (

@@ -166,14 +166,14 @@ it("leaves a reader who has gone on in the settings there when the report opens 
 
 it("signs out and stops ignoring only after a yes", async () => {
   const { kofi, lea } = people;
-  core
-    .starts("ignored", [kofi.userId, lea.userId])
-    .refuses("personCard", "Network")
-    .refuses("signOut", "Store")
-    .refuses("unignore", "Network");
+  core.starts("ignored", [kofi.userId, lea.userId]).refuses("personCard", "Network").refuses("unignore", "Network");
   const page = await openSettings();
   await button(page, "Sign Out").click();
+  const signingOut = core.holds("signOut");
   await page.getByRole("dialog", { name: "Sign out" }).getByRole("button", { name: "Sign out" }).click();
+  const { refuse } = await signingOut;
+  await settings(page).getByText("Signing out...").waitFor();
+  refuse("Network");
   await settings(page).getByRole("alert").getByText("The sign-out failed. The log holds the details.").waitFor();
   await button(page, "Sign Out").click();
   await page.keyboard.press("Escape");

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { useSignOut } from "../../common/controls/account/use-sign-out.ts";
+import { SIGNING_OUT, useSignOut } from "../../common/controls/account/use-sign-out.ts";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
 import { PageCard } from "../../common/controls/notices/page-card.tsx";
 import type { Core } from "../../common/core/core.ts";
@@ -28,10 +28,11 @@ interface ResumeCardProps {
 /** Signs the same reader in again, on a device that still has their messages. */
 export function ResumeCard({ core, account, resume: { userId, way, isKeyless } }: ResumeCardProps) {
   const { state, resume, cancel } = useSignInAttempt(core);
-  const { problem: signOutProblem, signOut, clearProblem } = useSignOut(core);
+  const { problem: signOutProblem, signOut, signingOut, clearProblem } = useSignOut(core);
   const [password, setPassword] = useState("");
   const field = useRef<HTMLInputElement>(null);
   const signingIn = isSigningIn(account, state);
+  const busy = signingIn || signingOut;
   const problem = problemLineOf(state);
 
   useEffect(() => field.current?.focus(), []);
@@ -47,7 +48,7 @@ export function ResumeCard({ core, account, resume: { userId, way, isKeyless } }
           : `The homeserver asks ${userId} to sign in again. This device keeps its keys and messages.`
       }
       onSubmit={() => {
-        if (signingIn) return;
+        if (busy) return;
         clearProblem();
         void resume(way, password);
       }}
@@ -64,11 +65,11 @@ export function ResumeCard({ core, account, resume: { userId, way, isKeyless } }
       )}
       <CardFoot
         label="Sign in"
-        canSubmit={!signingIn}
-        stage={stageOf(account, state)}
+        canSubmit={!busy}
+        stage={signingOut ? SIGNING_OUT : stageOf(account, state)}
         problem={signOutProblem ?? problem}
         onCancel={canCancel(account, state) ? cancel : undefined}
-        actions={signingIn ? [] : [{ label: "Sign out", onPress: signOut }]}
+        actions={busy ? [] : [{ label: "Sign out", onPress: signOut }]}
       />
     </PageCard>
   );

@@ -1,7 +1,8 @@
 import { useRef, useState } from "react";
 import { Logger } from "../../../shared/log.ts";
 import type { ConfirmationQuestion } from "../dialogs/confirmation-dialog.tsx";
-import { type DialogLayerHandle, useDialogLayer } from "../dialogs/use-dialog-layer.ts";
+import { useDialogLayer } from "../dialogs/use-dialog-layer.ts";
+import { useFocusBack } from "../focus/use-focus-back.ts";
 
 const logger = new Logger("common/controls/account/use-sign-out");
 
@@ -22,33 +23,38 @@ const UNSENT_TEXT = " Drafts and messages that are not sent yet are lost.";
 
 const SIGN_OUT_PROBLEM = "The sign-out failed. The log holds the details.";
 
-/** Signs out once the reader agrees; gives whether they did. A failure of the request is the caller's to report. */
-async function signOutAfterAsking(core: SigningOut, { confirm }: DialogLayerHandle): Promise<boolean> {
+async function questionFor(core: SigningOut): Promise<ConfirmationQuestion> {
   const hasUnsent = await core.hasUnsent().catch(() => false);
-  const question = hasUnsent ? { ...SIGN_OUT_QUESTION, text: SIGN_OUT_QUESTION.text + UNSENT_TEXT } : SIGN_OUT_QUESTION;
-  if (!(await confirm(question))) return false;
-  await core.signOut();
-  return true;
+  return hasUnsent ? { ...SIGN_OUT_QUESTION, text: SIGN_OUT_QUESTION.text + UNSENT_TEXT } : SIGN_OUT_QUESTION;
 }
 
-/** A page's sign-out button: the action, and the line that says when it failed. */
+/** What a page says while the reader is being signed out: a homeserver that hangs holds that up for some seconds. */
+export const SIGNING_OUT = "Signing out...";
+
+/** A page's sign-out button: the action, which asks first, whether it runs, and the line that says when it failed. */
 export function useSignOut(core: SigningOut) {
-  const layer = useDialogLayer();
+  const { confirm } = useDialogLayer();
   const [problem, setProblem] = useState<string>();
-  const isRunning = useRef(false);
+  const [signingOut, setSigningOut] = useState(false);
+  /** From the press on: also while the question is still on its way. */
+  const isPressed = useRef(false);
+  useFocusBack(signingOut);
   const clearProblem = (): void => setProblem(undefined);
   const signOut = async (): Promise<void> => {
-    if (isRunning.current) return;
-    isRunning.current = true;
+    if (isPressed.current) return;
+    isPressed.current = true;
     clearProblem();
     try {
-      await signOutAfterAsking(core, layer);
+      if (!(await confirm(await questionFor(core)))) return;
+      setSigningOut(true);
+      await core.signOut();
     } catch (error) {
       logger.warn("the sign-out failed", { error });
       setProblem(SIGN_OUT_PROBLEM);
     } finally {
-      isRunning.current = false;
+      isPressed.current = false;
+      setSigningOut(false);
     }
   };
-  return { problem, signOut, clearProblem };
+  return { problem, signOut, signingOut, clearProblem };
 }
