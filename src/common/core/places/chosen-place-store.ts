@@ -14,6 +14,8 @@ const logger = new Logger("common/core/places/chosen-place");
 export interface ChosenPlace {
   readonly place: Place;
   readonly roomId?: RoomId;
+  /** The room was open already when the reader chose it in the list: they look for its messages. */
+  readonly isAgain?: boolean;
 }
 
 const FIRST_RUN: RememberedPlaces = { shown: HOME, spaceRooms: new Map() };
@@ -56,7 +58,7 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
   /** Opens a room in the place shown. */
   async chooseRoom(roomId: RoomId): Promise<void> {
     const { shown } = this.#places();
-    this.#take(withRoom(this.#places(), shown, roomId));
+    this.#take(withRoom(this.#places(), shown, roomId), this.#chosen?.roomId === roomId);
     await this.#core.rememberRoom(shown, roomId);
   }
 
@@ -79,11 +81,11 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
     return this.#remembered ?? FIRST_RUN;
   }
 
-  #take(places: RememberedPlaces): void {
+  #take(places: RememberedPlaces, isAgain = false): void {
     const place = places.shown;
     const roomId = roomOf(places, place);
     this.#remembered = places;
-    this.#chosen = roomId === undefined ? { place } : { place, roomId };
+    this.#chosen = roomId === undefined ? { place } : { place, roomId, ...(isAgain && { isAgain }) };
     this.#subscribers.notify();
   }
 

@@ -7,6 +7,7 @@ import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { PageStores } from "../../../common/core/page-stores.ts";
 import type { MemberListStore } from "../../../common/core/people/member-list-store.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
+import type { ChosenPlace } from "../../../common/core/places/chosen-place-store.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { System } from "../../../common/core/system.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
@@ -23,6 +24,8 @@ export interface ShownRoomProps {
   /** None while the place's lists do not hold the room. */
   readonly room: RoomSummary | undefined;
   readonly roomId: RoomId;
+  /** How the reader came to the room. */
+  readonly choice: ChosenPlace;
   readonly place: Place;
   readonly spaceId: SpaceId | undefined;
   readonly drawing: RoomDrawing;

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo } from "react";
+import { useEffectEvent, useLayoutEffect, useMemo } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import { useStore } from "../../../common/core/use-store.ts";
@@ -47,6 +47,10 @@ export function ShownRoom(props: ShownRoomProps) {
   useLayoutEffect(() => {
     if (isLedTo && panelFills) putPanelAside();
   }, [isLedTo, panelFills, putPanelAside]);
+  const chosen = useEffectEvent(() => {
+    if (props.choice.isAgain && panelFills) putPanelAside();
+  });
+  useLayoutEffect(() => chosen(), [props.choice]);
   const isOurs = (element: Element): boolean => !panelFills && !isInThread(element);
   useTypingAnywhere(isOurs, toComposer);
   return (

@@ -118,6 +118,7 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
       <RoomContent
         {...{ core, notices, columns, people, requests, profileHost, reading, composing, memberList }}
         {...{ sort, searchRun, avatars, clock, system, playback, afterLeaving }}
+        choice={chosen}
         place={chosen.place}
         roomId={chosen.roomId}
         search={field}

@@ -94,6 +94,18 @@ test("in a narrow window a thread lies over the conversation, which it would squ
   await page.setViewportSize({ width: 1280, height: 800 });
   await page.getByText("They have arrived!").waitFor();
   await expect.poll(seen).toBe(before + 1);
+
+  // The room's name in the list leads back to the conversation, but takes no thread away from beside it.
+  const thread = page.getByRole("complementary", { name: "Thread" });
+  const choose = () => page.getByRole("navigation").getByRole("button", { name: "seedlings", exact: true }).click();
+  await choose();
+  await thread.waitFor();
+  await page.setViewportSize({ width: LEAST_SIZE.width, height: 800 });
+  await page.getByText("They have arrived!").waitFor({ state: "hidden" });
+  expect(await thread.isVisible()).toBe(true);
+  await choose();
+  await page.getByText("They have arrived!").waitFor();
+  await thread.waitFor({ state: "detached" });
 });
 
 test("the card and the menu of a person go with the room in which they were opened", async () => {
