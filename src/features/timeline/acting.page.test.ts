@@ -172,7 +172,7 @@ test("a reaction that the reader has made is picked no second time, and its chip
   await row.hover();
   const toolbar = row.getByRole("toolbar", { name: "Message actions" });
   await toolbar.getByRole("button", { name: "React with 👍" }).click();
-  await toolbar.getByRole("button", { name: "React with ❤️" }).click();
+  await toolbar.getByRole("button", { name: "React with ❤️" }).dblclick();
   await row.getByRole("button", { name: "👍 1, reacted by Mara Lind" }).click();
   await core.asked("react", 2);
   expect(core.sent("react").map(([, itemId, key]) => [itemId, key])).toEqual([

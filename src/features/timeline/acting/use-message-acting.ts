@@ -96,8 +96,13 @@ export function useMessageActing(sources: ActingSources): MessageActing {
     };
     const offersOf = (item: MessageItem): MessageOffers => messageOffers(item, host, offering.snapshot());
     const toggle = (item: MessageItem, reaction: string): void => actions.react(item.itemId, reaction);
+    // The second press of a double click comes before the row shows the first, and would take the reaction back.
+    const picked = new WeakMap<MessageItem, string>();
     const pick = (item: MessageItem, reaction: string): void => {
-      if (!item.reactions.some(({ key, reactedByMe }) => key === reaction && reactedByMe)) toggle(item, reaction);
+      const isMade = item.reactions.some(({ key, reactedByMe }) => key === reaction && reactedByMe);
+      if (isMade || picked.get(item) === reaction) return;
+      picked.set(item, reaction);
+      toggle(item, reaction);
     };
     const copyLink = ({ eventId }: MessageItem): void => {
       if (eventId !== undefined) actions.copyLink(eventId);
