@@ -2,7 +2,15 @@ import type { OwnDevice, ResetConfirmation, SignOutRoute } from "./encryption.ts
 import type { DeviceId, EventId, FlowId, RoomId, SpaceId, UserId } from "./identifiers.ts";
 import type { MessageLine } from "./messages.ts";
 import type { CustomStatus, CustomStatusLimits, PresenceScope, StatusChoice } from "./people.ts";
-import type { MentionsPage, RoomFilePage, SearchFilters, SearchQuery, SearchResults, SearchSort } from "./reading.ts";
+import type {
+  LinkedPlace,
+  MentionsPage,
+  RoomFilePage,
+  SearchFilters,
+  SearchQuery,
+  SearchResults,
+  SearchSort,
+} from "./reading.ts";
 import type { Place, RoomListing, RoomMode, SwitchEntry, SwitchResults, UnreadStart } from "./rooms.ts";
 import type { Routes } from "./route.ts";
 
@@ -149,6 +157,8 @@ export interface ReadingToolsRequests {
   roomFilePicture(roomId: RoomId, eventId: EventId, width: number, height: number): Uint8Array;
   closeRoomFiles(roomId: RoomId): void;
   messageLink(roomId: RoomId, eventId: EventId): string;
+  /** The room to which a link leads, or the message there; nothing where the reader isn't in that room. */
+  linkedPlace(link: string): LinkedPlace | undefined;
 }
 
 export const READING_TOOLS = {
@@ -165,4 +175,5 @@ export const READING_TOOLS = {
   roomFilePicture: "core host",
   closeRoomFiles: "core host",
   messageLink: "session",
+  linkedPlace: "session",
 } as const satisfies Routes<ReadingToolsRequests>;
