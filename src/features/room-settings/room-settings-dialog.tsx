@@ -36,7 +36,7 @@ interface RoomSettingsDialogProps {
 export function RoomSettingsDialog(props: RoomSettingsDialogProps) {
   const { core, roomId, spaceId, avatars, objectUrls, onInvite, onDeleted, onClose } = props;
   const editor = useRoomSettings(core, objectUrls, roomId, spaceId, onClose);
-  const deleteChannel = useChannelDeletion(core, roomId, editor?.loaded.settings.displayName ?? "", onDeleted);
+  const deletion = useChannelDeletion(core, roomId, editor?.loaded.settings.displayName ?? "", onDeleted);
   const [page, setPage] = useState<SettingsPage>("Overview");
   const [nudges, setNudges] = useState(0);
   useCallingOff(!editor, onClose, undefined);
@@ -58,10 +58,10 @@ export function RoomSettingsDialog(props: RoomSettingsDialogProps) {
       <div data-fills-window="" className={styles.frame}>
         <SettingsNavigation
           subject={subjectOf(settings, placement)}
-          offersDelete={mayDelete}
+          deletion={mayDelete ? deletion : undefined}
           page={page}
           onChoose={(chosen) => unlessUnsaved(() => setPage(chosen))}
-          onDelete={() => unlessUnsaved(deleteChannel)}
+          onDelete={() => unlessUnsaved(deletion.start)}
         />
         <div className={styles.side}>
           <ScrollArea

@@ -216,6 +216,9 @@ test("a channel is deleted after a question, and a failure names its step", asyn
   await question.getByRole("button", { name: "Delete Channel" }).click();
   const { args, answer } = await deleting;
   expect(args).toEqual([roomId]);
+  await until("Deleting the channel…");
+  await press("Delete Channel");
+  expect(await question.count()).toBe(0);
   // Whoever has gone on to another channel's settings keeps them.
   await page.keyboard.press("Escape");
   await openSettings(page, "welcome");

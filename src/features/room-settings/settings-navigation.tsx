@@ -1,19 +1,21 @@
 import { SettingsNavEntry } from "../../common/controls/buttons/settings-nav-entry.tsx";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
+import { ELLIPSIS } from "../../common/controls/progress-lines.ts";
 import styles from "./settings-navigation.module.css";
 import { SETTINGS_PAGES, type SettingsPage } from "./settings-pages.ts";
 
 interface SettingsNavigationProps {
   /** Whose settings these are. */
   readonly subject: string;
-  readonly offersDelete: boolean;
+  /** Absent where the reader can't delete it. */
+  readonly deletion: { readonly isUnderWay: boolean } | undefined;
   readonly page: SettingsPage;
   readonly onChoose: (page: SettingsPage) => void;
   readonly onDelete: () => void;
 }
 
 /** Leads through the pages of a room's settings, and to the end of a channel. */
-export function SettingsNavigation({ subject, offersDelete, page, onChoose, onDelete }: SettingsNavigationProps) {
+export function SettingsNavigation({ subject, deletion, page, onChoose, onDelete }: SettingsNavigationProps) {
   return (
     <nav aria-label={subject} className={styles.navigation}>
       <ScrollArea bar="Thin" contentClassName={styles.entries}>
@@ -21,10 +23,13 @@ export function SettingsNavigation({ subject, offersDelete, page, onChoose, onDe
         {SETTINGS_PAGES.map((each) => (
           <SettingsNavEntry key={each} title={each} selected={each === page} onChoose={() => onChoose(each)} />
         ))}
-        {offersDelete && (
+        {deletion && (
           <>
             <hr className={styles.line} />
             <SettingsNavEntry title="Delete Channel" endIcon="Trash" danger selected={false} onChoose={onDelete} />
+            <div role="status">
+              {deletion.isUnderWay && <p className={styles.progress}>Deleting the channel{ELLIPSIS}</p>}
+            </div>
           </>
         )}
       </ScrollArea>

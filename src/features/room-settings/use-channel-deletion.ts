@@ -4,6 +4,8 @@ import { useDialogLayer } from "../../common/controls/dialogs/use-dialog-layer.t
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { ChannelDeletionError, type DeletionStep } from "../../common/core/channel-deletion-error.ts";
 import type { Core } from "../../common/core/core.ts";
+import { useStore } from "../../common/core/use-store.ts";
+import { ValueStore } from "../../common/core/value-store.ts";
 import { reasonOf } from "../../shared/core-error.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import { Logger } from "../../shared/log.ts";
@@ -30,32 +32,51 @@ function deletionFailureOf(error: unknown): string {
   return `The channel was not deleted: ${failed}${reasonOf(error)}.`;
 }
 
-/** Gives what asks the reader and then ends the channel for everybody. Only one end runs at a time. */
+/** The channels that are being deleted, also from settings that are closed by now. A large one takes long. */
+const deletionsUnderWay = new ValueStore<ReadonlySet<RoomId>>(new Set());
+
+const setUnderWay = (roomId: RoomId, isUnderWay: boolean): void => {
+  const next = new Set(deletionsUnderWay.snapshot());
+  if (isUnderWay) next.add(roomId);
+  else next.delete(roomId);
+  deletionsUnderWay.set(next);
+};
+
+interface ChannelDeletion {
+  readonly isUnderWay: boolean;
+  /** Asks the reader and then ends the channel for everybody. Only one end runs at a time. */
+  readonly start: () => void;
+}
+
 export function useChannelDeletion(
   core: Pick<Core, "deleteChannel">,
   roomId: RoomId,
   name: string,
   onDeleted: (roomId: RoomId) => void,
-): () => void {
+): ChannelDeletion {
   const dialogs = useDialogLayer();
   const toast = useToast();
-  const isRunning = useRef(false);
-  const run = async (): Promise<void> => {
-    if (!(await dialogs.confirm(deletionQuestion(name)))) return;
+  const isAsking = useRef(false);
+  const isUnderWay = useStore(deletionsUnderWay).has(roomId);
+  const ask = async (): Promise<boolean> => {
+    if (isAsking.current) return false;
+    isAsking.current = true;
+    const isWanted = await dialogs.confirm(deletionQuestion(name));
+    isAsking.current = false;
+    return isWanted;
+  };
+  const start = async (): Promise<void> => {
+    if (isUnderWay || !(await ask())) return;
+    setUnderWay(roomId, true);
     try {
       await core.deleteChannel(roomId);
+      onDeleted(roomId);
     } catch (error) {
       logger.warn("a channel could not be deleted", { roomId, error });
       toast({ kind: "Failure", text: deletionFailureOf(error) });
-      return;
+    } finally {
+      setUnderWay(roomId, false);
     }
-    onDeleted(roomId);
   };
-  return () => {
-    if (isRunning.current) return;
-    isRunning.current = true;
-    void run().finally(() => {
-      isRunning.current = false;
-    });
-  };
+  return { isUnderWay, start: () => void start() };
 }
