@@ -24,9 +24,12 @@ export function useCommandLeaving(
     }
     const subject = { kind: room.isGroupDm ? "Group" : "Room", name: room.displayName } as const;
     try {
-      if (!(await askAndLeave(dialogs, toast, subject, () => core.leaveRoom(roomId)))) return;
-      clear();
-      afterLeaving(roomId);
+      const leave = (): Promise<void> => {
+        // The room goes at once. Whoever had words in its box would be led where they can't be sent.
+        clear();
+        return core.leaveRoom(roomId);
+      };
+      if (await askAndLeave(dialogs, toast, subject, leave)) afterLeaving(roomId);
     } catch (error) {
       logger.warn("a command's leave could not be finished", { roomId, error });
     }

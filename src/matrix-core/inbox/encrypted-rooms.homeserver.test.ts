@@ -32,7 +32,7 @@ test("mentions in encrypted rooms are counted here, told as alerts, and still th
   const alerts: Alert[] = [];
   await reader.session.followAlerts((alert) => void alerts.push(alert));
 
-  const group = await writer.session.createGroup([kim.userId, ben.userId], "Trip");
+  const { roomId: group } = await writer.session.createGroup([kim.userId, ben.userId], "Trip");
   const invited = listRows((take) => reader.session.followRoomList("Invitations", take));
   await until(invited, (rows) => rows.length === 1);
   await reader.session.acceptInvitation(group);

@@ -84,6 +84,15 @@ test("mentions, unread rooms and alerts tell what came, and a mode silences a ro
     [],
     count,
   ]);
+  // Of two choices right after one another the later one counts.
+  await Promise.all([
+    reader.unmute(room),
+    reader.muteUntil(room),
+    reader.muteUntil(room, Date.now() + 60_000),
+    reader.unmute(room),
+  ]);
+  await expect(kim.call("GET", `/pushrules/global/override/${encodeURIComponent(room)}`)).rejects.toThrow();
+  await until(rooms.rows, (rows) => rows[0]?.isMuted === false);
   // The mute ends by itself, and the mode from before it is in force again.
   await reader.muteUntil(room, Date.now() + 500);
   await until(rooms.rows, (rows) => rows[0]?.isMuted === false);

@@ -3,20 +3,21 @@ import type { RoomMode, UnreadRoom } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { atOnce } from "../at-once.ts";
 import type { Follower } from "../interface.ts";
+import { type Content, number } from "../matrix-event.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
 import { followValue, unreadRoomOf } from "../rooms/rail.ts";
 import type { RoomEntry } from "../rooms/room-entry.ts";
 import type { Rooms } from "../rooms/rooms.ts";
 import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { takeOwnAccountData } from "../sync/own-step.ts";
+import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { markRead } from "../timeline/reading.ts";
 import { type AlertRules, followAlerts } from "./alerts.ts";
 import { openMentions } from "./mentions.ts";
 import type { PushRules } from "./push-rules.ts";
 import type { RoomAttention } from "./room-attention.ts";
-import { modeOf, writeMode, writeMute } from "./room-modes.ts";
+import { modeOf, type NextMode, withMode, writeMode } from "./room-modes.ts";
 
 const log = new Logger("matrix-core/inbox/inbox");
 
@@ -33,7 +34,7 @@ export function startInbox(
   source: EventSource,
   rules: AlertRules,
 ) {
-  const { homeserver } = context;
+  const { homeserver, rooms, turns } = context;
   const isWaiting = ({ membership, summary, isReplaced }: RoomEntry): boolean =>
     membership === "join" && !summary.isSpace && !isReplaced && summary.isUnread && !summary.isMuted;
 
@@ -53,17 +54,30 @@ export function startInbox(
     return count;
   };
 
-  const writeRules = (write: (rules: PushRules) => Promise<PushRules>): Promise<void> =>
-    context.turns.run(RULES, async () => takeOwnAccountData(context, RULES, await write(attention.rules())));
-  const setMuteEnd = async (roomId: string, endMs: number | undefined): Promise<void> => {
-    if (attention.muteEndOf(roomId) === endMs) return;
-    const content = endMs === undefined ? {} : { until: endMs };
-    await patiently(() => homeserver.setRoomAccountData(roomId, MUTE_END, content));
-    takeOwnAccountData(context, MUTE_END, content, roomId);
+  const endOf = (endMs: number | undefined): Content => (endMs === undefined ? {} : { until: endMs });
+  /** Writes a room's mode, and when it ends if it is a mute. */
+  const writeAll = (roomId: string, mode: NextMode, endMs?: number): Promise<void> => {
+    const told = (): PushRules => rooms.toldAccountData(0, RULES) ?? {};
+    const writeRules = (): Promise<void> =>
+      turns.run(RULES, async () => {
+        await writeMode(homeserver, told(), roomId, mode);
+        takeOwnAccountData(context, RULES, withMode(told(), roomId, mode));
+      });
+    const writeEnd = async (): Promise<void> => {
+      if (number(rooms.toldAccountData(rooms.ensure(roomId), MUTE_END)?.until) === endMs) return;
+      await patiently(() => homeserver.setRoomAccountData(roomId, MUTE_END, endOf(endMs)));
+      takeOwnAccountData(context, MUTE_END, endOf(endMs), roomId);
+    };
+    return turns.run(`${RULES} ${roomId}`, async () => {
+      // No other device is to see a mute without its end.
+      for (const step of endMs === undefined ? [writeRules, writeEnd] : [writeEnd, writeRules]) await step();
+    });
   };
-  const unmute = async (roomId: string): Promise<void> => {
-    await writeRules((now) => writeMute(homeserver, now, roomId, false));
-    await setMuteEnd(roomId, undefined);
+  /** The same for what the reader asks, who sees it at once. */
+  const setMode = (roomId: string, mode: NextMode, endMs?: number): Promise<void> => {
+    const withRules = (rules: PushRules): PushRules => withMode(rules, roomId, mode);
+    const write = (): Promise<void> => showMeanwhile(context, RULES, withRules, () => writeAll(roomId, mode, endMs));
+    return showMeanwhile(context, MUTE_END, () => endOf(endMs), write, roomId);
   };
 
   // Mutes that end by themselves, on whichever device is there at the time
@@ -81,7 +95,7 @@ export function startInbox(
     timer = setTimeout(
       () => {
         if (endMs > Date.now()) return waitForMutes();
-        unmute(roomId).then(waitForMutes, (error: unknown) => {
+        writeAll(roomId, "Unmuted").then(waitForMutes, (error: unknown) => {
           log.debug("a mute that ran out could not be ended", { roomId, error });
           timer = setTimeout(waitForMutes, RETRY_MS);
           timer.unref();
@@ -116,15 +130,9 @@ export function startInbox(
         if (refused) throw refused.reason;
       },
       roomMode: async (roomId: string): Promise<RoomMode | undefined> => modeOf(attention.rules(), roomId),
-      async setRoomMode(roomId: string, mode: RoomMode | undefined): Promise<void> {
-        await writeRules((now) => writeMode(homeserver, now, roomId, mode));
-        await setMuteEnd(roomId, undefined);
-      },
-      async muteUntil(roomId: string, endMs?: number): Promise<void> {
-        await setMuteEnd(roomId, endMs);
-        await writeRules((now) => writeMute(homeserver, now, roomId, true));
-      },
-      unmute,
+      setRoomMode: (roomId: string, mode: RoomMode | undefined): Promise<void> => setMode(roomId, mode),
+      muteUntil: (roomId: string, endMs?: number): Promise<void> => setMode(roomId, "Muted", endMs),
+      unmute: (roomId: string): Promise<void> => setMode(roomId, "Unmuted"),
     },
     close() {
       clearTimeout(timer);

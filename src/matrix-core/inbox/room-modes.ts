@@ -32,40 +32,36 @@ export function mutedRooms(rules: PushRules): ReadonlySet<string> {
   return new Set(rooms.filter((id) => id.startsWith("!") && isMuted(rules, id)));
 }
 
-/** Writes a room's mode; with none the room follows the default again. Gives the rules as they are then. */
+/** Another mode for a room: with none it follows the default again, and "Unmuted" is the one from before its mute. */
+export type NextMode = RoomMode | "Unmuted" | undefined;
+
+export function withMode(rules: PushRules, roomId: string, mode: NextMode): PushRules {
+  const rule = mode === "Muted" ? { rule_id: roomId, enabled: true, ...silenceOf(roomId) } : undefined;
+  const next = withRule(rules, "override", roomId, rule);
+  if (mode === "Muted" || mode === "Unmuted") return next;
+  return withRule(next, "room", roomId, mode && { rule_id: roomId, enabled: true, actions: ROOM_ACTIONS[mode] });
+}
+
+/** Writes a room's mode; `rules` are those that the homeserver has. */
 export async function writeMode(
   homeserver: Homeserver,
   rules: PushRules,
   roomId: string,
-  mode: RoomMode | undefined,
-): Promise<PushRules> {
-  if (mode === "Muted") return writeMute(homeserver, rules, roomId, true);
-  let next = rules;
-  if (mode === undefined) {
-    await deleteRule(homeserver, "room", roomId);
-    next = withRule(next, "room", roomId, undefined);
-  } else {
-    const actions = ROOM_ACTIONS[mode];
-    await homeserver.setPushRule("room", roomId, { actions });
-    next = withRule(next, "room", roomId, { rule_id: roomId, enabled: true, actions });
+  mode: NextMode,
+): Promise<void> {
+  if (mode === "Muted") {
+    await homeserver.setPushRule("override", roomId, silenceOf(roomId));
+    return;
   }
-  return writeMute(homeserver, next, roomId, false);
+  if (mode === undefined) await deleteRule(homeserver, "room", roomId);
+  else if (mode !== "Unmuted") await homeserver.setPushRule("room", roomId, { actions: ROOM_ACTIONS[mode] });
+  if (ruleOf(rules, "override", roomId)) await deleteRule(homeserver, "override", roomId);
 }
 
-export async function writeMute(
-  homeserver: Homeserver,
-  rules: PushRules,
-  roomId: string,
-  muted: boolean,
-): Promise<PushRules> {
-  if (!muted) {
-    if (ruleOf(rules, "override", roomId)) await deleteRule(homeserver, "override", roomId);
-    return withRule(rules, "override", roomId, undefined);
-  }
-  const conditions = [{ kind: "event_match", key: "room_id", pattern: roomId }];
-  await homeserver.setPushRule("override", roomId, { conditions, actions: [] });
-  return withRule(rules, "override", roomId, { rule_id: roomId, enabled: true, conditions, actions: [] });
-}
+const silenceOf = (roomId: string) => ({
+  conditions: [{ kind: "event_match", key: "room_id", pattern: roomId }],
+  actions: [],
+});
 
 function ruleOf(rules: PushRules, kind: RuleKind, id: string): Content | undefined {
   return rulesOf(rules, kind).find((rule) => rule.rule_id === id && rule.enabled !== false);

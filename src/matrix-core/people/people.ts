@@ -9,12 +9,12 @@ import type {
 import { Logger } from "../../shared/log.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import type { Follower } from "../interface.ts";
-import { record } from "../matrix-event.ts";
+import { type Content, record } from "../matrix-event.ts";
 import { followValue } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { compareNames, compareTexts } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { changeAccountData } from "../sync/own-step.ts";
+import { changeAccountData, showMeanwhile } from "../sync/own-step.ts";
 import { told } from "../told.ts";
 import { STATUS_LIMITS } from "./custom-status.ts";
 import { personFace } from "./face.ts";
@@ -51,11 +51,15 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
   const unfollow = changes.follow(({ accountData }) => {
     if (accountData.includes(IGNORED)) ignored.tell([...ignoredPeople(rooms)]);
   });
-  const setIgnored = (userId: string, on: boolean): Promise<void> =>
-    changeAccountData(context, IGNORED, (before) => {
+  const setIgnored = (userId: string, on: boolean): Promise<void> => {
+    const change = (before: Content): Content => {
       const { [userId]: _, ...others } = record(before.ignored_users) ?? {};
       return { ...before, ignored_users: on ? { ...others, [userId]: {} } : others };
-    });
+    };
+    const write = (): Promise<void> => changeAccountData(context, IGNORED, change);
+    // What somebody wrote while they were ignored can be had only once the homeserver knows that they no longer are.
+    return on ? showMeanwhile(context, IGNORED, change, write) : write();
+  };
 
   /** Everybody whom the reader has a conversation of two with, each with the latest one. */
   const friends = (): readonly Friend[] => {

@@ -1,14 +1,14 @@
 import { reasonOf } from "../../shared/core-error.ts";
 import type { NewPicture } from "../../shared/core-port/people.ts";
-import type { AddFailure } from "../../shared/core-port/rooms.ts";
+import type { AddFailure, NewGroup } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
-import { record } from "../matrix-event.ts";
+import { type Content, record } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { MEGOLM, type StoredRoom } from "../storage/room-store.ts";
-import { takeOwnAccountData } from "../sync/own-step.ts";
+import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
 import type { Arrivals, membershipOperations } from "./membership.ts";
@@ -26,6 +26,8 @@ const HALF_MADE_LIMIT_MS = 2000;
 /** Private rooms of ours are encrypted from their first message on. */
 export const ENCRYPTED = { type: "m.room.encryption", state_key: "", content: { algorithm: MEGOLM } };
 
+const noteHalfMade = (error: unknown): void => log.warn("a half-made room stays", { error });
+
 export function directMessageOperations(
   context: SessionContext,
   book: RoomBook,
@@ -33,13 +35,16 @@ export function directMessageOperations(
   markDirect: MarkDirect,
   { acceptInvitation }: Pick<ReturnType<typeof membershipOperations>, "acceptInvitation">,
 ) {
-  const { homeserver, rooms, userId: ownId } = context;
+  const { homeserver, rooms, turns, userId: ownId } = context;
   const opening = new Map<string, Promise<string>>();
 
-  const setClosed = async (entry: RoomEntry, content: object): Promise<void> => {
-    const roomId = entry.summary.roomId;
-    await homeserver.setRoomAccountData(roomId, CLOSED_CONVERSATION, content);
-    takeOwnAccountData(context, CLOSED_CONVERSATION, { ...content }, roomId);
+  const setClosed = ({ summary: { roomId } }: RoomEntry, content: Content): Promise<void> => {
+    const write = (): Promise<void> =>
+      turns.run(`${CLOSED_CONVERSATION} ${roomId}`, async () => {
+        await patiently(() => homeserver.setRoomAccountData(roomId, CLOSED_CONVERSATION, content));
+        takeOwnAccountData(context, CLOSED_CONVERSATION, content, roomId);
+      });
+    return showMeanwhile(context, CLOSED_CONVERSATION, () => content, write, roomId);
   };
 
   const isPresent = (room: number, userId: string): boolean => {
@@ -61,22 +66,51 @@ export function directMessageOperations(
     return latest;
   };
 
+  /** Invites as many as can be invited; gives those who can't, with the reason. Fails without a homeserver. */
+  const inviteAll = async (roomId: string, userIds: readonly string[]): Promise<readonly AddFailure[]> => {
+    const failures: AddFailure[] = [];
+    for (const [index, userId] of userIds.entries()) {
+      try {
+        await patiently(() => homeserver.invite(roomId, userId));
+      } catch (error) {
+        const isOut = error instanceof HomeserverError && error.kind === "Network";
+        if (isOut && index === 0) throw error;
+        // Nobody else can be invited then, and each try may take a minute.
+        const refused = isOut ? userIds.slice(index) : [userId];
+        failures.push(...refused.map((each) => ({ userId: each, message: reasonOf(error) })));
+        if (isOut) break;
+      }
+    }
+    return failures;
+  };
+
   /**
-   * A homeserver that refuses an invitation has made the room by then. It is the one that no list has yet and that these
-   * people would lead together. Whoever was invited before the refusal could not be uninvited: their room stays.
+   * A homeserver that refuses an invitation has made the room by then, and invited those who came before. It is the room
+   * that no list has yet and that these people would lead together.
    */
-  const leaveHalfMade = async (userIds: readonly string[]): Promise<void> => {
+  const halfMadeWith = async (userIds: readonly string[]): Promise<string | undefined> => {
     const leaders = String([...userIds, ownId].sort());
     const isHalfMade = ({ roomId, number }: StoredRoom): boolean =>
       !book.entries.has(roomId) && String(Object.keys(ownLevels(powersIn(rooms, number))).sort()) === leaders;
     const halfMade = () => rooms.rooms("join").find(isHalfMade);
     await arrivals.until(() => halfMade() !== undefined, HALF_MADE_LIMIT_MS);
-    const { roomId } = halfMade() ?? {};
-    if (roomId !== undefined && (await homeserver.members(roomId)).length === 1) await homeserver.leaveRoom(roomId);
+    return halfMade()?.roomId;
   };
 
-  const create = async (userIds: readonly string[], more: object): Promise<string> => {
-    const roomId = await book.whileMaking(async () => {
+  /** Invites the others to a half-made room. Where nobody can be invited it is left, and there is no group. */
+  const finish = async (userIds: readonly string[]): Promise<NewGroup | undefined> => {
+    const roomId = await halfMadeWith(userIds);
+    if (roomId === undefined) return undefined;
+    const members = new Set((await homeserver.members(roomId)).map((member) => member.state_key));
+    const missing = userIds.filter((userId) => !members.has(userId));
+    const refused = await inviteAll(roomId, missing);
+    if (refused.length < userIds.length) return { roomId, refused };
+    await homeserver.leaveRoom(roomId);
+    return undefined;
+  };
+
+  const create = async (userIds: readonly string[], more: object): Promise<NewGroup> => {
+    const group = await book.whileMaking(async () => {
       const making = homeserver.createRoom({
         preset: "trusted_private_chat",
         visibility: "private",
@@ -85,27 +119,33 @@ export function directMessageOperations(
         initial_state: [ENCRYPTED],
         ...more,
       });
-      const { room_id } = await making.catch(async (error: unknown) => {
-        if (error instanceof HomeserverError && error.status !== undefined && error.kind !== "RateLimited") {
-          await leaveHalfMade(userIds).catch((cause: unknown) => log.warn("a half-made room stays", { error: cause }));
-        }
-        throw error;
-      });
-      await markDirect(room_id, userIds);
+      const made = await making.then(
+        ({ room_id }): NewGroup => ({ roomId: room_id, refused: [] }),
+        async (error: unknown) => {
+          const mayBeHalfMade =
+            error instanceof HomeserverError && error.status !== undefined && error.kind !== "RateLimited";
+          const group = mayBeHalfMade && (await finish(userIds).catch(noteHalfMade));
+          if (group) return group;
+          throw error;
+        },
+      );
+      const { roomId, refused } = made;
+      const invited = userIds.filter((userId) => refused.every((failure) => failure.userId !== userId));
+      await markDirect(roomId, invited);
       // It bears the names of the invited, of whom the homeserver tells last.
       await arrivals.until(() => {
-        const room = rooms.numberOf(room_id);
-        return room !== undefined && userIds.every((userId) => rooms.member(room, userId));
+        const room = rooms.numberOf(roomId);
+        return room !== undefined && invited.every((userId) => rooms.member(room, userId));
       });
-      return room_id;
+      return made;
     });
-    await arrivals.arrived(roomId);
-    return roomId;
+    await arrivals.arrived(group.roomId);
+    return group;
   };
 
   const open = async (userId: string): Promise<string> => {
     const known = conversationWith(userId);
-    if (!known) return create([userId], {});
+    if (!known) return (await create([userId], {})).roomId;
     const { roomId } = known.summary;
     if (known.membership === "invite") await acceptInvitation(roomId);
     else if (known.isClosed) await setClosed(known, {});
@@ -129,7 +169,8 @@ export function directMessageOperations(
       await setClosed(entry, { until: entry.lastActivity });
     },
 
-    async createGroup(userIds: readonly string[], name: string, picture?: NewPicture): Promise<string> {
+    /** Makes it with as many as can be invited. Fails where nobody can. */
+    async createGroup(userIds: readonly string[], name: string, picture?: NewPicture): Promise<NewGroup> {
       const people = [...new Set(userIds)].filter((userId) => userId !== ownId);
       const url = picture && (await uploadAvatar(homeserver, picture.bytes));
       const avatar = url === undefined ? [] : [{ type: "m.room.avatar", state_key: "", content: { url } }];
@@ -141,33 +182,27 @@ export function directMessageOperations(
 
     /** Adds as many as can be added; those who can't are answered with the reason. Fails without a homeserver. */
     async addToGroup(roomId: string, userIds: readonly string[]): Promise<readonly AddFailure[]> {
-      const added: string[] = [];
-      const failures: AddFailure[] = [];
-      for (const [index, userId] of userIds.entries()) {
-        try {
-          await patiently(() => homeserver.invite(roomId, userId));
-          added.push(userId);
-        } catch (error) {
-          const isOut = error instanceof HomeserverError && error.kind === "Network";
-          if (isOut && index === 0) throw error;
-          // Nobody else can be added then, and each try may take a minute.
-          const refused = isOut ? userIds.slice(index) : [userId];
-          failures.push(...refused.map((each) => ({ userId: each, message: reasonOf(error) })));
-          if (isOut) break;
-        }
-      }
+      const failures = await inviteAll(roomId, userIds);
+      const added = userIds.filter((userId) => failures.every((failure) => failure.userId !== userId));
       if (added.length > 0 && book.directWith(roomId).length > 0) await markDirect(roomId, added);
       return failures;
     },
 
-    async setRoomPinned(roomId: string, pinned: boolean): Promise<void> {
-      const room = rooms.numberOf(roomId) ?? -1;
-      const tags = () => record(rooms.accountData(room, "m.tag")?.tags) ?? {};
-      const favourite = record(tags()[FAVOURITE]) ?? {};
-      if (pinned) await homeserver.setTag(roomId, FAVOURITE, favourite);
-      else await homeserver.deleteTag(roomId, FAVOURITE);
-      const { [FAVOURITE]: _, ...others } = tags();
-      takeOwnAccountData(context, "m.tag", { tags: pinned ? { ...others, [FAVOURITE]: favourite } : others }, roomId);
+    setRoomPinned(roomId: string, pinned: boolean): Promise<void> {
+      const tagged = (content: Content): Content => {
+        const { [FAVOURITE]: favourite = {}, ...others } = record(content.tags) ?? {};
+        return { tags: pinned ? { ...others, [FAVOURITE]: favourite } : others };
+      };
+      const told = (): Content => rooms.toldAccountData(rooms.ensure(roomId), "m.tag") ?? {};
+      const write = (): Promise<void> =>
+        turns.run(`m.tag ${roomId}`, async () => {
+          const favourite = record(record(told().tags)?.[FAVOURITE]) ?? {};
+          await patiently(() =>
+            pinned ? homeserver.setTag(roomId, FAVOURITE, favourite) : homeserver.deleteTag(roomId, FAVOURITE),
+          );
+          takeOwnAccountData(context, "m.tag", tagged(told()), roomId);
+        });
+      return showMeanwhile(context, "m.tag", tagged, write, roomId);
     },
   };
 }

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
+import { atOnce } from "../at-once.ts";
 import { type MatrixEvent, record, text, texts } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { patiently } from "../session/patiently.ts";
@@ -18,6 +19,9 @@ const log = new Logger("matrix-core/rooms/membership");
 const ARRIVAL_LIMIT_MS = 20_000;
 const DEPARTURE_LIMIT_MS = 5000;
 const FIRST_CHANNEL_LIMIT_MS = 3000;
+const LEFT_AT_ONCE = 5;
+/** The spaces that the reader is leaving. A large one takes a slow homeserver minutes. */
+const SPACES_LEFT = "rooms/spaces-left";
 
 export interface Arrivals {
   /** Completes once the lists have it so. What never comes is not waited for for ever. */
@@ -60,26 +64,41 @@ export function watchArrivals(book: RoomBook): Arrivals {
   };
 }
 
-/** What the end of a channel or of the reader's stay in a space, and whoever asks where that is, wait for one another by. */
-export const turnOfEnd = (roomId: string): string => `end ${roomId}`;
-
 export function membershipOperations(
   context: SessionContext,
   book: RoomBook,
   arrivals: Arrivals,
   markDirect: MarkDirect,
 ) {
-  const { homeserver, rooms, userId, turns } = context;
+  const { homeserver, rooms, userId, synced, closing } = context;
 
   const join = async (roomId: string, via: readonly string[]): Promise<void> => {
     const { room_id } = await patiently(() => homeserver.joinRoom(roomId, via));
     await arrivals.arrived(room_id);
   };
 
-  /** Leaves a room, or declines the invitation to it; its row has gone when this completes. */
-  const leave = async (roomId: string): Promise<void> => {
-    await patiently(() => homeserver.leaveRoom(roomId));
-    await arrivals.until(() => !book.entries.has(roomId), DEPARTURE_LIMIT_MS);
+  const isIn = (roomId: string): boolean => ["join", "invite"].includes(rooms.room(roomId)?.membership ?? "leave");
+  /** Leaves a room, or declines the invitation to it. No list has it from the first moment on. */
+  const leave = (roomId: string): Promise<void> =>
+    book.whileLeaving([roomId], async () => {
+      await patiently(() => homeserver.leaveRoom(roomId));
+      await arrivals.until(() => !isIn(roomId), DEPARTURE_LIMIT_MS);
+    });
+
+  /** Leaves what goes with a space. What can't be left stays on its own, and holds up nothing. */
+  const leaveAll = async (spaceId: string, roomIds: readonly string[]): Promise<void> => {
+    const inTurn = atOnce(LEFT_AT_ONCE);
+    const leaveOne = async (roomId: string): Promise<void> => {
+      try {
+        await patiently(() => homeserver.leaveRoom(roomId));
+      } catch (error) {
+        log.warn("a room of a space could not be left", { spaceId, roomId, error });
+        if (error instanceof HomeserverError && error.mayPass) throw error;
+      }
+    };
+    const outcomes = await Promise.allSettled(roomIds.map((roomId) => inTurn(() => leaveOne(roomId))));
+    const failure = outcomes.find((outcome) => outcome.status === "rejected");
+    if (failure) throw failure.reason;
   };
 
   /** Whether a room says itself that it belongs to one of these spaces. */
@@ -111,6 +130,37 @@ export function membershipOperations(
     return [...channels.filter((room) => !room.summary.isPrivate || namesOneOf(places, room)), ...joined];
   };
 
+  /** Leaves every channel of the space, but those that another space of the reader's lists too, then the space. */
+  const leaveSpace = async (spaceId: string, begin = Promise.resolve()): Promise<void> => {
+    const mapped = book.spaceOf(spaceId);
+    const others = book.spaces.filter((space) => space !== mapped);
+    const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)));
+    const parts = mapped ? partsOf(mapped) : [];
+    const left = parts.filter((room) => !kept.has(room)).map((room) => room.summary.roomId);
+    const unfinished = (): readonly string[] => rooms.kept<readonly string[]>(SPACES_LEFT) ?? [];
+    rooms.keep(SPACES_LEFT, [...new Set([...unfinished(), spaceId])]);
+    try {
+      await book.whileLeaving([spaceId, ...left], async () => {
+        await begin;
+        await leaveAll(spaceId, left);
+        await leave(spaceId);
+      });
+    } finally {
+      // The next start goes on with what the app's end broke off.
+      if (!closing.aborted) {
+        rooms.keep(
+          SPACES_LEFT,
+          unfinished().filter((id) => id !== spaceId),
+        );
+      }
+    }
+  };
+  for (const spaceId of rooms.kept<readonly string[]>(SPACES_LEFT) ?? []) {
+    leaveSpace(spaceId, synced).catch((error: unknown) =>
+      log.warn("a space could not be left for good", { spaceId, error }),
+    );
+  }
+
   return {
     joinSpaceRoom: join,
 
@@ -127,25 +177,7 @@ export function membershipOperations(
 
     declineInvitation: leave,
     leaveRoom: leave,
-
-    /** Leaves every channel of the space, but those that another space of the reader's lists too, then the space. */
-    leaveSpace: (spaceId: string): Promise<void> =>
-      turns.run(turnOfEnd(spaceId), async () => {
-        const mapped = book.spaceOf(spaceId);
-        const others = book.spaces.filter((space) => space !== mapped);
-        const kept = new Set(others.flatMap((space) => roomsOfSpace(book, space)));
-        for (const room of mapped ? partsOf(mapped) : []) {
-          if (kept.has(room)) continue;
-          const { roomId } = room.summary;
-          try {
-            await patiently(() => homeserver.leaveRoom(roomId));
-          } catch (error) {
-            log.warn("a room of a space could not be left", { spaceId, roomId, error });
-            if (error instanceof HomeserverError && error.mayPass) throw error;
-          }
-        }
-        await leave(spaceId);
-      }),
+    leaveSpace: (spaceId: string): Promise<void> => leaveSpace(spaceId),
   };
 }
 

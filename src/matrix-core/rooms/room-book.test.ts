@@ -9,6 +9,7 @@ import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { ChangeFeed } from "../sync/changes.ts";
+import { showMeanwhile } from "../sync/own-step.ts";
 import { applySync, syncPosition } from "../sync/sync-apply.ts";
 import { openRoomBook } from "./room-book.ts";
 
@@ -226,6 +227,17 @@ test("a step that is taken back leaves the rooms as they were, and comes through
   expect(summary()).toMatchObject({ isDm: true, unreadMessages: 1 });
   const again = openRoomBook(context, watchAttention(context));
   expect([...again.entries]).toEqual([...book.entries]);
+});
+
+test("what the homeserver has yet to take shows at once, and no more after an end that came before", async () => {
+  const { sync, summary, context } = account();
+  await sync({ state: { events: [member(KIM), event("m.room.name", { name: "Club" }, { key: "" })] } });
+  const favourite = () => ({ tags: { "m.favourite": {} } });
+  void showMeanwhile(context, "m.tag", favourite, () => new Promise(() => undefined), ROOM);
+  expect(summary()?.isPinned).toBe(true);
+  const restarted = { ...context, rooms: new RoomStore(context.database) };
+  const { entries } = openRoomBook(restarted, watchAttention(restarted));
+  expect(entries.get(ROOM)?.summary).toMatchObject({ isPinned: false, displayName: "Club" });
 });
 
 test("a closed conversation is back with the next message, whatever the clocks of its people say", async () => {

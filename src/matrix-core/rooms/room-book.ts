@@ -44,6 +44,11 @@ export interface RoomBook {
    * it does not stand nameless, or in a wrong list, for a moment.
    */
   whileMaking<Result>(make: () => Promise<Result>): Promise<Result>;
+  /**
+   * Takes rooms off all lists while the reader leaves them, which may take a slow homeserver long. Those that they are
+   * still in afterwards are back.
+   */
+  whileLeaving(roomIds: readonly string[], leave: () => Promise<void>): Promise<void>;
   /** Completes once `isThere` holds, which is asked after every step; fails when the session closes first. */
   waitFor(isThere: () => boolean): Promise<void>;
   /** Whom the reader has the room with as a direct conversation. */
@@ -80,10 +85,12 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
   const waiting = new Set<() => void>();
 
   const write = (room: StoredRoom, made: RoomEntry | undefined): void => {
-    const earlier = entries.get(room.roomId);
+    const earlier = entries.get(room.roomId) ?? leaving.get(room.roomId);
     // A new name is a member event too; the reader has been there since the first.
     const entry = made && earlier?.membership === made.membership ? { ...made, since: earlier.since } : made;
-    database.run("UPDATE room SET summary = ? WHERE number = ?", entry ? JSON.stringify(entry) : null, room.number);
+    // What the homeserver has yet to take is not to outlive this run: the next one makes such an entry anew.
+    const lasts = entry && !rooms.isExpecting(room.number);
+    database.run("UPDATE room SET summary = ? WHERE number = ?", lasts ? JSON.stringify(entry) : null, room.number);
     // An equal summary stays the same one, by which the lists see that there is nothing to tell.
     const known = entry && earlier?.summary;
     const isSame = known && JSON.stringify(known) === JSON.stringify(entry.summary);
@@ -108,9 +115,22 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
     return finished;
   };
 
+  /** What the lists would have of the rooms that the reader is leaving. */
+  const leaving = new Map<string, RoomEntry | undefined>();
+  const withoutLeaving = (step: ReadonlyMap<string, RoomEntry | undefined>): typeof step => {
+    const listed = new Map(step);
+    for (const [roomId, entry] of step) {
+      if (!leaving.has(roomId)) continue;
+      leaving.set(roomId, entry);
+      listed.delete(roomId);
+    }
+    return listed;
+  };
+
   /** Applies entries, with what they owe to one another, and tells which changed. */
   const commit = (step: ReadonlyMap<string, RoomEntry | undefined>, arrangesAnew = false): void => {
-    const changed = making === 0 ? step : withoutUnfinished(step);
+    const staying = leaving.size === 0 ? step : withoutLeaving(step);
+    const changed = making === 0 ? staying : withoutUnfinished(staying);
     const before = new Map<string, RoomEntry | undefined>();
     const set = (roomId: string, entry: RoomEntry | undefined): void => {
       if (!before.has(roomId)) before.set(roomId, entries.get(roomId));
@@ -149,12 +169,15 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
   const isOutdated = rooms.kept<string>(MADE_BY) !== RULES;
   const stored = new Map<string, RoomEntry | undefined>();
   if (!isOutdated) {
-    for (const { summary } of database.each<{ summary: string }>(
-      "SELECT summary FROM room WHERE summary IS NOT NULL",
+    const missing: string[] = [];
+    for (const { room_id: roomId, summary } of database.each<{ room_id: string; summary: string | null }>(
+      "SELECT room_id, summary FROM room WHERE summary IS NOT NULL OR membership IN ('join', 'invite')",
     )) {
-      const entry = JSON.parse(summary) as RoomEntry;
-      stored.set(entry.summary.roomId, entry);
+      if (summary === null) missing.push(roomId);
+      else stored.set(roomId, JSON.parse(summary) as RoomEntry);
     }
+    if (missing.length > 0) database.transaction(() => missing.forEach(rebuild));
+    for (const [roomId, entry] of pending) stored.set(roomId, entry);
   } else {
     database.transaction(() => {
       for (const room of rooms.rooms("join", "invite")) write(room, entryOf(room, surroundings));
@@ -227,6 +250,19 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
           unfinished = new Map();
           if (finished.size > 0) commit(finished);
         }
+      }
+    },
+    async whileLeaving(roomIds, leave) {
+      const left = roomIds.filter((roomId) => entries.has(roomId));
+      const before = left.map((roomId) => [roomId, entries.get(roomId)] as const);
+      commit(new Map(left.map((roomId) => [roomId, undefined])));
+      for (const [roomId, entry] of before) leaving.set(roomId, entry);
+      try {
+        await leave();
+      } finally {
+        const back = left.map((roomId) => [roomId, leaving.get(roomId)] as const).filter(([, entry]) => entry);
+        for (const roomId of left) leaving.delete(roomId);
+        commit(new Map(back));
       }
     },
     waitFor: (isThere) => whenThere(isThere, waiting, context.closing),

@@ -11,7 +11,7 @@ import { writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { channelMoving } from "./channel-moves.ts";
 import { knowMembers } from "./inviting.ts";
-import { failed, type membershipOperations, turnOfEnd } from "./membership.ts";
+import { failed, type membershipOperations } from "./membership.ts";
 import { actionLevel, levelOf, mayWriteState, ownLevels, powersIn } from "./power-levels.ts";
 import { isJoinedSpace, type RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
@@ -27,7 +27,7 @@ export function roomSettingsOperations(
   book: RoomBook,
   { leaveRoom }: Pick<ReturnType<typeof membershipOperations>, "leaveRoom">,
 ) {
-  const { homeserver, rooms, userId: ownId, serverName, turns } = context;
+  const { homeserver, rooms, userId: ownId, serverName } = context;
 
   const entryOf = (roomId: string): RoomEntry => {
     const entry = book.entries.get(roomId);
@@ -160,7 +160,8 @@ export function roomSettingsOperations(
     async deleteChannel(roomId: string): Promise<void> {
       const steps = deletionSteps(roomId);
       await runStep(["Members", () => removeOthers(roomId)]);
-      await turns.run(turnOfEnd(roomId), async () => {
+      // It leaves its space first, and is to stand nowhere else meanwhile.
+      await book.whileLeaving([roomId], async () => {
         for (const step of steps) await runStep(step);
       });
     },

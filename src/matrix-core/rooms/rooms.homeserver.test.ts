@@ -1,4 +1,4 @@
-import { expect, inject, onTestFinished, test } from "vitest";
+import { expect, inject, onTestFinished, test, vi } from "vitest";
 import type { SpaceTree } from "../../shared/core-port/rooms.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
@@ -109,7 +109,7 @@ test("a conversation is made once, closed until somebody writes, pinned, and lef
   expect(await reader.openDirectMessage(ada.userId)).toBe(dm);
   expect(direct.rows()).toMatchObject([{ roomId: dm }]);
 
-  const group = await reader.createGroup([ada.userId, (await person("ben")).userId], "  Trip ");
+  const { roomId: group } = await reader.createGroup([ada.userId, (await person("ben")).userId], "  Trip ");
   expect(direct.rows()[0]).toMatchObject({ roomId: group, displayName: "Trip", isGroupDm: true });
   await until(direct.rows, (rows) => rows[0]?.groupMemberIds.length === 2);
   await kim.leave(group);
@@ -122,7 +122,7 @@ test("a group that was made counts as made whatever fails after it, and without 
   const [kim, ada, ben] = await Promise.all([newAccount(proxy.address, "kim"), person("ada"), person("ben")]);
   const reader = await syncedReader(kim);
   proxy.intercept((_, path) => (path.endsWith("/m.direct") ? { status: 500, body: {} } : undefined));
-  const group = await reader.createGroup([ada.userId], "Trip");
+  const { roomId: group } = await reader.createGroup([ada.userId], "Trip");
   proxy.intercept((_, path) => (path.endsWith("/invite") ? "Lost" : undefined));
   await expect(reader.addToGroup(group, [ben.userId, "@eve:nowhere.test"])).rejects.toMatchObject({ kind: "Network" });
   expect(proxy.requests.filter((request) => request.endsWith("/invite"))).toHaveLength(1);
@@ -136,8 +136,23 @@ test("a conversation with somebody who can't be invited leaves no empty room beh
   expect(await kim.call("GET", "/joined_rooms")).toEqual({ joined_rooms: [] });
 });
 
+test("a group is made with those who can be invited, and the reader hears who can't", async () => {
+  const [kim, ada, ben] = await Promise.all([person("kim"), person("ada"), person("ben")]);
+  const reader = await syncedReader(kim);
+  const { roomId, refused } = await reader.createGroup([ada.userId, "@eve:nowhere.test", ben.userId], "Trip");
+  expect(refused).toMatchObject([{ userId: "@eve:nowhere.test" }]);
+  expect(reader.list("DirectMessages").rows()).toMatchObject([{ roomId, displayName: "Trip", isGroupDm: true }]);
+  await Promise.all([ada.join(roomId), ben.join(roomId)]);
+  await expect(reader.createGroup(["@eve:nowhere.test", "@eve:else.test"], "")).rejects.toMatchObject({
+    kind: "Forbidden",
+  });
+  expect(await kim.call("GET", "/joined_rooms")).toEqual({ joined_rooms: [roomId] });
+});
+
 test("leaving a space leaves its channels, but neither those of another space nor what it only lists", async () => {
-  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [kim, ada] = await Promise.all([newAccount(proxy.address, "kim"), person("ada")]);
   const spaces = await Promise.all(
     ["First", "Second"].map((name) => ada.createRoom({ name, space: true, invite: [kim] })),
   );
@@ -152,13 +167,28 @@ test("leaving a space leaves its channels, but neither those of another space no
   const diary = await kim.createRoom({ name: "diary" });
   for (const room of [club, diary]) await ada.putState(first, "m.space.child", room, { via: ["talvero.test"] });
   const reader = await syncedReader(kim);
-  const leaving = reader.leaveSpace(first);
-  // Nobody who is led on meanwhile is led to another of its channels.
-  expect(await reader.spacePlace(first)).toBeUndefined();
-  await leaving;
-  await until(reader.rail, (rail) => rail?.spaces.length === 2);
-  const { joined_rooms } = await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms");
-  expect(new Set(joined_rooms)).toEqual(new Set([second, shared, club, backroom, diary]));
+  const spaceNames = (): readonly string[] => reader.rail()?.spaces.map((space) => space.displayName) ?? [];
+
+  proxy.intercept((_, path) => (path.endsWith("/leave") ? { status: 500, body: {} } : undefined));
+  const refused = reader.leaveSpace(first);
+  // However long it takes, nobody sees the space any more, or is led to another of its channels.
+  expect(new Set(spaceNames())).toEqual(new Set(["Second", "Kim's club"]));
+  expect([await reader.spacePlace(first), await reader.roomPlace(own)]).toEqual([undefined, undefined]);
+  await expect(refused).rejects.toMatchObject({ kind: "Server" });
+  expect(new Set(spaceNames())).toEqual(new Set(["First", "Second"]));
+
+  // The next start goes on with it.
+  proxy.intercept((_, path) => (path.endsWith("/leave") ? "Held" : undefined));
+  reader.leaveSpace(first).catch(() => undefined);
+  await reader.close();
+  proxy.intercept(undefined);
+  const again = plainReader(kim, reader.context.folder);
+  expect(again.rail()?.spaces).toHaveLength(2);
+  await again.sync();
+  const joined = async (): Promise<string[]> =>
+    (await kim.call<{ joined_rooms: string[] }>("GET", "/joined_rooms")).joined_rooms;
+  const stay = new Set([second, shared, club, backroom, diary]);
+  await vi.waitFor(async () => expect(new Set(await joined())).toEqual(stay), 10_000);
 });
 
 test("a muted room, an upgraded one and one that was read elsewhere ask for nothing", async () => {

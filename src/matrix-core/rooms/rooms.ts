@@ -13,7 +13,7 @@ import { openDirectRooms } from "./direct-rooms.ts";
 import { invitingOperations } from "./inviting.ts";
 import { latestLines } from "./latest-line.ts";
 import { inviteLink, roomLink } from "./links.ts";
-import { failed, membershipOperations, turnOfEnd, watchArrivals } from "./membership.ts";
+import { failed, membershipOperations, watchArrivals } from "./membership.ts";
 import { moderationOperations } from "./moderation.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
 import { quickSwitcherOperations } from "./quick-switcher.ts";
@@ -32,16 +32,13 @@ export function startRooms(
   attention: RoomAttention,
   recentRooms: () => readonly string[] = () => [],
 ) {
-  const { rooms, userId, serverName, turns } = context;
+  const { rooms, userId, serverName } = context;
   const book = openRoomBook(context, attention);
   const directory = openSpaceDirectory(context, book);
   const arrivals = watchArrivals(book);
   const latest = latestLines(context);
   const markDirect = openDirectRooms(context);
   const membership = membershipOperations(context, book, arrivals, markDirect);
-
-  /** Completes once nothing of this room or space is coming to its end. */
-  const ended = (roomId: string): Promise<void> => turns.run(turnOfEnd(roomId), async () => {});
 
   const conversations = directMessageOperations(context, book, arrivals, markDirect, membership);
 
@@ -65,8 +62,6 @@ export function startRooms(
     /** A room that was joined a moment ago is waited for. Whoever asks opens the room, so a list must hold it. */
     async roomPlace(roomId: string): Promise<RoomListing | undefined> {
       await arrivals.settled(roomId);
-      // A channel that is being deleted leaves its space first: nobody is to follow it to where it is listed until it ends.
-      await ended(roomId);
       book.revisit(roomId);
       const entry = book.entries.get(roomId);
       if (entry?.membership !== "join" || entry.summary.isSpace) return undefined;
@@ -76,8 +71,6 @@ export function startRooms(
 
     async spacePlace(spaceId: string): Promise<string | undefined> {
       await arrivals.settled(spaceId);
-      // Whoever leaves a space leaves its channels first, and is not to be led through them.
-      await ended(spaceId);
       if (book.entries.get(spaceId)?.membership !== "join") return undefined;
       const shown = book.spaces.find(
         (space) => space.spaceId === spaceId || space.categories.some((category) => category.spaceId === spaceId),

@@ -202,6 +202,7 @@ export function openSession(
   return {
     session,
     endCalls() {
+      closing.abort();
       void loop.stop();
       connection.endCalls();
     },

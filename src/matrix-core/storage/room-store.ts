@@ -41,6 +41,11 @@ interface Receipt {
   readonly time: number;
 }
 
+interface ExpectedData {
+  readonly type: string;
+  readonly change: (content: Content) => Content;
+}
+
 interface RoomRow {
   number: number;
   room_id: string;
@@ -62,6 +67,7 @@ const ROOM_COLUMNS = `number, room_id, membership, last_activity, notification_c
 export class RoomStore {
   readonly #database: Database;
   readonly #numbers = new Map<string, number>();
+  readonly #expected = new Map<number, readonly ExpectedData[]>();
 
   constructor(database: Database) {
     this.#database = database;
@@ -214,7 +220,14 @@ export class RoomStore {
 
   // Account data; `room` 0 is the account's own
 
+  /** As the reader has it, with what the homeserver has yet to take. */
   accountData(room: number, type: string): Content | undefined {
+    const expected = this.#expected.get(room)?.filter((one) => one.type === type) ?? [];
+    const told = this.toldAccountData(room, type);
+    return expected.length === 0 ? told : expected.reduce((content, { change }) => change(content), told ?? {});
+  }
+
+  toldAccountData(room: number, type: string): Content | undefined {
     const row = this.#database.get<{ content: string }>(
       "SELECT content FROM account_data WHERE room = ? AND type = ?",
       room,
@@ -244,6 +257,22 @@ export class RoomStore {
       eventId,
       time,
     );
+  }
+
+  /** Shows a change of account data until the function is called that this gives. */
+  expectAccountData(room: number, type: string, change: (content: Content) => Content): () => void {
+    const expected = { type, change };
+    this.#expected.set(room, [...(this.#expected.get(room) ?? []), expected]);
+    return () => {
+      const others = this.#expected.get(room)?.filter((one) => one !== expected) ?? [];
+      if (others.length > 0) this.#expected.set(room, others);
+      else this.#expected.delete(room);
+    };
+  }
+
+  /** Whether the room shows something that the homeserver has yet to take. */
+  isExpecting(room: number): boolean {
+    return this.#expected.has(room) || this.#expected.has(0);
   }
 
   // Small values of a family, which it can make anew when they are gone

@@ -9,7 +9,7 @@ import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { ChangeFeed } from "./changes.ts";
-import { changeAccountData, changeState, writeState } from "./own-step.ts";
+import { changeAccountData, changeState, showMeanwhile, writeState } from "./own-step.ts";
 import { Turns } from "./turns.ts";
 
 /** A homeserver that takes its time for every answer and may refuse to read. */
@@ -60,6 +60,21 @@ test("changes of one event at once are all kept, and what was never written is e
   await expect(failing).rejects.toThrow("no such thing");
   await Promise.all(kept);
   expect(data.context.rooms.accountData(0, "t")).toEqual({ a: 1, b: 1, c: 1 });
+});
+
+test("changes show while they are written, each until it is taken or refused", async () => {
+  const { context } = slowHomeserver();
+  const shown = (): Content | undefined => context.rooms.accountData(0, "t");
+  const refusal = Promise.withResolvers<void>();
+  const withName = (name: string) => (before: Content) => ({ ...before, [name]: 1 });
+  const refused = showMeanwhile(context, "t", withName("a"), () => refusal.promise);
+  const taken = showMeanwhile(context, "t", withName("b"), () => changeAccountData(context, "t", withName("b")));
+  expect(shown()).toEqual({ a: 1, b: 1 });
+  await taken;
+  expect(shown()).toEqual({ a: 1, b: 1 });
+  refusal.reject(new Error("no"));
+  await expect(refused).rejects.toThrow("no");
+  expect(shown()).toEqual({ b: 1 });
 });
 
 test.each(["Network", "Server", "NotOffered", "Forbidden"] as const)(

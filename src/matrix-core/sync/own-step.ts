@@ -10,6 +10,7 @@ import { type Changes, changesOf, roomChange } from "./changes.ts";
  * - `changeState` and `changeAccountData` where a part changes and the rest must stay: a role, a pin, the ignore list.
  * - `writeState` where the whole content is new, such as a room's name.
  * - `takeOwnState`, `takeOwnAccountData` and `takeOwnStep` after a request of another kind, such as a ban.
+ * - `showMeanwhile` round the writing of account data, for what the reader is to see at once.
  */
 
 type Stores = Pick<SessionContext, "database" | "rooms" | "changes">;
@@ -31,6 +32,35 @@ export function takeOwnAccountData(stores: Stores, type: string, content: Conten
     if (roomId === undefined) return { ...changesOf(), accountData: [type] };
     return changesOf(roomChange({ room, roomId, accountData: [type] }));
   });
+}
+
+/**
+ * Shows a change of account data from now on until `write` has ended. By then the homeserver has it and the store too, or it
+ * is gone again.
+ */
+export async function showMeanwhile(
+  stores: Stores,
+  type: string,
+  change: (content: Content) => Content,
+  write: () => Promise<void>,
+  roomId?: string,
+): Promise<void> {
+  const { rooms } = stores;
+  const room = roomId === undefined ? 0 : rooms.ensure(roomId);
+  const tell = (): void =>
+    takeOwnStep(stores, () =>
+      roomId === undefined
+        ? { ...changesOf(), accountData: [type] }
+        : changesOf(roomChange({ room, roomId, accountData: [type] })),
+    );
+  const end = rooms.expectAccountData(room, type, change);
+  tell();
+  try {
+    await write();
+  } finally {
+    end();
+    tell();
+  }
 }
 
 /** Writes a whole state event and takes it in at once. */

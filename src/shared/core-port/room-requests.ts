@@ -21,6 +21,7 @@ import type {
   DirectoryPage,
   InviteCandidate,
   JoinedRoom,
+  NewGroup,
   PermissionRow,
   RoomPreview,
   RoomPrivacy,
@@ -210,7 +211,7 @@ export interface DirectMessagesRequests {
   openReportConversation(): RoomId;
   /** Whom to add to the conversation, or to a new one. */
   peopleToAdd(roomId?: RoomId): readonly InviteCandidate[];
-  createGroup(userIds: readonly UserId[], name: string, picture?: NewPicture): RoomId;
+  createGroup(userIds: readonly UserId[], name: string, picture?: NewPicture): NewGroup;
   addToGroup(roomId: RoomId, userIds: readonly UserId[]): readonly AddFailure[];
   setRoomPinned(roomId: RoomId, pinned: boolean): void;
 }

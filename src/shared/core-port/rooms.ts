@@ -195,6 +195,12 @@ export interface AddFailure {
   readonly message: string;
 }
 
+/** A group conversation that was made, with those who could not be invited to it. */
+export interface NewGroup {
+  readonly roomId: RoomId;
+  readonly refused: readonly AddFailure[];
+}
+
 export type SwitchScope = "Everything" | "People" | "TextChannels" | "Spaces";
 
 /** A place or person that the quick switcher offers. */

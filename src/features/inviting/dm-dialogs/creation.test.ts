@@ -26,7 +26,7 @@ test("a removed picture is not sent", () => {
   });
 });
 
-test("tells of each person who was refused, with one full stop, and who was added", () => {
+test("tells of all who were refused, those together whom the same keeps out, and who was added", () => {
   const [ada = "", ben = ""] = idsOf(2);
   const failures = [
     { userId: ben, message: "Ben is banned." },
@@ -34,8 +34,11 @@ test("tells of each person who was refused, with one full stop, and who was adde
   ];
   expect(addOutcomeOf(people, failures)).toEqual({
     kind: "SomeRefused",
-    texts: ["Ben could not be added: Ben is banned.", "@eve could not be added: unknown."],
+    text: "Ben could not be added: Ben is banned. @eve could not be added: unknown.",
     invited: [ada],
   });
+  const many = ["@a", "@b", "@c", "@d", "@e"].map((userId) => ({ userId, message: "no" }));
+  expect(addOutcomeOf(people, many.slice(0, 4))).toMatchObject({ text: "@a, @b, @c and @d could not be added: no." });
+  expect(addOutcomeOf(people, many)).toMatchObject({ text: "@a, @b, @c and 2 others could not be added: no." });
   expect(addOutcomeOf(people, [])).toEqual({ kind: "AllInvited" });
 });

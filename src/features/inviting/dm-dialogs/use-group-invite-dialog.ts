@@ -32,7 +32,7 @@ export function useGroupInviteDialog(
       const userIds = picked.map(({ userId }) => userId);
       const outcome = addOutcomeOf(picked, await core.addToGroup(roomId, userIds));
       if (outcome.kind === "AllInvited") return true;
-      for (const text of outcome.texts) toast({ kind: "Failure", text });
+      toast({ kind: "Failure", text: outcome.text });
       for (const userId of outcome.invited) picker.untick(userId);
     } catch (error) {
       logger.warn("people could not be added to a group direct message", {

@@ -13,6 +13,7 @@ import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { Logger } from "../../../shared/log.ts";
+import { addOutcomeOf } from "../add-outcome.ts";
 import { usePeoplePicker } from "../picker/use-people-picker.ts";
 import { type Creation, canCreate, createLabelOf, creationOf, groupPlaceholderOf, showsGroupRow } from "./creation.ts";
 
@@ -41,12 +42,16 @@ async function runCreation(
   core: Pick<Core, "createGroup">,
   { opener, openPerson, toast }: MessageDialogHost,
   creation: Creation,
+  picked: readonly PersonFace[],
 ): Promise<boolean> {
   if (creation.kind === "Open") return openPerson(creation.userId);
   const { userIds, name, picture } = creation;
   const open = opener.later();
   try {
-    await open(await core.createGroup(userIds, name, picture));
+    const { roomId, refused } = await core.createGroup(userIds, name, picture);
+    const outcome = addOutcomeOf(picked, refused);
+    if (outcome.kind === "SomeRefused") toast({ kind: "Failure", text: outcome.text });
+    await open(roomId);
     return true;
   } catch (error) {
     logger.warn("a group direct message could not be created", { error });
@@ -71,7 +76,7 @@ export function useMessageDialog(core: Core, host: MessageDialogHost, subject: M
     const creation = creationOf(kind, picked, name, picture);
     if (busy || !creation) return;
     setBusy(true);
-    if (await runCreation(core, host, creation)) close();
+    if (await runCreation(core, host, creation, picked)) close();
     else setBusy(false);
   };
   return {

@@ -7,19 +7,17 @@ import { openAfterLeaving } from "./after-leaving.ts";
 
 const logger = new Logger("features/rooms/menus/close-conversation");
 
-/** Takes a conversation off the reader's list and moves on from it. Never fails: the reader is told. */
+/** Takes a conversation off the reader's list and moves on from it at once. Never fails: the reader is told. */
 export async function closeConversation(
   core: Core,
   chosenPlace: ChosenPlaceStore,
   toast: ShowToast,
   roomId: RoomId,
 ): Promise<void> {
-  try {
-    await core.closeDirectMessage(roomId);
-  } catch (error) {
+  const closed = core.closeDirectMessage(roomId).catch((error: unknown) => {
     logger.warn("a direct message could not be closed", { roomId, error });
     toast({ kind: "Failure", text: "The direct message could not be closed." });
-    return;
-  }
+  });
   await openAfterLeaving(core, chosenPlace, roomId);
+  await closed;
 }
