@@ -2,7 +2,6 @@ import { Logger } from "../../shared/log.ts";
 import { backgroundWork } from "../background-work.ts";
 import { type Content, text } from "../matrix-event.ts";
 import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
@@ -71,10 +70,8 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
       if (chosen) setOwn(roomId, chosen);
       return;
     }
-    await patiently(() =>
-      changeState(context, roomId, MEMBER, userId, (content) =>
-        isSame(shownOf(content), now.profile) ? { ...content, ...overwriting?.own[roomId] } : undefined,
-      ),
+    await changeState(context, roomId, MEMBER, userId, (content) =>
+      isSame(shownOf(content), now.profile) ? { ...content, ...overwriting?.own[roomId] } : undefined,
     );
     // After the next change it will be written over once more.
     if (overwriting?.profile === now.profile) setOwn(roomId, undefined);

@@ -5,7 +5,6 @@ import { text } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Told } from "../told.ts";
 import { unknownHere } from "../unknown-here.ts";
@@ -61,7 +60,7 @@ export function spaceProfileOperations(
       const refused: string[] = [];
       for (const roomId of [spaceId, ...joined, ...roomsOfSpace(book, mapped).map((room) => room.summary.roomId)]) {
         try {
-          await patiently(() => roomProfiles.set(roomId, change));
+          await roomProfiles.set(roomId, change);
         } catch (error) {
           log.warn("a room did not take the reader's profile", { roomId, error });
           refused.push(roomId);

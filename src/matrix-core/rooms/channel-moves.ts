@@ -1,5 +1,4 @@
 import { Logger } from "../../shared/log.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
 import { failed } from "./membership.ts";
@@ -30,7 +29,7 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
     const from = childIn(fromId, channelId);
     const via = from?.via ?? [serverName];
     await writeState(context, toId, CHILD, channelId, { via, ...(from?.isSuggested ? { suggested: true } : {}) });
-    await patiently(() => writeState(context, fromId, CHILD, channelId, {}));
+    await writeState(context, fromId, CHILD, channelId, {});
     const channel = rooms.numberOf(channelId);
     const powers = channel !== undefined && powersIn(rooms, channel);
     if (!powers || !mayWriteState(powers, userId, PARENT)) return;

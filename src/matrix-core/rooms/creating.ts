@@ -80,7 +80,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
       });
       const child = { via, ...(isForMembers ? { suggested: true } : {}) };
       try {
-        await patiently(() => writeState(context, listId, "m.space.child", made, child));
+        await writeState(context, listId, "m.space.child", made, child);
       } catch (error) {
         // Outside of its space nobody would find it, and the next try makes another one.
         await homeserver.leaveRoom(made).catch(() => undefined);

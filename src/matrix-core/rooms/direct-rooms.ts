@@ -1,6 +1,5 @@
 import { Logger } from "../../shared/log.ts";
 import { texts } from "../matrix-event.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeAccountData } from "../sync/own-step.ts";
 
@@ -24,7 +23,7 @@ export const openDirectRooms =
           ...Object.fromEntries(missing.map((userId) => [userId, [...texts(direct[userId]), roomId]])),
         };
       });
-    await patiently(mark).catch((error: unknown) => {
+    await mark().catch((error: unknown) => {
       log.warn("a room could not be marked as a direct conversation", { roomId, error });
     });
   };

@@ -5,6 +5,7 @@ import type { CoreInviteCandidate } from "../interface.ts";
 import { type Content, text } from "../matrix-event.ts";
 import { personFace } from "../people/face.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
+import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
 import { listedRooms } from "./rail.ts";
@@ -94,7 +95,7 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
 
     /** Whoever is invited to a channel is invited to its space too, where the reader may do that. */
     async invite(roomId: string, userId: string): Promise<void> {
-      await homeserver.invite(roomId, userId);
+      await patiently(() => homeserver.invite(roomId, userId));
       const { spaceId } = book.placeOf(roomId) ?? {};
       if (spaceId === undefined) return;
       const space = book.entries.get(spaceId);

@@ -68,7 +68,7 @@ export function roomSettingsOperations(
         "Space",
         async () => {
           for (const space of listing(roomId)) {
-            await patiently(() => writeState(context, space.summary.roomId, CHILD, roomId, {}));
+            await writeState(context, space.summary.roomId, CHILD, roomId, {});
           }
         },
       ],

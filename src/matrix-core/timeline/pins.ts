@@ -5,7 +5,6 @@ import type { Follower } from "../interface.ts";
 import { texts } from "../matrix-event.ts";
 import { ignoredPeople } from "../people/ignored.ts";
 import { SEEN_PINS } from "../rooms/own-data.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomChange } from "../sync/changes.ts";
 import { changeState, takeOwnAccountData } from "../sync/own-step.ts";
@@ -113,9 +112,9 @@ export function pinsOf(context: SessionContext, rows: PinnedRows) {
     underWay.add(change);
     tellAll();
     try {
-      await patiently(() =>
-        changeState(context, roomId, PINNED, "", (before) => ({ pinned: withChange(texts(before.pinned), change) })),
-      );
+      await changeState(context, roomId, PINNED, "", (before) => ({
+        pinned: withChange(texts(before.pinned), change),
+      }));
       // What the reader pins themselves is no news to them.
       if (isPinned) see(roomId);
     } finally {
