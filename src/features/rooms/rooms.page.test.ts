@@ -263,6 +263,30 @@ const treeWithout = (tree: SpaceTree, roomId: string): SpaceTree => ({
   })),
 });
 
+test("a name without room for all of it ends where its writing does, and begins where the others do", async () => {
+  const names = ["A conversation about everything that there is", "محادثة حول كل ما هو موجود في العالم الواسع", "شاي"];
+  const core = livelyAccount({ shown: { kind: "Home" } }).starts(
+    "directMessages",
+    reset(names.map((name) => room(name))),
+  );
+  const page = await openPage(core);
+  /** Where the name's first letter and the whole of it stand in its box. */
+  const placeOf = (name: string) =>
+    row(page, name)
+      .getByText(name)
+      .evaluate((box) => {
+        const { left, right } = box.getBoundingClientRect();
+        const words = document.createRange();
+        words.selectNodeContents(box);
+        const all = words.getBoundingClientRect();
+        words.setEnd(box.firstChild as Node, 1);
+        const first = words.getBoundingClientRect();
+        return { showsStart: first.left >= left && first.right <= right, isAtLeft: all.left - left < 1 };
+      });
+  const [english, arabic, short] = await Promise.all(names.map(placeOf));
+  expect([english?.showsStart, arabic?.showsStart, short?.isAtLeft]).toEqual([true, true, true]);
+});
+
 test("a long list opens at the open channel, above the reader's panel", async () => {
   const many = Array.from({ length: 60 }, (_, index) => room(`channel-${index}`));
   const core = livelyAccount({ room: many[40] as RoomSummary });
