@@ -97,9 +97,10 @@ test.each<[string, () => Promise<unknown>]>([
   ["could not be opened", async () => undefined],
 ])("what somebody had still to send goes on in their next session after one that %s", async (_, lose) => {
   const files = await accounts.create(KIM, TOKENS);
-  const rows = [files.vault.seal("outbox", "my words"), "one", "!room:x", "m.room.message", "Sending", 1] as const;
   const write = "INSERT INTO outbox (content, transaction_id, room_id, type, state, time) VALUES (?, ?, ?, ?, ?, ?)";
-  files.own.run(write, ...rows);
+  for (const [id, state] of Object.entries({ first: "Failed", "long there": "Sent", second: "Sending" })) {
+    files.own.run(write, files.vault.seal("outbox", `${id} words`), id, "!room:x", "m.room.message", state, 1);
+  }
   files.own.run("INSERT INTO draft VALUES ('!room:x', '', ?, 1)", files.vault.seal("drafts", "half a"));
   mkdirSync(join(files.folder, "staged"));
   writeFileSync(join(files.folder, "staged/file"), "its file");
@@ -113,11 +114,10 @@ test.each<[string, () => Promise<unknown>]>([
   // Somebody may have made a copy of what lies there.
   for (const name of folders()) cpSync(join(root, name), join(root, `account.1${name.length}`), { recursive: true });
   const next = await accounts.create({ ...KIM, deviceId: "TWO" }, TOKENS);
-  const [message, ...more] = next.own.all<{ content: Uint8Array; room_id: string }>("SELECT * FROM outbox");
-  expect(more).toEqual([]);
-  expect([`${next.vault.open("outbox", message?.content as Uint8Array)}`, message?.room_id]).toEqual([
-    "my words",
-    "!room:x",
+  const messages = next.own.all<{ content: Uint8Array; room_id: string }>("SELECT * FROM outbox ORDER BY number");
+  expect(messages.map(({ content, room_id }) => [`${next.vault.open("outbox", content)}`, room_id])).toEqual([
+    ["first words", "!room:x"],
+    ["second words", "!room:x"],
   ]);
   const draft = next.own.get<{ content: Uint8Array }>("SELECT * FROM draft");
   expect(`${next.vault.open("drafts", draft?.content as Uint8Array)}`).toBe("half a");
@@ -200,7 +200,7 @@ test("takes over who was signed in with an earlier version, and what they had wr
   const earlier = new Database(store(), SESSION_TABLES.slice(0, 1));
   keepValue(earlier, "session/record", KIM);
   earlier.run("INSERT INTO meta VALUES ('session/tokens', ?)", new Vault(key).sealJson("tokens", TOKENS));
-  earlier.run("INSERT INTO room (number, room_id) VALUES (7, '!room:x')");
+  earlier.run("INSERT INTO room (number, room_id) VALUES (7, '!room:x'), (8, '!other:x')");
   earlier.run(
     `INSERT INTO outbox (transaction_id, room, type, content, state, time)
      VALUES ('one', 7, 'm.room.message', x'01', 'Sending', 1), ('two', 7, 'm.room.message', x'02', 'Failed', 2)`,
@@ -215,7 +215,7 @@ test("takes over who was signed in with an earlier version, and what they had wr
       { id: "two", room: "!room:x", state: "Failed" },
     ]);
     expect(files?.own.all("SELECT room_id AS room, thread FROM draft")).toEqual([{ room: "!room:x", thread: "" }]);
-    expect(files?.database.get("SELECT room_id FROM room")).toEqual({ room_id: "!room:x" });
+    expect(files?.database.get("SELECT room_id FROM room WHERE number = 7")).toEqual({ room_id: "!room:x" });
     files?.close();
   }
 });
