@@ -15,7 +15,7 @@ function followed() {
   const { context } = room;
   const attention = watchAttention(context);
   const alerts: Alert[] = [];
-  const rules = { isIgnored: () => false, isQuiet: () => false };
+  const rules = { isIgnored: (userId: string) => userId === "@cleo:test", isQuiet: () => false };
   followAlerts(context, openRoomBook(context, attention), attention, rules, (alert) => void alerts.push(alert));
   return { room, context, alerts };
 }
@@ -42,6 +42,24 @@ test.each([
     );
   }
   room.take({ event });
+  expect(alerts).toHaveLength(told);
+  await room.close();
+});
+
+const HOURS_AGO = Date.now() - 3 * 3_600_000;
+
+test.each([
+  ["sent hours ago is none", { origin_server_ts: HOURS_AGO }, 0],
+  [
+    "that is new to the homeserver is news, whatever the clocks say",
+    { origin_server_ts: HOURS_AGO, unsigned: { age: 9 } },
+    1,
+  ],
+  ["of somebody who is ignored is none", { sender: "@cleo:test" }, 0],
+])("a message %s", async (_, more, told) => {
+  const { room, alerts } = followed();
+  const content = { "m.mentions": { user_ids: [KIM] } };
+  room.take({ event: said("look, Kim", { origin_server_ts: Date.now(), ...more, content }) });
   expect(alerts).toHaveLength(told);
   await room.close();
 });

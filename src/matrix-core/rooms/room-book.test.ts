@@ -194,6 +194,27 @@ test("an edit from another room mentions nobody there", async () => {
   expect(summary()).toMatchObject({ isUnread: false, unreadMentions: 0 });
 });
 
+test("mentions wait until they are read or deleted, whatever the reader has read in a thread", async () => {
+  const { sync, summary } = account();
+  const waiting = () => [summary()?.unreadMentions, summary()?.unreadMessages];
+  const call = (body: string) =>
+    event("m.room.message", { msgtype: "m.text", body, "m.mentions": { user_ids: [KIM] } });
+  await sync({ timeline: { events: [member(KIM)] } });
+  const [first, second] = [call("Kim?"), call("Kim!")];
+  for (const [index, one] of [first, second].entries()) {
+    await sync({ timeline: { events: [one] } });
+    expect(waiting()).toEqual([index + 1, index + 1]);
+  }
+  await sync({ timeline: { events: [{ ...event("m.room.redaction", {}), redacts: first.event_id }] } });
+  expect(waiting()).toEqual([1, 1]);
+
+  const inThread = { [second.event_id]: { "m.read": { [KIM]: { ts: 1, thread_id: "$thread" } } } };
+  await sync({ ephemeral: { events: [{ type: "m.receipt", content: inThread }] } });
+  expect(waiting()).toEqual([1, 1]);
+  await sync({ ephemeral: { events: [read(second.event_id)] } });
+  expect(waiting()).toEqual([0, 0]);
+});
+
 test("votes, the end of a poll and a request to verify somebody are no messages that wait", async () => {
   const { sync, summary } = account();
   const joined = member(KIM);

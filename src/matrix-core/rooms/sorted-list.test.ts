@@ -26,8 +26,8 @@ test("a copy that follows the changes always equals a full sort", () => {
   const take = (batch: readonly ListDiff<Room>[]): void => {
     copy = apply(copy, batch);
   };
-  take([list.fill(rooms.values())]);
   for (let round = 0; round < 3000; round++) {
+    if (round % 500 === 0) take([list.fill(rooms.values())]);
     const changes = new Map<number, EntryChange<Room>>();
     for (let count = random(4); count >= 0; count--) {
       const id = random(40);

@@ -31,8 +31,10 @@ test("the reader's order goes before the time of joining", () => {
     space("late", [], { since: 9 }),
     space("early", [], { since: 1 }),
     space("first", [], { since: 5, order: "a" }),
+    space("third", [], { since: 2, order: "c" }),
+    space("second", [], { since: 3, order: "b" }),
   ];
-  expect(shape(spaces)).toEqual([["first"], ["early"], ["late"]]);
+  expect(shape(spaces)).toEqual([["first"], ["second"], ["third"], ["early"], ["late"]]);
 });
 
 test("a channel stands where it is listed first, also in a category that the reader is not in", () => {

@@ -24,6 +24,18 @@ test.each<[string, UnseenEvent[], number | undefined, boolean]>([
     false,
   ],
   ["everything in view without the window's focus", [opened, seen({ firstPlace: "InView", active: false })], 5, false],
+  [
+    "first in view while the window is away, then the newest",
+    [opened, seen({ firstPlace: "InView", atEnd: false, active: false }), seen({ firstPlace: "Above" })],
+    5,
+    true,
+  ],
+  [
+    "first in view, then the newest while the window is away",
+    [opened, seen({ firstPlace: "InView", atEnd: false }), seen({ firstPlace: "Above", active: false })],
+    5,
+    true,
+  ],
   ["a message comes into view", [seen({}), arrived()], undefined, false],
   ["messages come below the view", [seen({ atEnd: false }), arrived(), arrived()], 2, true],
   ["messages come while the window is away", [seen({ active: false }), arrived()], 1, true],
