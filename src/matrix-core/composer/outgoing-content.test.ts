@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
+import type { Content } from "../matrix-event.ts";
 import { editContent } from "./outgoing-content.ts";
 
 const pill = (name: string): string => `[${name}](${PERMALINK_PREFIX}@${name}:x)`;
@@ -13,6 +14,8 @@ test("an edit alerts only those whom it names for the first time", () => {
     body: "@ann @bob @room",
     "m.mentions": { user_ids: ["@ann:x", "@bob:x"], room: true },
   });
+  const next = edit["m.new_content"] as Content;
+  expect(editContent("$1", next, documentOfMarkdown(`@room ${pill("bob")}!`))["m.mentions"]).toEqual({});
 });
 
 test.each([

@@ -87,13 +87,14 @@ test("an answer to what was said in another room is shown once, without what it 
 });
 
 test("a deleted message leads to the thread that hangs on it as before", async () => {
-  const root = said("root");
+  const root = said("root", { sender: room.context.userId });
   const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };
   room.take({ event: root }, { event: said("reply", { content }) });
   room.context.events.redact(room.room, said("", { type: "m.room.redaction", redacts: root.event_id, content: {} }));
   const live = await room.open();
   await live.reach((rows) => rows.some(({ kind }) => kind === "Redacted"));
-  expect(live.rows().find(({ kind }) => kind === "Redacted")?.thread).toMatchObject({ replyCount: 1 });
+  const deleted = live.rows().find(({ kind }) => kind === "Redacted");
+  expect(deleted).toMatchObject({ thread: { replyCount: 1 }, canDelete: false });
 });
 
 test("a room that is marked as read has no new replies, also in a thread that the reader had opened before", async () => {

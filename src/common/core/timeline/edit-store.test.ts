@@ -19,9 +19,9 @@ test("a refused save opens the box again with what was saved, unless the reader 
 
   const savingAgain = host.holds("editMessage");
   const savedAgain = edits.save("best");
-  const started = edits.start({ ...ROOM, threadRootId: "$t" }, "2");
+  expect(await edits.start({ ...ROOM, threadRootId: "$t" }, "2")).toBe("Started");
   (await savingAgain).refuse("Forbidden");
-  expect([await savedAgain, await started]).toEqual([false, "Started"]);
+  expect(await savedAgain).toBe(false);
   edits.endIn(ROOM);
   expect(edits.snapshot()).toMatchObject({ kind: "Editing", itemId: "2" });
   edits.endIn({ ...ROOM, threadRootId: "$t" });
@@ -41,6 +41,12 @@ test("only the latest start counts, and one without anything to edit leaves the 
   expect(edits.snapshot()).toMatchObject({ kind: "Editing", text: "two" });
   host.refuses("lastEditable", "Failed");
   expect(await edits.startLast(ROOM)).toBe("Failed");
+  const late = host.holds("lastEditable");
+  const lastStart = edits.startLast(ROOM);
+  host.answers("editTextOf", "four");
+  await edits.start(ROOM, "4");
+  (await late).answer("3");
+  expect([await lastStart, edits.snapshot()]).toMatchObject(["Dropped", { itemId: "4", text: "four" }]);
   host.answers("lastEditable", "3").refuses("editTextOf", "NotFound");
   expect([await edits.startLast(ROOM), edits.snapshot().kind]).toEqual(["Failed", "None"]);
 });
