@@ -40,7 +40,7 @@ export function QuoteLine({ sender, colouring, avatars, attachment, hasText, emo
       <PersonName name={name} paletteIndex={paletteIndex} colouring={colouring} className={styles.name} />
       {attachment && !hasText && <span className={styles.hint}>{ATTACHMENT_HINT}</span>}
       {attachment && <Glyph name="Image" className={styles.glyph} />}
-      <span className={classNames(styles.text, emote && styles.emote)}>{children}</span>
+      {hasText && <span className={classNames(styles.text, emote && styles.emote)}>{children}</span>}
     </>
   );
 }

@@ -135,3 +135,17 @@ test.each([
   const whole = share === 1 ? await name.evaluate((element) => element.scrollWidth) : (await line.boundingBox())?.width;
   expect(width / (whole ?? 0)).toBeCloseTo(share, 1);
 });
+
+test("a quoted picture without words leaves its sender's name whole", async () => {
+  const answer = message(people.mara, "An answer", {
+    replyEventId: "$quoted",
+    reply: { kind: "Ready", senderName: "Ada", firstLine: [], media: { kind: "Image", filename: "roof.png" } },
+  });
+  const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values: [answer] }]));
+  const cut = await page.getByText("Ada", { exact: true }).evaluate((name) => {
+    const letters = document.createRange();
+    letters.selectNodeContents(name);
+    return letters.getBoundingClientRect().width - name.getBoundingClientRect().width;
+  });
+  expect(cut).toBeLessThan(0.01);
+});
