@@ -49,7 +49,7 @@ export function PinnedCard({ core, room, opening, avatars, clock, opener, system
   const today = new Date(clock()).setHours(0, 0, 0, 0);
   const pinning = usePinQuestions(core, roomId, previewsOf({ nowMs: today, avatars, reveals, system }));
 
-  const follow = useLatest((address: string) => void openLink({ core, opener, system, toast }, roomId, address));
+  const follow = useLatest((address: string) => void openLink(system, toast, roomId, address));
   const jump = useLatest(({ eventId }: MessageItem) => {
     close();
     if (eventId !== undefined) void opener.open(roomId, eventId);

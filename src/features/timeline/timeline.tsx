@@ -73,7 +73,7 @@ export function Timeline(props: TimelineProps) {
   const list = useRef<MessageListHandle>(null);
   const [pollClock] = useState(() => new PollClock(clock));
 
-  const actions = useRowActions(core, timelineKey, system, props.opener);
+  const actions = useRowActions(core, timelineKey, system);
   const rights = useRoomCapabilities(core, roomId);
   const offering = useRoomOffering(core, roomId, kind, rights);
   const parts = useMessageParts(core);

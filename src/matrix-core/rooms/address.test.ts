@@ -12,7 +12,7 @@ test.each([
   ["matrix:r/club:talvero.test?action=join", "#club:talvero.test", []],
   ["matrix:roomid/abc:a.test/e/event?via=b.test", "!abc:a.test", ["b.test"]],
 ])("%s leads to %s", (typed, target, via) => {
-  expect(roomAddressOf(typed)).toMatchObject({ target, via });
+  expect(roomAddressOf(typed)).toEqual({ target, via });
 });
 
 test.each([

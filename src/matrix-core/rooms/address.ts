@@ -1,13 +1,9 @@
-import type { LinkedPlace } from "../../shared/core-port/reading.ts";
-import type { SessionContext } from "../session/session-context.ts";
 import { failed } from "./membership.ts";
 
 /** Where a typed or pasted address leads. */
 export interface RoomAddress {
   /** A room's id or alias. */
   readonly target: string;
-  /** Of the message there that is meant. */
-  readonly eventId?: string;
   readonly via: readonly string[];
 }
 
@@ -29,8 +25,7 @@ export function roomAddressOf(text: string): RoomAddress {
 
 function permalinkOf(rest: string): RoomAddress | undefined {
   const [path = "", query = ""] = rest.split("?");
-  const [target = "", eventId = ""] = path.split("/");
-  return addressOf(target, query, eventId);
+  return addressOf(path.split("/")[0] ?? "", query);
 }
 
 /** matrix:r/name:server and matrix:roomid/id:server, as the Matrix standard writes them. */
@@ -39,33 +34,10 @@ function uriOf(typed: string): RoomAddress | undefined {
   return name === "" ? undefined : addressOf(`${kind.toLowerCase() === "r" ? "#" : "!"}${name}`, query);
 }
 
-function addressOf(target: string, query: string, event = ""): RoomAddress | undefined {
+function addressOf(target: string, query: string): RoomAddress | undefined {
   try {
-    const eventId = decodeURIComponent(event);
-    const via = new URLSearchParams(query).getAll("via");
-    return { target: decodeURIComponent(target), ...(eventId.startsWith("$") && { eventId }), via };
+    return { target: decodeURIComponent(target), via: new URLSearchParams(query).getAll("via") };
   } catch {
     return undefined;
   }
-}
-
-/** The room to which a link leads, and the message in it; none where the reader isn't in that room. */
-export function linkedPlace({ database, rooms }: SessionContext, link: string): LinkedPlace | undefined {
-  let address: RoomAddress;
-  try {
-    address = roomAddressOf(link);
-  } catch {
-    return undefined;
-  }
-  const { target, eventId } = address;
-  const found = database.get<{ number: number; room_id: string }>(
-    `SELECT number, room_id FROM room WHERE membership = 'join' AND (room_id = ? OR EXISTS (
-       SELECT 1 FROM state WHERE room = number AND type = 'm.room.canonical_alias' AND state_key = ''
-       AND event ->> '$.content.alias' = ?))`,
-    target,
-    target,
-  );
-  // A space has no messages to show.
-  if (!found || rooms.stateContent(found.number, "m.room.create").type === "m.space") return undefined;
-  return { roomId: found.room_id, ...(eventId !== undefined && { eventId }) };
 }

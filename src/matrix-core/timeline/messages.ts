@@ -18,7 +18,6 @@ import { UploadLimit } from "../composer/upload-limit.ts";
 import type { GifService } from "../gifs/gif-service.ts";
 import type { CoreRoomFiles, CoreThreadList, CoreTimeline, Follower } from "../interface.ts";
 import { MediaLibrary } from "../media/media-library.ts";
-import { linkedPlace } from "../rooms/address.ts";
 import { inviteLink, roomLink } from "../rooms/links.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -155,7 +154,6 @@ export function startMessages(options: MessagesOptions) {
       uploadLimit: (): Promise<number | undefined> => uploadLimit.get(),
       messageLink: async (roomId: string, eventId: string): Promise<string> =>
         roomLink(rooms, roomId, serverName, eventId),
-      linkedPlace: async (link: string) => linkedPlace(context, link),
       unreadStart: (roomId: string): Promise<UnreadStart | undefined> => loadedUnreadStart(context, source, roomId),
       async markRead(roomId: string): Promise<void> {
         await markRead(context, roomId);

@@ -122,17 +122,6 @@ test("a room that is marked as read has no new replies, also in a thread that th
   expect(await hasNewReplies()).toBe(false);
 });
 
-test("a link leads to a room by its id or address, and to a message there, as long as the reader is in the room", async () => {
-  const { context, roomId } = room;
-  const alias = { ...said("", { type: "m.room.canonical_alias", content: { alias: "#club:test" } }), state_key: "" };
-  context.rooms.setState(room.room, alias);
-  const ids = [`!room:test/$said?via=test`, "%23club%3Atest", "!elsewhere:test", "@ada:test"];
-  const places = (): Promise<unknown[]> => Promise.all(ids.map((id) => room.linkedPlace(`https://matrix.to/#/${id}`)));
-  expect(await places()).toEqual([{ roomId, eventId: "$said" }, { roomId }, undefined, undefined]);
-  context.database.run("UPDATE room SET membership = 'leave' WHERE number = ?", room.room);
-  expect(await places()).toEqual([undefined, undefined, undefined, undefined]);
-});
-
 /** Things said one after another. */
 const talk = (name: string, count: number) => Array.from({ length: count }, (_, index) => said(`${name} ${index + 1}`));
 const bodies = (events: readonly MatrixEvent[]) => events.map(({ content }) => content.body);

@@ -1,4 +1,4 @@
-import type { EventId, RoomId, UserId } from "./identifiers.ts";
+import type { EventId, UserId } from "./identifiers.ts";
 import type { MediaInfo, MessageItem, MessageLine, Reply } from "./messages.ts";
 import type { RoomPlace, RoomSummary } from "./rooms.ts";
 
@@ -15,12 +15,6 @@ export interface MentionsPage {
   readonly mentions: readonly InboxMention[];
   /** Where the next page begins, for the core to read again; absent on the last one. */
   readonly nextFrom?: string;
-}
-
-/** A room of the reader's that a link leads to, or a message there. */
-export interface LinkedPlace {
-  readonly roomId: RoomId;
-  readonly eventId?: EventId;
 }
 
 export interface RoomPins {

@@ -2,15 +2,7 @@ import type { OwnDevice, ResetConfirmation, SignOutRoute } from "./encryption.ts
 import type { DeviceId, EventId, FlowId, RoomId, SpaceId, UserId } from "./identifiers.ts";
 import type { MessageLine } from "./messages.ts";
 import type { CustomStatus, CustomStatusLimits, PresenceScope, StatusChoice } from "./people.ts";
-import type {
-  LinkedPlace,
-  MentionsPage,
-  RoomFilePage,
-  SearchFilters,
-  SearchQuery,
-  SearchResults,
-  SearchSort,
-} from "./reading.ts";
+import type { MentionsPage, RoomFilePage, SearchFilters, SearchQuery, SearchResults, SearchSort } from "./reading.ts";
 import type { Place, RoomListing, RoomMode, SwitchEntry, SwitchResults, UnreadStart } from "./rooms.ts";
 import type { Routes } from "./route.ts";
 
@@ -157,8 +149,6 @@ export interface ReadingToolsRequests {
   roomFilePicture(roomId: RoomId, eventId: EventId, width: number, height: number): Uint8Array;
   closeRoomFiles(roomId: RoomId): void;
   messageLink(roomId: RoomId, eventId: EventId): string;
-  /** The room to which a link leads, or the message there; nothing where the reader isn't in that room. */
-  linkedPlace(link: string): LinkedPlace | undefined;
 }
 
 export const READING_TOOLS = {
@@ -175,5 +165,4 @@ export const READING_TOOLS = {
   roomFilePicture: "core host",
   closeRoomFiles: "core host",
   messageLink: "session",
-  linkedPlace: "session",
 } as const satisfies Routes<ReadingToolsRequests>;

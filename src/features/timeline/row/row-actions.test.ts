@@ -9,9 +9,8 @@ const KEY = { roomId: "!room" };
 
 function actionsOn(system: Partial<System>) {
   const toasts: Toast[] = [];
-  const open = vi.fn(async () => true);
-  const actions = rowActions(pair.core, KEY, system as System, { open }, (toast) => toasts.push(toast));
-  return { actions, toasts, open };
+  const actions = rowActions(pair.core, KEY, system as System, (toast) => toasts.push(toast));
+  return { actions, toasts };
 }
 
 test("a link that no browser opens is noted in the log, and the reader hears of it", async () => {
@@ -24,18 +23,6 @@ test("a link that no browser opens is noted in the log, and the reader hears of 
     fields: { roomId: "!room" },
   });
   expect(toasts).toEqual([{ kind: "Failure", text: "The link could not be opened in your browser." }]);
-});
-
-test("a link to a room of the reader's, or to a message there, leads to it; one to another room opens in the browser", async () => {
-  const openInBrowser = vi.fn(async () => true);
-  const { actions, open } = actionsOn({ openInBrowser });
-  pair.host.answers("linkedPlace", { roomId: "!club", eventId: "$said" });
-  actions.openLink("https://matrix.to/#/!club/$said");
-  await vi.waitFor(() => expect(open).toHaveBeenCalledWith("!club", "$said"));
-  expect(openInBrowser).not.toHaveBeenCalled();
-  pair.host.answers("linkedPlace", undefined);
-  actions.openLink("https://matrix.to/#/!other");
-  await vi.waitFor(() => expect(openInBrowser).toHaveBeenCalledWith("https://matrix.to/#/!other"));
 });
 
 test("a link that the core can't make is not copied, and the reader hears of it", async () => {

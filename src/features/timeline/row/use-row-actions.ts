@@ -4,7 +4,6 @@ import { openLink } from "../../../common/controls/links/open-link.ts";
 import { copyOrSay } from "../../../common/controls/menus/clipboard-copy.ts";
 import { type ShowToast, useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
-import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { System } from "../../../common/core/system.ts";
 import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { LongText, MessageItem } from "../../../shared/core-port/messages.ts";
@@ -32,29 +31,18 @@ export interface RowActions {
   readonly openLink: (address: string) => void;
 }
 
-export function useRowActions(
-  core: Core,
-  key: TimelineKey,
-  system: System,
-  opener: Pick<RoomOpener, "open">,
-): RowActions {
+export function useRowActions(core: Core, key: TimelineKey, system: System): RowActions {
   const toast = useToast();
   const { roomId, threadRootId } = key;
   const actions = useMemo(
-    () => rowActions(core, timelineKeyOf(roomId, threadRootId), system, opener, toast),
-    [core, roomId, threadRootId, system, opener, toast],
+    () => rowActions(core, timelineKeyOf(roomId, threadRootId), system, toast),
+    [core, roomId, threadRootId, system, toast],
   );
   useEffect(() => actions.quickReactions.read(), [actions]);
   return actions;
 }
 
-export function rowActions(
-  core: Core,
-  key: TimelineKey,
-  system: System,
-  opener: Pick<RoomOpener, "open">,
-  toast: ShowToast,
-): RowActions {
+export function rowActions(core: Core, key: TimelineKey, system: System, toast: ShowToast): RowActions {
   const { roomId } = key;
   const quickReactions = new QuickReactions(core, roomId);
 
@@ -116,6 +104,6 @@ export function rowActions(
     copyLink: (eventId) => copy(() => core.messageLink(roomId, eventId), "The message's link could not be copied."),
     copyId: (eventId) => copy(eventId, "The message's ID could not be copied."),
     saveFile: (itemId, name) => void saveFile(system, toast, { kind: "TimelineRow", key, itemId }, name),
-    openLink: (address) => void openLink({ core, opener, system, toast }, roomId, address),
+    openLink: (address) => void openLink(system, toast, roomId, address),
   };
 }

@@ -150,7 +150,6 @@ const PARTS = partsOf({
   gifsWhenFocused: true,
 });
 const SENDERS = { openCard: () => {}, openMenu: () => {} };
-const OPENER = { open: async () => true };
 const POLL_CLOCK = new PollClock(() => 0);
 const FORM = { preview: true, spellcheck: true };
 const OFFERING = { timeline: "Room", pinned: undefined, canPin: true } as const;
@@ -158,7 +157,7 @@ const complete = async () => [];
 
 function List() {
   const open = useStore(stores.timeline);
-  const actions = useRowActions(core, key, SYSTEM, OPENER);
+  const actions = useRowActions(core, key, SYSTEM);
   const playback = usePlayback(core, stores.timeline);
   const handle = useRef<MessageListHandle>(null);
   list.focusNewest = () => handle.current?.focusNewest();
