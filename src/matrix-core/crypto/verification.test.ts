@@ -3,21 +3,47 @@ import { type VerificationRequest, VerificationPhase } from "matrix-js-sdk/lib/c
 import { expect, it } from "vitest";
 import { runVerification } from "./verification.ts";
 
-it("ends a verification that was called off while the reader accepted it", async () => {
-  const request = Object.assign(new EventEmitter(), {
-    phase: VerificationPhase.Cancelled,
-    cancellationCode: "m.user",
-  }) as unknown as VerificationRequest;
-  let ends = 0;
+/** Runs a request that stands as the test says; gives what is told of it, and how often it ended. */
+async function run(request: object) {
+  const seen = { stages: [] as unknown[], ends: 0 };
   const verification = await runVerification(
-    request,
+    Object.assign(new EventEmitter(), request) as unknown as VerificationRequest,
     async () => "Done",
     () => {
-      ends += 1;
+      seen.ends += 1;
     },
   );
-  const stages: unknown[] = [];
-  verification.followStages((stage) => stages.push(stage));
-  expect(stages).toEqual([{ kind: "Cancelled", reason: "m.user" }]);
-  expect(ends).toBe(1);
+  verification.followStages((stage) => seen.stages.push(stage));
+  return { verification, seen };
+}
+
+it("ends a verification that was called off while the reader accepted it", async () => {
+  const { seen } = await run({ phase: VerificationPhase.Cancelled, cancellationCode: "m.user" });
+  expect(seen).toEqual({ stages: [{ kind: "Cancelled", reason: "m.user" }], ends: 1 });
+});
+
+it("fails when the reader's answer can't be sent, and tells the other side", async () => {
+  let cancels = 0;
+  const comparison = {
+    sas: { emoji: [["🐶", "Dog"]] },
+    confirm: () => Promise.reject(new Error("no network")),
+  };
+  const verifier = Object.assign(new EventEmitter(), {
+    getShowSasCallbacks: () => comparison,
+    verify: () => new Promise(() => {}),
+  });
+  const cancel = async (): Promise<void> => {
+    cancels += 1;
+  };
+  const { verification, seen } = await run({ phase: VerificationPhase.Started, verifier, cancel });
+  await verification.confirm();
+  expect(seen).toEqual({
+    stages: [
+      { kind: "Comparing", emojis: [{ symbol: "🐶", description: "Dog" }] },
+      { kind: "Confirmed" },
+      { kind: "Failed", message: "no network" },
+    ],
+    ends: 1,
+  });
+  expect(cancels).toBe(1);
 });

@@ -111,7 +111,11 @@ export async function runVerification(
     async confirm() {
       const { confirm } = compared();
       tell({ kind: "Confirmed" });
-      await confirm();
+      // The answer is made once only: where it can't be sent, both sides would wait for each other.
+      await confirm().catch((error: unknown) => {
+        fail(error);
+        request.cancel().catch(() => undefined);
+      });
     },
     async decline() {
       compared().mismatch();

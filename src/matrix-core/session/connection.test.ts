@@ -44,6 +44,22 @@ test("asks nothing of the homeserver before it may begin", async () => {
   expect(await answer).toEqual({ isShown: true });
 });
 
+test("holds the steps of a verification until the network is back", async () => {
+  const server = await openHomeserverProxy("http://127.0.0.1:9");
+  const connection = connect({ baseUrl: server.address });
+  onTestFinished(async () => {
+    connection.close();
+    await server.close();
+  });
+  server.intercept(() => ({ status: 200, body: {} }));
+  server.disconnect();
+  const steps = ["/sendToDevice/m.key.verification.mac/1", "/rooms/!a:b.c/send/m.key.verification.mac/1"];
+  const sent = Promise.all(steps.map((path) => connection.request("PUT", path, { body: {} })));
+  await expect(connection.request("PUT", "/rooms/!a:b.c/send/m.room.message/1")).rejects.toThrow();
+  server.connect();
+  expect(await sent).toEqual([{}, {}]);
+});
+
 test("hears of the homeserver as long as an answer comes in", async () => {
   const rest = Promise.withResolvers<void>();
   const server = createServer(async (_, answer) => {

@@ -54,7 +54,7 @@ const SLOW = /\/(sync|upload|media\/(v3\/)?(download|thumbnail)\/.*)$/;
  * Calls of the encryption layer, which tries again by itself: after up to 16 seconds, wherever the network is by then, and
  * one after the other. So they wait here for the network.
  */
-const PATIENT = /\/v3\/(keys\/(?!device_signing)|sendToDevice\/)/;
+const PATIENT = /\/v3\/(keys\/(?!device_signing)|sendToDevice\/|rooms\/[^/]+\/send\/m\.key\.verification\.)/;
 const PATIENT_TRY_MS = 2000;
 const CLIENT_V3 = "/_matrix/client/v3";
 
