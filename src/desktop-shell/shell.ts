@@ -1,10 +1,10 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import type { MessageBus } from "dbus-native";
 import { Listeners } from "../shared/listeners.ts";
 import { Logger } from "../shared/log.ts";
 import { isDiskFull } from "../shared/node/disk-space.ts";
+import { within } from "../shared/within.ts";
 import { ExtensionLink } from "./engine/extension-link.ts";
 import type { Engine } from "./engine/launch-engine.ts";
 import type { ProtocolLink } from "./engine/protocol-link.ts";
@@ -218,10 +218,10 @@ export class Shell implements DesktopShell {
     const [window] = this.opener.windows;
     // A page that has crashed or hangs holds up no end.
     if (window !== undefined)
-      await Promise.race([
+      await within(
+        ANSWERS_WITHIN_MS,
         keepWindowColour(this.#profile, window.page).catch(() => undefined),
-        sleep(ANSWERS_WITHIN_MS),
-      ]);
+      );
     await this.#endEngine();
     this.#display?.close();
     await (await this.#bus)?.close();

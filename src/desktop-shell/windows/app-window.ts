@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import type { ProtocolLink, ProtocolSession } from "../engine/protocol-link.ts";
 import type { AppWindow, Bounds, Picture, Size, Stop, ThemeSource, WindowOptions } from "../interface.ts";
 import { type PageScripts, ShellPage } from "../pages/app-page.ts";
@@ -8,6 +9,7 @@ import { pageAddress } from "../pages/page-address.ts";
 import type { PageServer } from "../pages/page-server.ts";
 import type { BandParts, PageEvent } from "../pages/page-wire.ts";
 import type { PortRelay } from "../ports/port-relay.ts";
+import { inMiddleOf } from "./middle-of.ts";
 import type { BandClick, EngineWindowControl, NativeState, NativeWindow } from "./native-window.ts";
 import { readGround } from "./window-colour.ts";
 
@@ -393,18 +395,11 @@ export class ShellWindow implements AppWindow {
     if (this.#firstBounds !== undefined) return this.#firstBounds;
     // The page would answer only once it has drawn what it is at, and the window waits for this.
     const area = await native.workArea();
-    if (area === undefined) return this.#inMiddleOf(await this.readWorkArea());
+    const { size } = this.options;
+    if (area === undefined) return inMiddleOf(await this.readWorkArea(), size);
     const scaled = (length: number): number => Math.round(length / this.#displayScale);
     const [left, top] = [scaled(area.left), scaled(area.top)];
-    return this.#inMiddleOf({ left, top, width: scaled(area.width), height: scaled(area.height) });
-  }
-
-  #inMiddleOf(area: Bounds): Bounds {
-    const width = Math.min(this.options.size.width, area.width);
-    const height = Math.min(this.options.size.height, area.height);
-    const left = Math.round(area.left + (area.width - width) / 2);
-    const top = Math.round(area.top + (area.height - height) / 2);
-    return { left, top, width, height };
+    return inMiddleOf({ left, top, width: scaled(area.width), height: scaled(area.height) }, size);
   }
 
   /** Waits until the desktop has minimised the window, if it does that at all. */
@@ -412,7 +407,7 @@ export class ShellWindow implements AppWindow {
     if (native.state.minimised) return;
     const { promise, resolve } = Promise.withResolvers<void>();
     const stop = native.onState(({ minimised }) => minimised && resolve());
-    await Promise.race([promise, sleep(MINIMISE_MS)]);
+    await within(MINIMISE_MS, promise);
     stop();
   }
 

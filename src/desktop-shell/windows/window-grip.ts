@@ -1,9 +1,13 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { X11Event } from "x11";
+import { within } from "../../shared/within.ts";
 import type { Bounds, Size, Stop } from "../interface.ts";
 import type { X11Display } from "../linux/x11-display.ts";
 import type { BandClick, WindowHandles } from "./native-window.ts";
 import { EDGE, type Edge, edgeAt } from "./window-edges.ts";
+
+/** What a maximised window has among its states. */
+export const MAXIMISED_STATES = ["_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT"] as const;
 
 /** What the window manager calls a move, the sizing by each edge, and the end of either. */
 const MOVE = 8;
@@ -150,12 +154,11 @@ export class WindowGrip {
   async #liftOff({ x, y, rootX, rootY }: Press): Promise<void> {
     const display = this.#display;
     const share = x / this.#size.width;
-    const resized = new Promise<void>((resolve) => {
-      this.#resized = resolve;
-    });
-    const states = ["_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT"].map((name) => display.atom(name));
-    await display.ask(this.#window, "_NET_WM_STATE", [0, ...(await Promise.all(states)), FROM_APP]);
-    await Promise.race([resized, sleep(DESKTOP_MS)]);
+    const resized = Promise.withResolvers<void>();
+    this.#resized = resized.resolve;
+    const states = await Promise.all(MAXIMISED_STATES.map((name) => display.atom(name)));
+    await display.ask(this.#window, "_NET_WM_STATE", [0, ...states, FROM_APP]);
+    await within(DESKTOP_MS, resized.promise);
     this.#resized = undefined;
     // Some window managers give the width back first: the height is theirs to set.
     display.move(this.#window, Math.round(rootX - share * this.#size.width), rootY - y);

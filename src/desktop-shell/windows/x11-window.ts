@@ -1,17 +1,16 @@
 import { Listeners } from "../../shared/listeners.ts";
 import type { Bounds, CardShape, Picture, Size, Stop } from "../interface.ts";
 import type { X11Display } from "../linux/x11-display.ts";
+import { inMiddleOf } from "./middle-of.ts";
 import type { BandClick, NativeState, NativeWindow, NativeWindows, WindowHandles } from "./native-window.ts";
 import { roundedRows } from "./rounded-rows.ts";
-import { WindowGrip } from "./window-grip.ts";
+import { MAXIMISED_STATES, WindowGrip } from "./window-grip.ts";
 
 /** "I say which decorations", and then: none. */
 const NO_FRAME = Buffer.from(new Uint32Array([2, 0, 0, 0, 0]).buffer);
 /** Only the initial state is given, and it is "iconic": the window manager doesn't put the window on the screen. */
 const STARTS_HIDDEN = Buffer.from(new Uint32Array([2, 0, 3, 0, 0, 0, 0, 0, 0]).buffer);
 const ICONIC = 3;
-
-const MAXIMISED_STATES = ["_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT"] as const;
 
 /**
  * By this the window manager would wait for the engine's drawing of each new size. After a drag out and back to the same
@@ -102,12 +101,7 @@ export class X11Windows implements NativeWindows {
   /** The engine places its later windows as it is told, but not its first. */
   async #centre(id: number): Promise<void> {
     const [area, size] = await Promise.all([this.#workArea, this.#display.size(id)]);
-    if (area === undefined) return;
-    const width = Math.min(size.width, area.width);
-    const height = Math.min(size.height, area.height);
-    const left = Math.round(area.left + (area.width - width) / 2);
-    const top = Math.round(area.top + (area.height - height) / 2);
-    this.#display.place(id, { left, top, width, height });
+    if (area !== undefined) this.#display.place(id, inMiddleOf(area, size));
   }
 
   async #claim(id: number): Promise<void> {

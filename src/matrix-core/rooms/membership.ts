@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { atOnce } from "../at-once.ts";
@@ -37,8 +36,7 @@ export interface Arrivals {
 /** Holds back the answers of operations that end in a room until the lists know it. */
 export function watchArrivals(book: RoomBook): Arrivals {
   const expected = new Map<string, Promise<void>>();
-  const until = (isThere: () => boolean, limitMs = ARRIVAL_LIMIT_MS): Promise<void> =>
-    Promise.race([book.waitFor(isThere), sleep(limitMs, undefined, { ref: false })]);
+  const until = (isThere: () => boolean, limitMs = ARRIVAL_LIMIT_MS): Promise<void> => book.waitFor(isThere, limitMs);
   const arrived = (roomId: string): Promise<void> => {
     let arrival = expected.get(roomId);
     if (!arrival) {

@@ -49,8 +49,8 @@ export interface RoomBook {
    * still in afterwards are back.
    */
   whileLeaving(roomIds: readonly string[], leave: () => Promise<void>): Promise<void>;
-  /** Completes once `isThere` holds, which is asked after every step; fails when the session closes first. */
-  waitFor(isThere: () => boolean): Promise<void>;
+  /** Completes once `isThere` holds, which is asked after every step, or at the limit; fails when the session closes. */
+  waitFor(isThere: () => boolean, limitMs: number): Promise<void>;
   /** Whom the reader has the room with as a direct conversation. */
   directWith(roomId: string): readonly string[];
   close(): void;
@@ -265,7 +265,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
         commit(new Map(back));
       }
     },
-    waitFor: (isThere) => whenThere(isThere, waiting, context.closing),
+    waitFor: (isThere, limitMs) => whenThere(isThere, limitMs, waiting, context.closing),
     close() {
       underive();
       unfollow();
@@ -310,22 +310,31 @@ function directRooms(content: unknown): ReadonlyMap<string, readonly string[]> {
   return direct;
 }
 
-function whenThere(isThere: () => boolean, waiting: Set<() => void>, closing: AbortSignal): Promise<void> {
+function whenThere(
+  isThere: () => boolean,
+  limitMs: number,
+  waiting: Set<() => void>,
+  closing: AbortSignal,
+): Promise<void> {
   return new Promise((resolve, reject) => {
     const end = (): void => {
+      clearTimeout(limit);
       waiting.delete(look);
       closing.removeEventListener("abort", fail);
     };
-    const look = (): void => {
-      if (!isThere()) return;
+    const goOn = (): void => {
       end();
       resolve();
+    };
+    const look = (): void => {
+      if (isThere()) goOn();
     };
     const fail = (): void => {
       end();
       reject(closing.reason);
     };
     if (closing.aborted) return reject(closing.reason);
+    const limit = setTimeout(goOn, limitMs).unref();
     waiting.add(look);
     closing.addEventListener("abort", fail);
     look();
