@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { readCapabilities } from "../../common/controls/room-menus/room-rights.ts";
 import { type ShowToast, useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../common/controls/use-latest.ts";
+import { useNewest } from "../../common/controls/use-newest.ts";
 import type { Core } from "../../common/core/core.ts";
 import { reasonOf } from "../../shared/core-error.ts";
 import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
@@ -73,15 +74,13 @@ export function useSettingsLoad(
 ): SettingsLoad {
   const toast = useToast();
   const [loaded, setLoaded] = useState<LoadedSettings>();
-  const newest = useRef(0);
+  const loads = useNewest();
   const failed = useLatest(onFailed);
 
   useEffect(() => {
     let isThere = false;
     const read = async (): Promise<void> => {
-      newest.current += 1;
-      const own = newest.current;
-      const isNewest = (): boolean => own === newest.current;
+      const isNewest = loads.next();
       const now = await load(core, roomId, spaceId, (told) => {
         if (isNewest()) toast(told);
       });
@@ -98,14 +97,14 @@ export function useSettingsLoad(
     const unsubscribe = settingsSaves.subscribe(() => void read());
     return () => {
       unsubscribe();
-      newest.current += 1;
+      loads.end();
     };
-  }, [core, roomId, spaceId, toast, failed]);
+  }, [core, roomId, spaceId, toast, failed, loads]);
 
   return {
     loaded,
     change: (to) => {
-      newest.current += 1;
+      loads.end();
       setLoaded((before) => before && to(before));
     },
   };

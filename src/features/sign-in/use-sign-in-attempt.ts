@@ -1,4 +1,5 @@
 import { useReducer, useRef } from "react";
+import { useNewest } from "../../common/controls/use-newest.ts";
 import type { Core } from "../../common/core/core.ts";
 import { CoreError } from "../../shared/core-error.ts";
 import type { ResumeWay } from "../../shared/core-port/account.ts";
@@ -21,14 +22,12 @@ interface SignInAttempts {
 /** The attempts of one card. What an overtaken or cancelled one still hears changes nothing. */
 export function useSignInAttempt(core: Core): SignInAttempts {
   const [state, tell] = useReducer(nextAttempt, FIRST_ATTEMPT);
-  const generation = useRef(0);
+  const attempts = useNewest();
   const typedHomeserver = useRef("");
 
   const begin = (step: SignInStep): (() => boolean) => {
-    generation.current += 1;
-    const own = generation.current;
     tell({ kind: "Started", step });
-    return () => generation.current === own;
+    return attempts.next();
   };
   const failed = (error: unknown, isCurrent: () => boolean): void => {
     logger.warn("the sign-in failed", { kind: error instanceof CoreError ? error.kind : undefined, error });
@@ -73,7 +72,7 @@ export function useSignInAttempt(core: Core): SignInAttempts {
       return settle(way === "Browser" ? core.resumeWithBrowser() : core.resumeWithPassword(password), isCurrent);
     },
     cancel: async () => {
-      generation.current += 1;
+      attempts.end();
       tell({ kind: "Cancelled" });
       try {
         await core.cancelSignIn();

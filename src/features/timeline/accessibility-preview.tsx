@@ -1,7 +1,7 @@
 import { useMemo, useState } from "react";
 import { PLAIN_RUN } from "../../common/controls/messages/message-item.ts";
 import { partsOf } from "../../common/controls/messages/message-parts.ts";
-import type { SpoilerReveals } from "../../common/controls/messages/spoiler-reveals.ts";
+import { NO_REVEALS } from "../../common/controls/messages/spoiler-reveals.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../common/core/use-store.ts";
@@ -28,8 +28,6 @@ const PREVIEW_PARTS = partsOf({
   readReceipts: true,
   gifsWhenFocused: true,
 });
-
-const NO_REVEALS: SpoilerReveals = { isRevealed: () => false, reveal: () => {} };
 
 interface AccessibilityPreviewProps {
   readonly core: Core;

@@ -3,6 +3,7 @@ import type { EmojiEntry, EmojiSection, SkinTone } from "../../../shared/core-po
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
 import { useToast } from "../toasts/use-toast.ts";
+import { useNewest } from "../use-newest.ts";
 import { EMPTY_GRID, type EmojiGrid, resultsGrid, sectionsGrid } from "./emoji-grid.ts";
 
 const logger = new Logger("common/controls/emoji/use-emoji-picker");
@@ -27,24 +28,6 @@ interface EmojiPickerState {
 interface KeptEmoji {
   readonly tone: SkinTone;
   readonly sections: readonly EmojiSection[];
-}
-
-/** Numbers the askings of one kind: an answer counts only while its asking is the newest. */
-function useNewest(): { readonly next: () => () => boolean; readonly end: () => void } {
-  const newest = useRef(0);
-  return useMemo(
-    () => ({
-      next: () => {
-        newest.current += 1;
-        const own = newest.current;
-        return () => own === newest.current;
-      },
-      end: () => {
-        newest.current += 1;
-      },
-    }),
-    [],
-  );
 }
 
 /** The state of an open emoji picker. It starts afresh with every opening. */

@@ -6,6 +6,9 @@ export interface SpoilerReveals {
   readonly reveal: (key: string) => void;
 }
 
+/** For messages in which there is nothing to reveal, or nobody to do it. */
+export const NO_REVEALS: SpoilerReveals = { isRevealed: () => false, reveal: () => {} };
+
 /** Names one spoiler of one message. */
 export function spoilerKey(itemId: string, block: number, run: number): string {
   return `${itemId} ${block} ${run}`;

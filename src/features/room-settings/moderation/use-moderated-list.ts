@@ -1,7 +1,8 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { revokeAfterAsking, unbanAfterAsking } from "../../../common/controls/person-menus/moderating.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
+import { useNewest } from "../../../common/controls/use-newest.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { reasonOf } from "../../../shared/core-error.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
@@ -31,28 +32,27 @@ export function useModeratedList(core: ListCore, roomId: RoomId, kind: ListKind)
   const dialogs = useDialogLayer();
   const toast = useToast();
   const [answer, setAnswer] = useState<readonly ModeratedPerson[] | { readonly problem: string }>();
-  const newest = useRef(0);
+  const reads = useNewest();
 
   /** Of several reads that run at once only the newest tells what is so now. */
   const read = useCallback(async (): Promise<void> => {
-    newest.current += 1;
-    const own = newest.current;
+    const isNewest = reads.next();
     try {
       const entries = await readList(core, roomId, kind);
-      if (own === newest.current) setAnswer(entries);
+      if (isNewest()) setAnswer(entries);
     } catch (error) {
       logger.warn("a room's moderated list could not be read", { roomId, kind, error });
-      if (own === newest.current) setAnswer({ problem: `The list could not be read: ${reasonOf(error)}.` });
+      if (isNewest()) setAnswer({ problem: `The list could not be read: ${reasonOf(error)}.` });
     }
-  }, [core, roomId, kind]);
+  }, [core, roomId, kind, reads]);
 
   useEffect(() => {
     void read();
     return () => {
-      newest.current += 1;
+      reads.end();
       setAnswer(undefined);
     };
-  }, [read]);
+  }, [read, reads]);
 
   const act = async ({ person }: ModeratedPerson): Promise<void> => {
     const actAfterAsking = kind === "Invites" ? revokeAfterAsking : unbanAfterAsking;

@@ -1,6 +1,7 @@
-import { useMemo, useRef, useState } from "react";
+import { useMemo, useState } from "react";
 import { lateView } from "../../../common/controls/late-view.tsx";
 import type { RoomToInviteTo } from "../../../common/controls/room-menus/room-requests.ts";
+import { useNewest } from "../../../common/controls/use-newest.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
@@ -25,24 +26,23 @@ export interface InviteRequest {
  */
 export function useInviteRequest(core: Core, chosenPlace: ChosenPlaceStore): InviteRequest {
   const [asked, setAsked] = useState<InviteSubject>();
-  const count = useRef(0);
+  const asks = useNewest();
   const operations = useMemo(() => {
     const ask = async (subject: Promise<InviteSubject>): Promise<void> => {
-      count.current += 1;
-      const number = count.current;
+      const isNewest = asks.next();
       const isStillIdle = stillIdle();
       const ready = await subject;
-      if (number === count.current && isStillIdle()) setAsked(ready);
+      if (isNewest() && isStillIdle()) setAsked(ready);
     };
     return {
       inviteToRoom: (room: RoomToInviteTo) => void ask(subjectOfRoom(core, chosenPlace, room)),
       inviteToSpace: (spaceId: SpaceId) => void ask(subjectOfSpace(core, spaceId)),
       close: () => {
-        count.current += 1;
+        asks.end();
         setAsked(undefined);
       },
     };
-  }, [core, chosenPlace]);
+  }, [core, chosenPlace, asks]);
   return { asked, ...operations };
 }
 

@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
+import { useNewest } from "../../../common/controls/use-newest.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { LinkPreview } from "../../../shared/core-port/reading.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -19,26 +20,23 @@ export function useLinkPreview(
   isWanted: boolean,
 ): PreviewReading {
   const [read, setRead] = useState<{ readonly link: string; readonly preview: LinkPreview | undefined }>();
-  const latest = useRef(0);
+  const asks = useNewest();
 
   const ask = useCallback(async () => {
-    latest.current += 1;
-    const asked = latest.current;
+    const isNewest = asks.next();
     if (link === undefined || !isWanted) return;
     try {
       const preview = await core.linkPreview(timelineKey, itemId);
-      if (asked === latest.current) setRead({ link, preview });
+      if (isNewest()) setRead({ link, preview });
     } catch (error) {
       logger.warn("a link preview could not be had", { ...timelineKey, itemId, error });
     }
-  }, [core, timelineKey, itemId, link, isWanted]);
+  }, [core, timelineKey, itemId, link, isWanted, asks]);
 
   useEffect(() => {
     void ask();
-    return () => {
-      latest.current += 1;
-    };
-  }, [ask, contentRevision]);
+    return asks.end;
+  }, [ask, contentRevision, asks]);
 
   return { preview: read?.link === link ? read?.preview : undefined, askAgain: () => void ask() };
 }

@@ -1,5 +1,5 @@
 import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
-import type { SpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
+import { NO_REVEALS, type SpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
@@ -35,7 +35,8 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
         item={item}
         host={host}
         today={today}
-        reveals={mayHaveSpoiler(item) ? reveals : NO_SPOILERS}
+        // A revealed spoiler draws none of the others anew.
+        reveals={mayHaveSpoiler(item) ? reveals : NO_REVEALS}
         mosaic={mosaics.mosaics.get(itemId)}
         edit={edit?.itemId === itemId ? edit : undefined}
         room={kind === "TimelineStart" ? room : undefined}
@@ -43,9 +44,6 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
     );
   });
 });
-
-/** Given to rows that have nothing to reveal, so that a revealed spoiler draws none of them anew. */
-const NO_SPOILERS: SpoilerReveals = { isRevealed: () => false, reveal: () => {} };
 
 /** The rest of a long message comes with a press. */
 const mayHaveSpoiler = ({ rich, isCut }: MessageItem): boolean =>

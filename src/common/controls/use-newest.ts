@@ -1,0 +1,26 @@
+import { useMemo, useRef } from "react";
+
+interface Askings {
+  /** Begins an asking; gives what tells whether it is still the newest. */
+  readonly next: () => () => boolean;
+  /** No asking counts any more. */
+  readonly end: () => void;
+}
+
+/** Numbers the askings of one kind, for an answer to count only while its asking is the newest. It stays the same record. */
+export function useNewest(): Askings {
+  const newest = useRef(0);
+  return useMemo(
+    () => ({
+      next: () => {
+        newest.current += 1;
+        const own = newest.current;
+        return () => own === newest.current;
+      },
+      end: () => {
+        newest.current += 1;
+      },
+    }),
+    [],
+  );
+}
