@@ -1,4 +1,4 @@
-import type { MenuEntry } from "../../common/controls/menus/menu-entries.ts";
+import { type MenuEntry, menuItem } from "../../common/controls/menus/menu-entries.ts";
 import { comingDayOf, dateText, gutterTime } from "../../common/controls/time-texts.ts";
 import type { OwnStatus } from "../../shared/core-port/people.ts";
 
@@ -72,13 +72,9 @@ export function menuEntries(
 ): readonly MenuEntry[] {
   return [
     { kind: "Heading", key: "heading", label: "Clear after" },
-    ...CLEAR_AFTER_ENTRIES.map(
-      (entry): MenuEntry => ({
-        kind: "Item",
-        key: entry,
-        label: clearAfterEntryWords(entry, now),
+    ...CLEAR_AFTER_ENTRIES.map((entry) =>
+      menuItem(entry, clearAfterEntryWords(entry, now), () => onChoose({ kind: "Entry", entry }), {
         checked: choice.kind === "Entry" && choice.entry === entry,
-        action: { kind: "Run", run: () => onChoose({ kind: "Entry", entry }) },
       }),
     ),
   ];

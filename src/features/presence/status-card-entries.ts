@@ -47,14 +47,11 @@ function statusEntry({ supported, effective, choice }: OwnStatus, { pickStatus }
   return { ...choiceEntry("DoNotDisturb", () => pickStatus(isQuiet ? "Online" : "DoNotDisturb")), checked: isQuiet };
 }
 
-const choiceEntry = (choice: StatusChoice, pick: StatusCardActions["pickStatus"]): MenuItem => ({
-  kind: "Item",
-  key: choice,
-  label: STATUS_WORDS[choice],
-  mark: { kind: "Dot", dot: statusChoiceDot(choice) },
-  note: STATUS_NOTES[choice],
-  action: { kind: "Run", run: () => pick(choice) },
-});
+const choiceEntry = (choice: StatusChoice, pick: StatusCardActions["pickStatus"]): MenuItem =>
+  menuItem(choice, STATUS_WORDS[choice], () => pick(choice), {
+    mark: { kind: "Dot", dot: statusChoiceDot(choice) },
+    note: STATUS_NOTES[choice],
+  });
 
 function customEntry({ customStatus }: OwnStatus, actions: StatusCardActions): MenuItem {
   if (!customStatus)

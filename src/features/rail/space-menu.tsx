@@ -1,7 +1,7 @@
 import type { CardAnchor } from "../../common/controls/cards/placing.ts";
 import { useDialogLayer } from "../../common/controls/dialogs/use-dialog-layer.ts";
 import { Menu } from "../../common/controls/menus/menu.tsx";
-import type { MenuItem } from "../../common/controls/menus/menu-entries.ts";
+import { type MenuItem, menuItem } from "../../common/controls/menus/menu-entries.ts";
 import { askAndLeave } from "../../common/controls/room-menus/leaving.ts";
 import type { RoomRequests } from "../../common/controls/room-menus/room-requests.ts";
 import { type SpaceRights, useSpaceRights } from "../../common/controls/room-menus/room-rights.ts";
@@ -28,18 +28,11 @@ function spaceMenuEntries(
   { mayInvite }: Pick<SpaceRights, "mayInvite">,
   actions: SpaceMenuActions,
 ): readonly MenuItem[] {
-  const item = (key: string, label: string, run: () => void, danger = false): MenuItem => ({
-    kind: "Item",
-    key,
-    label,
-    danger,
-    action: { kind: "Run", run },
-  });
   return [
-    ...(mayInvite ? [item("invite", "Invite to Server", actions.invite)] : []),
-    item("settings", "Space Settings", actions.openSettings),
-    item("profile", "Edit Space Profile", actions.editProfile),
-    item("leave", "Leave Space", actions.leave, true),
+    ...(mayInvite ? [menuItem("invite", "Invite to Server", actions.invite)] : []),
+    menuItem("settings", "Space Settings", actions.openSettings),
+    menuItem("profile", "Edit Space Profile", actions.editProfile),
+    menuItem("leave", "Leave Space", actions.leave, { danger: true }),
   ];
 }
 

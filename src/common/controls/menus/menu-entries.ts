@@ -42,15 +42,14 @@ export interface MenuItem {
   readonly action: MenuAction;
 }
 
-type ItemLook = Pick<MenuItem, "icon" | "danger" | "disabled">;
+type ItemLook = Omit<MenuItem, "kind" | "key" | "label" | "action">;
 
-export const menuItem = (key: string, label: string, run: () => void, look: ItemLook = {}): MenuItem => ({
-  kind: "Item",
-  key,
-  label,
-  ...look,
-  action: { kind: "Run", run },
-});
+export const menuItem = (
+  key: string,
+  label: string,
+  run: (modifiers: MenuModifiers) => void,
+  look: ItemLook = {},
+): MenuItem => ({ kind: "Item", key, label, ...look, action: { kind: "Run", run } });
 
 export const submenuItem = (key: string, label: string, entries: readonly MenuEntry[]): MenuItem => ({
   kind: "Item",

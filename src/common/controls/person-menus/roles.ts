@@ -1,5 +1,5 @@
 import type { PersonPermissions, Role, RoleChoice, RoleLevel } from "../../../shared/core-port/people.ts";
-import type { MenuItem } from "../menus/menu-entries.ts";
+import { type MenuItem, menuItem } from "../menus/menu-entries.ts";
 
 export function roleName({ role, level }: RoleLevel): string {
   return role ?? (level === undefined ? "Custom" : `Custom (${level})`);
@@ -29,12 +29,9 @@ export function rolesMenuEntries(
 ): readonly MenuItem[] {
   return choices.toReversed().map((choice) => {
     const isHeld = choice.role === role.role;
-    return {
-      kind: "Item",
-      key: choice.role,
-      label: choice.role,
-      checkBox: isHeld ? "Checked" : "Unchecked",
-      action: { kind: "Run", run: () => (isHeld ? undefined : pick(choice)) },
+    const turn = (): void => {
+      if (!isHeld) pick(choice);
     };
+    return menuItem(choice.role, choice.role, turn, { checkBox: isHeld ? "Checked" : "Unchecked" });
   });
 }

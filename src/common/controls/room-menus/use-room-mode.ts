@@ -2,7 +2,7 @@ import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { RoomMode } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
-import type { MenuItem } from "../menus/menu-entries.ts";
+import { type MenuItem, menuItem } from "../menus/menu-entries.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
 import { useRead } from "../use-read.ts";
 import type { ReadOf } from "./room-rights.ts";
@@ -51,11 +51,5 @@ export function notificationModeEntries(
   current: ReadOf<RoomMode>,
   pick: (mode: RoomMode | undefined) => void,
 ): readonly MenuItem[] {
-  return MODES.map(({ label, mode }) => ({
-    kind: "Item",
-    key: label,
-    label,
-    checked: current === mode,
-    action: { kind: "Run", run: () => pick(mode) },
-  }));
+  return MODES.map(({ label, mode }) => menuItem(label, label, () => pick(mode), { checked: current === mode }));
 }

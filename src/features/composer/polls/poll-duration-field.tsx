@@ -3,7 +3,7 @@ import { menuStateOf } from "../../../common/controls/buttons/button.tsx";
 import type { TargetBox } from "../../../common/controls/cards/placing.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
-import type { MenuEntry } from "../../../common/controls/menus/menu-entries.ts";
+import { menuItem } from "../../../common/controls/menus/menu-entries.ts";
 import type { PollDuration } from "../../../shared/core-port/composing.ts";
 import styles from "./create-poll-dialog.module.css";
 import { DURATION_WORDS, POLL_DURATIONS } from "./poll-draft.ts";
@@ -20,14 +20,8 @@ export function PollDurationField({ duration, onChoose }: PollDurationFieldProps
   const id = useId();
   const button = useRef<HTMLButtonElement>(null);
   const [target, setTarget] = useState<TargetBox>();
-  const entries = POLL_DURATIONS.map(
-    (key): MenuEntry => ({
-      kind: "Item",
-      key,
-      label: DURATION_WORDS[key],
-      checked: key === duration,
-      action: { kind: "Run", run: () => onChoose(key) },
-    }),
+  const entries = POLL_DURATIONS.map((key) =>
+    menuItem(key, DURATION_WORDS[key], () => onChoose(key), { checked: key === duration }),
   );
   return (
     <>

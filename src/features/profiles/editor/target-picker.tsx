@@ -3,7 +3,7 @@ import { ChoiceButton } from "../../../common/controls/buttons/choice-button.tsx
 import type { TargetBox } from "../../../common/controls/cards/placing.ts";
 import { AppIcon } from "../../../common/controls/marks/app-icon.tsx";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
-import type { MenuEntry } from "../../../common/controls/menus/menu-entries.ts";
+import { type MenuEntry, menuItem } from "../../../common/controls/menus/menu-entries.ts";
 import { Avatar } from "../../../common/controls/people/avatar.tsx";
 import { type AvatarPictures, useAvatarContent } from "../../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../../common/controls/people/face-geometry.ts";
@@ -36,22 +36,14 @@ function targetEntries(
   avatars: AvatarPictures,
 ): readonly MenuEntry[] {
   return [
-    {
-      kind: "Item",
-      key: "main",
-      label: MAIN_PROFILE,
+    menuItem("main", MAIN_PROFILE, () => choose({ kind: "Main" }), {
       mark: { kind: "Picture", picture: <AppIcon size={SIZE} shape="Circle" markShare={MARK_SHARE} /> },
       checked: target.kind === "Main",
-      action: { kind: "Run", run: () => choose({ kind: "Main" }) },
-    },
-    ...spaces.map(
-      (space): MenuEntry => ({
-        kind: "Item",
-        key: space.spaceId,
-        label: space.displayName,
+    }),
+    ...spaces.map((space) =>
+      menuItem(space.spaceId, space.displayName, () => choose({ kind: "Space", space }), {
         mark: { kind: "Picture", picture: <SpacePicture space={space} avatars={avatars} /> },
         checked: target.kind === "Space" && target.space.spaceId === space.spaceId,
-        action: { kind: "Run", run: () => choose({ kind: "Space", space }) },
       }),
     ),
   ];

@@ -1,9 +1,8 @@
 import type { RefObject } from "react";
 import type { TargetBox } from "../../../common/controls/cards/placing.ts";
-import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
 import { copyOrSay } from "../../../common/controls/menus/clipboard-copy.ts";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
-import type { MenuEntry, MenuItem } from "../../../common/controls/menus/menu-entries.ts";
+import { type MenuEntry, menuItem } from "../../../common/controls/menus/menu-entries.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import { type SpaceRights, useSpaceRights } from "../../../common/controls/room-menus/room-rights.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
@@ -24,26 +23,19 @@ function spaceNameMenuEntries(
   { mayInvite, mayAddRooms }: SpaceRights,
   actions: SpaceNameActions,
 ): readonly MenuEntry[] {
-  const item = (key: string, label: string, icon: GlyphName, run: () => void): MenuItem => ({
-    kind: "Item",
-    key,
-    label,
-    icon,
-    action: { kind: "Run", run },
-  });
   return [
-    ...(mayInvite ? [item("invite", "Invite to Space", "UsersPlus", actions.invite)] : []),
-    item("settings", "Space Settings", "Gear", actions.openSettings),
+    ...(mayInvite ? [menuItem("invite", "Invite to Space", actions.invite, { icon: "UsersPlus" })] : []),
+    menuItem("settings", "Space Settings", actions.openSettings, { icon: "Gear" }),
     ...(mayAddRooms
       ? [
-          item("channel", "Create Channel", "PlusCircle", actions.createChannel),
-          item("category", "Create Category", "FolderSimplePlus", actions.createCategory),
+          menuItem("channel", "Create Channel", actions.createChannel, { icon: "PlusCircle" }),
+          menuItem("category", "Create Category", actions.createCategory, { icon: "FolderSimplePlus" }),
         ]
       : []),
     { kind: "Separator", key: "profile-line" },
-    item("profile", "Edit Space Profile", "PencilSimple", actions.editProfile),
+    menuItem("profile", "Edit Space Profile", actions.editProfile, { icon: "PencilSimple" }),
     { kind: "Separator", key: "id-line" },
-    item("id", "Copy Space ID", "IdSquare", actions.copyId),
+    menuItem("id", "Copy Space ID", actions.copyId, { icon: "IdSquare" }),
   ];
 }
 

@@ -5,7 +5,7 @@ import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
 import { Menu } from "../../../common/controls/menus/menu.tsx";
-import type { MenuEntry } from "../../../common/controls/menus/menu-entries.ts";
+import { type MenuEntry, menuItem } from "../../../common/controls/menus/menu-entries.ts";
 
 /** What a menu needs that hangs from a button. */
 interface OpenMenu {
@@ -70,12 +70,11 @@ export function ChoiceMenu<Key extends string>(props: ChoiceMenuProps<Key>) {
   const { open, label, lead, choices, chosen, onChoose } = props;
   const entries: readonly MenuEntry[] = [
     ...(lead === undefined ? [] : [{ kind: "Heading" as const, key: "lead", label: lead }]),
-    ...choices.map((choice) => ({
-      kind: "Item" as const,
-      ...choice,
-      radio: choice.key === chosen ? ("Chosen" as const) : ("Unchosen" as const),
-      action: { kind: "Run" as const, run: () => onChoose(choice.key) },
-    })),
+    ...choices.map((choice) =>
+      menuItem(choice.key, choice.label, () => onChoose(choice.key), {
+        radio: choice.key === chosen ? "Chosen" : "Unchosen",
+      }),
+    ),
   ];
   return (
     <Menu

@@ -70,13 +70,8 @@ export function messageMenuEntries(
   const entriesOf = (group: readonly EntryWords[]): readonly MenuEntry[] =>
     group
       .filter(({ offer }) => offers[offer])
-      .map(({ offer, key, label, icon }) => ({
-        kind: "Item",
-        key,
-        label,
-        icon,
-        danger: offer === "delete",
-        action: { kind: "Run", run: handlers[offer] },
-      }));
+      .map(({ offer, key, label, icon }) =>
+        menuItem(key, label, handlers[offer], { icon, danger: offer === "delete" }),
+      );
   return withLines([reactingEntries(offers, reactions, handlers), ...[ANSWERING, COPYING, DELETING].map(entriesOf)]);
 }
