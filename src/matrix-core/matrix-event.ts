@@ -1,3 +1,5 @@
+import { isRecord } from "../shared/is-record.ts";
+
 /** Content as it came over the network: nothing in it is checked. */
 export type Content = Readonly<Record<string, unknown>>;
 
@@ -93,7 +95,7 @@ export function count(value: unknown): number | undefined {
 
 /** The value when it is a record. */
 export function record(value: unknown): Content | undefined {
-  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Content) : undefined;
+  return isRecord(value) ? value : undefined;
 }
 
 /** The value's texts when it is a list; other elements are left out. */

@@ -12,14 +12,10 @@ import {
   THEME_CHOICES,
   type ThemeChoice,
 } from "../../shared/core-port/settings.ts";
+import { type Fields, isRecord } from "../../shared/is-record.ts";
 import type { TimelineKey } from "../../shared/timeline-key.ts";
 
 /** What the page sends is trusted only after its shape was checked here. */
-
-type Fields = Readonly<Record<string, unknown>>;
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 const isMember = <Member>(members: readonly Member[], value: unknown): value is Member =>
   (members as readonly unknown[]).includes(value);
@@ -51,7 +47,7 @@ export const isLoginItemChange = (value: unknown): value is { readonly on: boole
 export const isStartSettingChange = (
   value: unknown,
 ): value is { readonly setting: StartSettingKind; readonly on: boolean } =>
-  isLoginItemChange(value) && isMember(START_SETTING_KINDS, (value as unknown as Fields).setting);
+  isRecord(value) && typeof value.on === "boolean" && isMember(START_SETTING_KINDS, value.setting);
 
 export const isZoom = (value: unknown): value is { readonly percent: number } =>
   isRecord(value) && Number.isFinite(value.percent) && Number(value.percent) > 0;

@@ -1,3 +1,4 @@
+import { type Fields, isRecord } from "../../../shared/is-record.ts";
 import { isAccent } from "../../../shared/look/colour-rules.ts";
 import { lengths, tokenValues } from "../../../shared/look/token-values.ts";
 import type { ThemeFileValues } from "./theme-file-values.ts";
@@ -44,10 +45,7 @@ function parsed(text: string): unknown {
   }
 }
 
-type Fields = Readonly<Record<string, unknown>>;
-
-const recordOf = (value: unknown): Fields | undefined =>
-  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Fields) : undefined;
+const recordOf = (value: unknown): Fields | undefined => (isRecord(value) ? value : undefined);
 
 /** What a token is in the light theme. It is written for each theme, or once for all. */
 function lightValue(tokens: Fields | undefined, group: string, key: string): unknown {

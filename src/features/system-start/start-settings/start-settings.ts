@@ -1,4 +1,5 @@
 import { START_SETTING_KINDS, type StartSettings } from "../../../shared/bridge/payloads.ts";
+import { type Fields, isRecord } from "../../../shared/is-record.ts";
 import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/system-start/start-settings/start-settings");
@@ -22,10 +23,10 @@ export function startSettingsText(settings: StartSettings): string {
   return `${JSON.stringify(kept, undefined, 2)}\n`;
 }
 
-function parsedObject(text: string): Readonly<Record<string, unknown>> {
+function parsedObject(text: string): Fields {
   try {
     const value: unknown = JSON.parse(text);
-    if (typeof value === "object" && value !== null && !Array.isArray(value)) return value as Record<string, unknown>;
+    if (isRecord(value)) return value;
     logger.warn("the start settings are no JSON object and read as their defaults");
   } catch (error) {
     logger.warn("the start settings are no JSON and read as their defaults", { error });
