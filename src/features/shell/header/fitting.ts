@@ -23,7 +23,7 @@ const FIELD_MARGIN = 12;
 const ORDER = { Topic: 1, Files: 1, Field: 2, Title: 3, Button: 4 } as const;
 
 /** One pass over the slots that are not taken out. `missing` is what the row still lacks. */
-export function fit(
+function fitOnce(
   slots: readonly GiveWaySlot[],
   takenOut: ReadonlySet<number>,
   available: number,
@@ -52,8 +52,7 @@ const inGivingOrder = (slots: readonly GiveWaySlot[]) =>
 function widthsOf(slots: readonly GiveWaySlot[], available: number): readonly number[] {
   const takenOut = new Set<number>();
   for (;;) {
-    // biome-ignore lint/suspicious/noFocusedTests: this is no test.
-    const { widths, missing } = fit(slots, takenOut, available);
+    const { widths, missing } = fitOnce(slots, takenOut, available);
     const next = inGivingOrder(slots).find(
       ({ slot, position }) => slot.canDrop && !takenOut.has(position) && (widths[position] ?? 0) > 0,
     );
