@@ -1,5 +1,6 @@
 import { readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { isMissing } from "../../shared/node/is-missing.ts";
 
 const DUMP_ENDING = ".dmp";
 /** What the engine writes beside each dump. */
@@ -11,8 +12,6 @@ export interface CrashDump {
   /** When it was written, in milliseconds since the epoch. */
   readonly time: number;
 }
-
-const isMissing = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === "ENOENT";
 
 /** The crash dumps below the folder, in any subfolder; none when the folder is missing. */
 export async function crashDumpsIn(folder: string): Promise<readonly CrashDump[]> {

@@ -1,6 +1,7 @@
 import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { LOG_PREFIXES, localDay } from "../../shared/log.ts";
+import { isMissing } from "../../shared/node/is-missing.ts";
 
 const LINES_SHOWN = 200;
 const TIMED_LINE = /^\d{4}-\d{2}-\d{2} \d{2}:\d{2}:\d{2}\.\d{3}/;
@@ -21,7 +22,7 @@ async function newestLines(path: string): Promise<readonly string[]> {
   try {
     file = await open(path);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
+    if (isMissing(error)) return [];
     throw error;
   }
   try {

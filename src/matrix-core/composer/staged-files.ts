@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Logger } from "../../shared/log.ts";
+import { isMissing } from "../../shared/node/is-missing.ts";
 import { syncFolder } from "../../shared/node/sync-folder.ts";
 import { decryptFile, encryptFile, type FileKey } from "../media/attachment-cipher.ts";
 
@@ -50,8 +51,7 @@ export class StagedFiles {
     try {
       for (const name of await readdir(this.#folder)) if (!names.has(name)) await this.remove(name);
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "ENOENT")
-        log.warn("old staged files could not be removed", { error });
+      if (!isMissing(error)) log.warn("old staged files could not be removed", { error });
     }
   }
 }

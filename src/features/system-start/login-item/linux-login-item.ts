@@ -1,6 +1,7 @@
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { Logger } from "../../../shared/log.ts";
 import { quotedForExec } from "../../../shared/node/desktop-entry.ts";
+import { isMissing } from "../../../shared/node/is-missing.ts";
 import { AUTOSTART_ARGUMENT } from "../autostart-argument.ts";
 
 const logger = new Logger("features/system-start/login-item/linux-login-item");
@@ -55,8 +56,7 @@ export function linuxLoginItem(folder: string, image: string, files: EntryFiles)
         const isEnabled = keys.get("Hidden") !== "true" && keys.get("X-GNOME-Autostart-enabled") !== "false";
         return isEnabled && keys.get("Exec") === execValue(image);
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== "ENOENT")
-          logger.warn("the autostart entry could not be read", { entry, error });
+        if (!isMissing(error)) logger.warn("the autostart entry could not be read", { entry, error });
         return false;
       }
     },

@@ -3,6 +3,7 @@ import { rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { StartSettingKind, StartSettingOutcome, StartSettings } from "../../../shared/bridge/payloads.ts";
 import { Logger } from "../../../shared/log.ts";
+import { isMissing } from "../../../shared/node/is-missing.ts";
 import { WriteChain } from "../../../shared/write-chain.ts";
 import { DEFAULT_START_SETTINGS, startSettingsOf, startSettingsText } from "./start-settings.ts";
 
@@ -69,8 +70,7 @@ function readSettings(file: string, files: SettingsFiles): StartSettings {
   try {
     return startSettingsOf(files.read(file));
   } catch (error) {
-    const isMissing = (error as NodeJS.ErrnoException).code === "ENOENT";
-    if (isMissing) logger.info("no start settings are kept yet, the defaults hold", { file });
+    if (isMissing(error)) logger.info("no start settings are kept yet, the defaults hold", { file });
     else logger.warn("the start settings could not be read, the defaults hold", { file, error });
     return DEFAULT_START_SETTINGS;
   }
