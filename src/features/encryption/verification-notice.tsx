@@ -1,5 +1,6 @@
-import { type MouseEvent, useEffect } from "react";
+import { useEffect } from "react";
 import { Button } from "../../common/controls/buttons/button.tsx";
+import { onSinglePress } from "../../common/controls/buttons/on-single-press.ts";
 import { NoticeLine, NoticeStrip } from "../../common/controls/notices/notice-strip.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
@@ -13,13 +14,6 @@ import { endTextOf, requestSubjectOf, requestTextOf, stateLineOf } from "./own-v
 import { VERIFY_WITH_DEVICE } from "./verification-look.ts";
 
 const logger = new Logger("features/encryption/verification-notice");
-
-/** Leaves out the second half of a double click: it would call off what the first began, or ask for it again. */
-const once =
-  (press: () => void) =>
-  ({ detail }: MouseEvent): void => {
-    if (detail < 2) press();
-  };
 
 interface VerificationNoticeProps {
   /** What the core says of this device. */
@@ -49,7 +43,7 @@ export function VerificationNotice({ line, core, verification }: VerificationNot
         icon="Warning"
         tone="Warning"
         actions={
-          <Button kind={verifies ? "Primary" : "Row"} type="button" onClick={once(press)}>
+          <Button kind={verifies ? "Primary" : "Row"} type="button" onClick={onSinglePress(press)}>
             {verifies ? VERIFY_WITH_DEVICE : look.button}
           </Button>
         }
@@ -95,10 +89,10 @@ function RequestLine({ request, core, verification }: RequestLineProps) {
       tone="Accent"
       actions={
         <>
-          <Button kind="Row" type="button" onClick={once(() => void decline())}>
+          <Button kind="Row" type="button" onClick={onSinglePress(() => void decline())}>
             Decline
           </Button>
-          <Button kind="Primary" type="button" onClick={once(accept)}>
+          <Button kind="Primary" type="button" onClick={onSinglePress(accept)}>
             Accept
           </Button>
         </>

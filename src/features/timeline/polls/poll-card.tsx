@@ -1,5 +1,5 @@
-import type { MouseEvent } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
+import { onSinglePress } from "../../../common/controls/buttons/on-single-press.ts";
 import { useStore, useStorePart } from "../../../common/core/use-store.ts";
 import type { MessageItem, PollCardInfo } from "../../../shared/core-port/messages.ts";
 import { type Ballot, ballotStands, EMPTY_BALLOT, selectAnswer } from "./ballots.ts";
@@ -57,13 +57,6 @@ interface PollFootButtonsProps {
   readonly onVote: () => void;
   readonly onRemoveVote: () => void;
 }
-
-/** The second press of a double click is not for the words that have come to stand there meanwhile. */
-const onSinglePress =
-  (act: () => void) =>
-  ({ detail }: MouseEvent): void => {
-    if (detail < 2) act();
-  };
 
 /** A press changes the words of its button, not the button: the keyboard stays at the poll. */
 function PollFootButtons({ buttons, onLook, onVote, onRemoveVote }: PollFootButtonsProps) {
