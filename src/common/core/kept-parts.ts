@@ -28,14 +28,26 @@ function kept(older: unknown, newer: unknown): unknown {
   return isSame ? older : fields;
 }
 
-const keptFields = (older: Fields, newer: Fields): Fields =>
-  Object.fromEntries(Object.entries(newer).map(([name, value]) => [name, kept(older[name], value)]));
+/** Most records are flat and have nothing to keep: thousands of them are compared without a copy of each. */
+function keptFields(older: Fields, newer: Fields): Fields {
+  let fields: Record<string, unknown> | undefined;
+  for (const name of Object.keys(newer)) {
+    const part = kept(older[name], newer[name]);
+    if (Object.is(part, newer[name])) continue;
+    fields ??= { ...newer };
+    fields[name] = part;
+  }
+  return fields ?? newer;
+}
 
 function keptItems(older: readonly unknown[], newer: readonly unknown[]): readonly unknown[] {
-  const items = newer.map((item, index) => kept(older[index], item));
   const shift = newer.length - older.length;
-  const moved = shift === 0 ? -1 : items.findIndex((item, index) => item !== older[index]);
-  if (moved < 0) return items;
-  // Something came or went there: what follows is compared with what it was before it moved.
-  return items.map((item, index) => (index < moved ? item : kept(older[index - shift], newer[index])));
+  let hasMoved = false;
+  return newer.map((value, index) => {
+    const item = hasMoved ? undefined : kept(older[index], value);
+    if (!hasMoved && (shift === 0 || item === older[index])) return item;
+    // Something came or went here: what follows is compared with what it was before it moved.
+    hasMoved = true;
+    return kept(older[index - shift], value);
+  });
 }

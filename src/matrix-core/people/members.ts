@@ -12,8 +12,9 @@ import { verificationOf } from "./profiles.ts";
 
 /** In a larger room nobody's verification is looked up: the list would wait for thousands of answers. */
 const MOST_VERIFIED = 300;
-/** Members who come one after another are told together. */
+/** Members who come one after another are told together: in a second those of a list of thousands, which is long to tell. */
 const GATHER_MS = 100;
+const GATHER_EACH_MS = 0.2;
 
 /** Follows a room's members in the groups of their roles: those known at once, then the whole list. */
 export function followMembers(
@@ -82,7 +83,7 @@ export function followMembers(
     onMembers(list);
   };
   const tellSoon = (): void => {
-    timer ??= setTimeout(tell, GATHER_MS);
+    timer ??= setTimeout(tell, Math.max(GATHER_MS, members.size * GATHER_EACH_MS));
   };
 
   const verify = async (userIds: Iterable<string>): Promise<void> => {
