@@ -107,6 +107,35 @@ test("the pictures of messages are kept for the open room and the five left befo
   expect(urls.held.size).toBe(0);
 });
 
+test("a room that stays open for days keeps the pictures that its rows show, and few of the others", async () => {
+  const { core, host } = pair;
+  await pair.signIn("@ada:home");
+  host.answers("timelinePicture", BYTES).starts("timeline", []).answers("unreadStart", undefined);
+  const timeline = new TimelineStore(core);
+  const pictures = new TimelinePictures(core, timeline, urls);
+  timeline.open({ roomId: "!1" });
+  const picture = (index: number) => pictures.picture({ roomId: "!1" }, `item ${index}`, 40, 30);
+  picture(0).subscribe(() => {});
+  for (let first = 1; first < 400; first += 100) {
+    const shown = Array.from({ length: 100 }, (_, index) => picture(first + index));
+    const leave = shown.map((each) => each.subscribe(() => {}));
+    await vi.waitFor(() => expect(shown.every(({ state }) => state.kind === "Loaded")).toBe(true));
+    for (const one of leave) one();
+  }
+  expect(urls.held.size).toBe(200);
+  expect([0, 1, 201, 202].map((index) => picture(index).state.kind)).toEqual([
+    "Loaded",
+    "Unasked",
+    "Unasked",
+    "Loaded",
+  ]);
+  picture(1).subscribe(() => {});
+  await vi.waitFor(() => expect(picture(1).state.kind).toBe("Loaded"));
+  timeline.close();
+  pictures.close();
+  expect(urls.held.size).toBe(0);
+});
+
 test("pictures that a lost network kept away come once the homeserver answers again", async () => {
   const { core, host } = pair;
   await pair.signIn("@ada:home");

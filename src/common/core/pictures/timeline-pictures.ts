@@ -21,7 +21,11 @@ interface TimelinePictureRequest {
   readonly height: number;
 }
 
-type Pictures = Map<string, PictureStore<TimelinePictureRequest>>;
+type TimelinePicture = PictureStore<TimelinePictureRequest>;
+type Pictures = Map<string, TimelinePicture>;
+
+/** Beyond so many, those that no row shows any more are let go of: a room can stay open for days. */
+const MOST_PICTURES = 200;
 
 function pictureKey({ kind, key, itemId, width, height }: TimelinePictureRequest): string {
   return `${kind} ${width}x${height} ${itemId} ${timelineKeyText(key)}`;
@@ -32,6 +36,8 @@ export class TimelinePictures {
   readonly #core: Core;
   readonly #urls: ObjectUrls;
   readonly #rooms = new Map<RoomId, Pictures>();
+  /** Those asked for, the latest last. */
+  readonly #asked = new Set<TimelinePicture>();
   /** The open room first. */
   #recent: readonly RoomId[] = [];
   readonly #stops: readonly (() => void)[];
@@ -52,12 +58,12 @@ export class TimelinePictures {
   }
 
   /** A row's picture, fitted into a size: the same store at every ask while its room is kept. */
-  picture(key: TimelineKey, itemId: ItemId, width: number, height: number): PictureStore<TimelinePictureRequest> {
+  picture(key: TimelineKey, itemId: ItemId, width: number, height: number): TimelinePicture {
     return this.#store({ kind: "Row", key, itemId, width, height });
   }
 
   /** The same for the picture of the row's link preview. */
-  linkPicture(key: TimelineKey, itemId: ItemId, width: number, height: number): PictureStore<TimelinePictureRequest> {
+  linkPicture(key: TimelineKey, itemId: ItemId, width: number, height: number): TimelinePicture {
     return this.#store({ kind: "LinkPreview", key, itemId, width, height });
   }
 
@@ -66,7 +72,7 @@ export class TimelinePictures {
     this.#dropAll();
   }
 
-  #store(request: TimelinePictureRequest): PictureStore<TimelinePictureRequest> {
+  #store(request: TimelinePictureRequest): TimelinePicture {
     const { roomId } = request.key;
     const pictures = this.#rooms.get(roomId) ?? (new Map() as Pictures);
     this.#rooms.set(roomId, pictures);
@@ -76,7 +82,7 @@ export class TimelinePictures {
     return store;
   }
 
-  #load(store: PictureStore<TimelinePictureRequest>): void {
+  #load(store: TimelinePicture): void {
     if (signedInUser(this.#core.account.snapshot()) === undefined) return;
     const { kind, key, itemId, width, height } = store.request;
     const ask = kind === "Row" ? this.#core.timelinePicture : this.#core.linkPicture;
@@ -86,6 +92,18 @@ export class TimelinePictures {
       () => this.#rooms.get(key.roomId)?.get(pictureKey(store.request)) === store,
       (error) => logger.warn("a picture of the timeline could not be loaded", { ...key, itemId, kind, error }),
     );
+    this.#asked.delete(store);
+    this.#asked.add(store);
+    for (const picture of this.#asked) {
+      if (this.#asked.size <= MOST_PICTURES) return;
+      if (!picture.isRead() && picture.state.kind !== "Loading") this.#forget(picture);
+    }
+  }
+
+  /** Whoever comes back to its row has it asked for anew. */
+  #forget(picture: TimelinePicture): void {
+    this.#asked.delete(picture);
+    picture.forget(this.#urls);
   }
 
   #open(roomId: RoomId | undefined): void {
@@ -98,7 +116,7 @@ export class TimelinePictures {
   #drop(roomId: RoomId): void {
     const pictures = this.#rooms.get(roomId);
     this.#rooms.delete(roomId);
-    for (const picture of pictures?.values() ?? []) picture.forget(this.#urls);
+    for (const picture of pictures?.values() ?? []) this.#forget(picture);
   }
 
   #dropAll(): void {
