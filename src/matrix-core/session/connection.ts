@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { present } from "../../shared/core-port/present.ts";
+import { KEY_LISTS, readableKeys } from "../crypto/key-lists.ts";
 import { number, record, text } from "../matrix-event.ts";
 import { readUploaded } from "./answers.ts";
 import type { Query, Transport } from "./homeserver.ts";
@@ -101,6 +102,7 @@ export function connect(options: ConnectionOptions): Connection {
         const signal = AbortSignal.any([end, network.cut, unanswered.signal]);
         const answer = await fetch(resource, { ...request, signal });
         network.answered();
+        if (answer.ok && KEY_LISTS.test(pathname)) return new Response(readableKeys(await answer.text()), answer);
         return isSlow ? watchedAnswer(answer, mostBytes.getStore(), network) : answer;
       } catch (error) {
         if (!PATIENT.test(pathname)) throw error;

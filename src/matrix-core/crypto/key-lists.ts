@@ -1,0 +1,48 @@
+import { type Content, record } from "../matrix-event.ts";
+import { isUserId } from "./user-ids.ts";
+
+/** Requests that are answered with the keys of many people at once. */
+export const KEY_LISTS = /\/keys\/(?:query|claim)$/;
+
+type Reader = (value: unknown) => unknown;
+
+/** The entries of a record as `read` gives them, without those for which it gives nothing. */
+function entriesOf(value: unknown, read: (id: string, value: unknown) => unknown): Content | undefined {
+  const entries =
+    record(value) && Object.entries(value as Content).map(([id, inner]) => [id, read(id, inner)] as const);
+  return entries && Object.fromEntries(entries.filter(([, inner]) => inner !== undefined));
+}
+
+const ofPeople =
+  (read: Reader): Reader =>
+  (people) =>
+    entriesOf(people, (id, keys) => (isUserId(id) ? read(keys) : undefined)) ?? {};
+
+/** A key that is used once goes by its kind and its name. */
+const oneTimeKeys: Reader = (keys) => entriesOf(keys, (id, key) => (id.includes(":") ? key : undefined));
+
+const LISTS: ReadonlyMap<string, Reader> = new Map([
+  // Whoever isn't named would be asked about again before each message.
+  ["device_keys", ofPeople((devices) => record(devices) ?? {})],
+  ["master_keys", ofPeople(record)],
+  ["self_signing_keys", ofPeople(record)],
+  ["user_signing_keys", ofPeople(record)],
+  ["one_time_keys", ofPeople((devices) => entriesOf(devices, (_, keys) => oneTimeKeys(keys)))],
+  ["failures", (servers) => record(servers) ?? {}],
+]);
+
+/**
+ * An answer with people's keys, without what the encryption library can't read. It refuses a whole answer for one odd part,
+ * and each person's own homeserver writes theirs: any of them could keep the reader from writing to all the others.
+ */
+export function readableKeys(answer: string): string {
+  let told: unknown;
+  try {
+    told = JSON.parse(answer);
+  } catch {
+    return answer;
+  }
+  const readable = JSON.stringify(entriesOf(told, (name, list) => LISTS.get(name)?.(list) ?? list) ?? told);
+  // What fits stays as it was signed.
+  return readable === JSON.stringify(told) ? answer : readable;
+}
