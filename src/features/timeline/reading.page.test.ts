@@ -423,7 +423,7 @@ test("a timeline that fails says which kind it was, and opens again on request",
   await page.getByText("Message 3 of 3").waitFor();
 });
 
-test("a screen reader says what others write, not what the reader sends or what is loaded above", async () => {
+test("a screen reader says what others write, not what is loaded above, and of the reader's own what is not sent", async () => {
   const rows = messages(30);
   const core = roomOf(rows);
   const page = await open(core);
@@ -433,9 +433,10 @@ test("a screen reader says what others write, not what the reader sends or what 
     Object.assign(Element.prototype, { ariaNotify: (words: string) => said.push(words) });
     Object.assign(window, { said });
   });
+  const mine = message(mara, "Mine", { isOwn: true, isLocalEcho: true, sendState: "Sending" });
   core.feeds("timeline", [
     { kind: "PushFront", value: message(priya, "Long ago") },
-    { kind: "PushBack", value: message(mara, "Mine", { isOwn: true, isLocalEcho: true }) },
+    { kind: "PushBack", value: mine },
   ]);
   await page.getByText("Mine", { exact: true }).waitFor();
   // What comes while the reader's own message is on its way stands above it.
@@ -443,6 +444,8 @@ test("a screen reader says what others write, not what the reader sends or what 
   await page.getByText("Just now", { exact: true }).waitFor();
   const said = () => page.evaluate(() => (window as unknown as { readonly said: readonly string[] }).said);
   await expect.poll(said).toEqual([`${priya.displayName}: Just now`]);
+  core.feeds("timeline", [{ kind: "Set", index: 32, value: { ...mine, sendState: "Failed" } }]);
+  await expect.poll(said).toEqual([`${priya.displayName}: Just now`, "Not sent. Mine"]);
 });
 
 test("Page Up turns the messages also from the box, and the arrow keys go on from what is in view", async () => {

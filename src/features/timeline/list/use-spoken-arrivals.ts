@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
-import { oneLineText } from "../../../common/controls/messages/message-item.ts";
+import { NOT_SENT_TEXT, oneLineText } from "../../../common/controls/messages/message-item.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 
@@ -19,18 +19,26 @@ interface SpokenArrivalsOptions {
 /** After a pause a whole talk may come at once: only its end is said. */
 const MOST_SPOKEN = 5;
 
-/** Has a screen reader say what others write in the open timeline, as long as the reader is there. */
+/**
+ * Has a screen reader say what others write in the open timeline, and what of the reader's own could not be sent, as long
+ * as the reader is there.
+ */
 export function useSpokenArrivals({ rows, list, isLive, active }: SpokenArrivalsOptions): void {
   const newest = useRef<ItemId>(undefined);
+  const onTheirWay = useRef<ReadonlySet<ItemId>>(new Set());
   useEffect(() => {
     const before = newest.current;
     newest.current = rows.findLast(({ eventId, isLocalEcho }) => eventId !== undefined && !isLocalEcho)?.itemId;
+    const unsent = rows.filter(({ itemId, sendState }) => sendState === "Failed" && onTheirWay.current.has(itemId));
+    onTheirWay.current = new Set(rows.flatMap(({ itemId, sendState }) => (sendState === "Sending" ? itemId : [])));
     const index = rows.findLastIndex(({ itemId }) => itemId === before);
     if (index < 0 || !isLive || !active) return;
     const said = rows.slice(index + 1).filter(({ kind, isOwn }) => kind === "Message" && !isOwn);
-    if (said.length === 0) return;
+    const words = [
+      ...said.slice(-MOST_SPOKEN).map((item) => `${item.senderName}: ${oneLineText(item)}`),
+      ...unsent.slice(-MOST_SPOKEN).map((item) => `${NOT_SENT_TEXT} ${oneLineText(item)}`),
+    ];
     const speaker: Speaker | null = list.current;
-    const words = said.slice(-MOST_SPOKEN).map((item) => `${item.senderName}: ${oneLineText(item)}`);
-    speaker?.ariaNotify?.(words.join("\n"));
+    if (words.length > 0) speaker?.ariaNotify?.(words.join("\n"));
   }, [rows, list, isLive, active]);
 }
