@@ -52,6 +52,12 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
     if (isLost) buttonRow.current?.querySelector("button")?.focus();
   }, [isVerifying, refusal]);
 
+  const told = ownVerification?.text;
+  // In a low window the emoji come below its edge.
+  useEffect(() => {
+    if (told !== undefined) verificationPlace.current?.scrollIntoView({ block: "nearest" });
+  }, [told]);
+
   const run = async (action: () => Promise<string | undefined>): Promise<void> => {
     setFailure(undefined);
     clearProblem();

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeEach, expect, it, vi } from "vitest";
+import { LEAST_SIZE } from "../../composition/main/window-zoom.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { conversations, livelyAccount, people } from "../../testing/stories.ts";
@@ -98,10 +99,14 @@ it("offers what fits when recovery can't simply be set up", async () => {
 it("leads on by the keyboard from a verification with the device that holds the keys", async () => {
   core.starts("recoveryStep", { kind: "SetUp", refusal: "OtherDevice" });
   core.starts("encryptionNotice", { verification: { kind: "Unverified" } }).answers("confirmVerification", undefined);
-  const page = await openPage(core, { bridge });
+  const page = await openPage(core, { bridge, ...LEAST_SIZE });
   await button(page, "Verify with another device").press("Enter");
   await core.followed("verification");
-  core.feeds("verification", { kind: "Comparing", emojis: [{ symbol: "🐶", description: "Dog" }] });
+  core.feeds("verification", { kind: "Comparing", emojis: Array(7).fill({ symbol: "🐶", description: "Dog" }) });
+  await button(page, "They match").waitFor();
+  const isInWindow = () =>
+    button(page, "They match").evaluate((node) => node.getBoundingClientRect().bottom <= window.innerHeight);
+  await vi.waitFor(async () => expect(await isInWindow(), "scrolled to").toBe(true));
   await button(page, "They match").press("Enter");
   core.feeds("verification", { kind: "Confirmed" });
   await page.getByText("Confirmed here. Confirm on the other side too.").waitFor();
