@@ -436,3 +436,64 @@ test("a reaction counts everybody who made it, once each, and nobody who took it
   answer.reject(new HomeserverError(refusal));
   expect(await reacting).toBe(true);
 });
+
+test("a message that could not be sent can be taken away, mended or tried again", async () => {
+  const levels = { type: "m.room.power_levels", state_key: "", content: { events_default: 50 } };
+  room.context.rooms.setState(room.room, said("", levels));
+  const chat = await room.open();
+  const box = chat.timeline.composer();
+  for (const text of ["one", "two", "three", "four"]) await box.send(text);
+  const messages = () =>
+    chat.rows().flatMap(({ kind, body, sendState }) => (kind === "Message" ? [[body, sendState]] : []));
+  await chat.reach((rows) => rows.at(-1)?.body === "four");
+  expect(messages()).toEqual(["one", "two", "three", "four"].map((text) => [text, "Failed"]));
+
+  const idOf = (text: string) => chat.find(text).itemId;
+  await box.cancel(idOf("one"));
+  await chat.timeline.delete(idOf("two"));
+  await box.edit(idOf("three"), "three, mended");
+  await box.retry(idOf("four"));
+  expect(messages()).toEqual([
+    ["three, mended", "Sending"],
+    ["four", "Sending"],
+  ]);
+  await expect(box.cancel(idOf("four"))).rejects.toMatchObject({ kind: "NotFound" });
+});
+
+test("a message whose link previews are taken off says so to everybody, and alerts nobody", async () => {
+  const sent: Content[] = [];
+  const send = async (_: string, __: string, ___: string, content: Content) => {
+    sent.push(content);
+    return { event_id: "$edit" };
+  };
+  Object.assign(room.context.homeserver, { send });
+  const event = said("see https://a.test", { sender: room.context.userId });
+  room.take({ event });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  const { itemId } = chat.find("see https://a.test");
+  await chat.timeline.removeLinkPreview(itemId);
+  const next = { ...event.content, "com.beeper.linkpreviews": [] };
+  expect(sent).toEqual([
+    {
+      ...next,
+      body: "* see https://a.test",
+      "m.mentions": {},
+      "m.new_content": next,
+      "m.relates_to": { rel_type: "m.replace", event_id: event.event_id },
+    },
+  ]);
+  expect(await chat.timeline.linkPreview(itemId)).toBeUndefined();
+});
+
+test("whoever wrote an old message that is quoted has the name that the room shows", async () => {
+  const friend = "@friend:test";
+  const content = { membership: "join", displayname: "Old Friend" };
+  Object.assign(room.context.homeserver, {
+    event: async () => said("long ago", { event_id: "$old", sender: friend }),
+    member: async () => said("", { type: "m.room.member", state_key: friend, sender: friend, content }),
+  });
+  room.take({ event: said("yes", { content: { "m.relates_to": { "m.in_reply_to": { event_id: "$old" } } } }) });
+  const rows = await (await room.open()).reach((all) => all.at(-1)?.reply?.kind === "Ready");
+  expect(rows.at(-1)?.reply).toMatchObject({ senderName: "Old Friend", firstLine: [{ text: "long ago" }] });
+});

@@ -171,6 +171,28 @@ test("votes that fell into a gap of the sync are counted", async () => {
   await chat.reach((all) => all.some((row) => row.poll?.totalVotes === 1));
 });
 
+test("the reader's vote counts at once, and no more once they take it back", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  let votes = 0;
+  Object.assign(room.context.homeserver, {
+    relations: async () => ({ chunk: [] }),
+    send: async () => {
+      votes += 1;
+      return { event_id: `$vote ${votes}` };
+    },
+  });
+  room.take({ event: pollEvent("Stable", {}) });
+  const chat = await room.open();
+  const rows = await chat.reach((all) => all.some((row) => row.poll));
+  const itemId = rows.find((row) => row.poll)?.itemId ?? "";
+  const card = () => chat.rows().find((row) => row.poll)?.poll;
+  await chat.timeline.voteInPoll(itemId, ["b"]);
+  expect(card()).toMatchObject({ hasVoted: true, totalVotes: 1 });
+  await chat.timeline.removePollVote(itemId);
+  expect(card()).toMatchObject({ hasVoted: false, totalVotes: 0 });
+});
+
 test("an answer to a poll quotes its question", async () => {
   const room = offlineRoom();
   onTestFinished(room.close);
