@@ -193,6 +193,13 @@ test.each<[string, () => void]>([
   await expect(accounts.open()).rejects.toMatchObject({ kind: "Damaged" });
 });
 
+test("an account's own file that is there and can't be read is not taken for a damaged one", async () => {
+  await begin(KIM);
+  rmSync(own());
+  mkdirSync(own());
+  await expect(accounts.open()).rejects.toMatchObject({ kind: "Store" });
+});
+
 test("takes over who was signed in with an earlier version, and what they had written", async () => {
   const key = new Uint8Array(32).fill(5);
   await secrets.write("master key of @kim:x on ONE", key);

@@ -153,6 +153,15 @@ test("while the homeserver is asked for a message to jump to, the rows go on, an
 
   core.loadAround.mockRejectedValueOnce(gone);
   expect([await store.jumpTo("$x"), core.latest]).toEqual(["NotLoaded", live]);
+
+  // Of two jumps the later one counts, whichever message comes first.
+  const [early, late] = [store.jumpTo("$early"), store.jumpTo("$late")];
+  loads[2]?.();
+  expect([await early, core.latest]).toEqual(["Dropped", live]);
+  loads[3]?.();
+  await followed("$late");
+  store.close();
+  expect(await late).toBe("Dropped");
 });
 
 test("a thread whose rows end plainly is followed again after the present message and before the next", async () => {
@@ -280,6 +289,8 @@ test("whoever pages so far back that the newest rows go is in the past, and is b
   core.latest.rows([{ kind: "PopBack" }, { kind: "PushBack", value: row("Hidden") }]);
   expect(open().around).toEqual({ eventId: items[1]?.eventId, newer: { kind: "Idle" } });
   await vi.waitFor(() => expect(open().paging.kind).toBe("StartReached"));
+  core.latest.rows([{ kind: "PushBack", value: items[2] as MessageItem }]);
+  expect(open().paging.kind).toBe("StartReached");
   // On the way down the oldest rows go, and can be asked for again.
   core.latest.rows([{ kind: "PopFront" }]);
   expect(open().paging.kind).toBe("Idle");
