@@ -32,15 +32,16 @@ test.each([
   const { room, context, alerts } = followed();
   const content = { "m.mentions": { user_ids: [KIM] }, ...relation };
   const event = said("look, Kim", { origin_server_ts: Date.now(), content });
-  if (readThread !== undefined) {
-    context.database.run(
-      "INSERT INTO receipt (room, user_id, type, thread, event_id, time) VALUES (?, ?, 'm.read', ?, ?, 0)",
-      room.room,
-      KIM,
-      readThread,
-      event.event_id,
-    );
-  }
+  const earlier = said("hello", { origin_server_ts: Date.now() });
+  const read = (userId: string, type: string, thread: string, { event_id }: typeof event): void => {
+    const values = [room.room, userId, type, thread, event_id, 0];
+    context.database.run("INSERT INTO receipt VALUES (?, ?, ?, ?, ?, ?)", ...values);
+  };
+  // Neither what others have read counts, nor what the reader read before.
+  read("@ada:test", "m.read", "", event);
+  read(KIM, "m.read.private", "", earlier);
+  if (readThread !== undefined) read(KIM, "m.read", readThread, event);
+  room.take({ event: earlier });
   room.take({ event });
   expect(alerts).toHaveLength(told);
   await room.close();
@@ -56,6 +57,7 @@ test.each([
     1,
   ],
   ["of somebody who is ignored is none", { sender: "@cleo:test" }, 0],
+  ["that the reader wrote on another device is none", { sender: KIM }, 0],
 ])("a message %s", async (_, more, told) => {
   const { room, alerts } = followed();
   const content = { "m.mentions": { user_ids: [KIM] } };

@@ -60,6 +60,10 @@ test.each([1, 2, 3, 4, 5, 6])(
       state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff;
       return (state >> 8) % count;
     };
+    const oneOf = (count: number): [number, number] => {
+      const index = upTo(count);
+      return [index, index + 1];
+    };
     const server = serverRoom();
     server.grow(150);
     let synced = server.history.length - 5;
@@ -105,12 +109,12 @@ test.each([1, 2, 3, 4, 5, 6])(
         sync();
       } else if (choice < 3) {
         const at = upTo(server.history.length);
-        const around = `$${at}`;
-        if (!events.placeOf(around)) {
+        if (!events.placeOf(`$${at}`)?.segment) {
           const [from, to] = [Math.max(0, at - 5), Math.min(at + 5, server.history.length)];
           events.addAround(room, server.incoming(from, to), { before: String(from), after: String(to) });
         }
-      } else readOn(some, choice < 7 ? "backwards" : "forwards");
+      } else if (choice < 4) events.addLoose(room, server.incoming(...oneOf(server.history.length)));
+      else readOn(some, choice < 7 ? "backwards" : "forwards");
       check();
     }
     for (let live = events.live(room); live?.before !== undefined; live = events.live(room)) {
