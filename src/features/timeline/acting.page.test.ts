@@ -376,15 +376,12 @@ test("a message that was not sent says why, and can be tried again, written anew
   const page = await open(core);
   const row = rowOf(page, "A long story");
   await row.getByText("Not sent. It is too long.").waitFor();
-  await row.getByRole("button", { name: "Retry" }).click();
-  await row.getByRole("button", { name: "Cancel" }).click();
-  expect([await core.asked("retrySend"), await core.asked("cancelSend")]).toEqual([
-    [KEY, kept.itemId],
-    [KEY, kept.itemId],
-  ]);
+  await row.getByRole("button", { name: "Retry" }).dblclick();
+  await row.getByRole("button", { name: "Cancel" }).dblclick();
   await row.hover();
   await row.getByRole("button", { name: "Edit", exact: true }).click();
   await page.getByRole("textbox", { name: "Edit message" }).fill("A story");
   await page.keyboard.press("Enter");
   expect(await core.asked("editMessage")).toEqual([KEY, kept.itemId, "A story"]);
+  expect([core.sent("retrySend"), core.sent("cancelSend")]).toEqual([[[KEY, kept.itemId]], [[KEY, kept.itemId]]]);
 });

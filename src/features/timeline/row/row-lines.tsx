@@ -1,3 +1,4 @@
+import type { MouseEvent } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { classNames } from "../../../common/controls/class-names.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
@@ -141,15 +142,19 @@ interface NotSentLineProps {
 export function NotSentLine({ item, onRetry, onCancel }: NotSentLineProps) {
   const text = notSentText(item);
   if (text === undefined) return null;
+  // Another message that was not sent may move to where one is taken away: a double press would take both.
+  const once = (action: () => void) => (event: MouseEvent) => {
+    if (event.detail < 2) action();
+  };
   return (
     <div className={styles.notSent}>
       <span className={classNames(styles.notSentText, item.sendState === "Sending" && styles.waits)}>
         {item.sendFailure ? `${text} ${reasonOf(item.sendFailure)}` : text}
       </span>
-      <Button kind="Row" type="button" className={styles.notSentButton} onClick={() => onRetry()}>
+      <Button kind="Row" type="button" className={styles.notSentButton} onClick={once(onRetry)}>
         Retry
       </Button>
-      <Button kind="Row" type="button" className={styles.notSentButton} onClick={() => onCancel()}>
+      <Button kind="Row" type="button" className={styles.notSentButton} onClick={once(onCancel)}>
         Cancel
       </Button>
     </div>
