@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { type VerificationRequest, VerificationPhase } from "matrix-js-sdk/lib/crypto-api/index.js";
+import { VerificationPhase, type VerificationRequest } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { expect, it } from "vitest";
 import { runVerification } from "./verification.ts";
 

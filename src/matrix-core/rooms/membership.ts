@@ -68,24 +68,28 @@ export function membershipOperations(
   arrivals: Arrivals,
   markDirect: MarkDirect,
 ) {
-  const { homeserver, rooms, userId, synced, closing } = context;
+  const { homeserver, rooms, userId, turns, synced, closing } = context;
 
+  /** Whoever leaves a channel and joins it again is in it then, however slow the homeserver is. */
+  const inTurn = (roomId: string, work: () => Promise<void>): Promise<void> => turns.run(`member of ${roomId}`, work);
   const join = async (roomId: string, via: readonly string[]): Promise<void> => {
-    const { room_id } = await patiently(() => homeserver.joinRoom(roomId, via));
-    await arrivals.arrived(room_id);
+    await inTurn(roomId, async () => void (await patiently(() => homeserver.joinRoom(roomId, via))));
+    await arrivals.arrived(roomId);
   };
 
   const isIn = (roomId: string): boolean => ["join", "invite"].includes(rooms.room(roomId)?.membership ?? "leave");
   /** Leaves a room, or declines the invitation to it. No list has it from the first moment on. */
   const leave = (roomId: string): Promise<void> =>
-    book.whileLeaving([roomId], async () => {
-      await patiently(() => homeserver.leaveRoom(roomId));
-      await arrivals.until(() => !isIn(roomId), DEPARTURE_LIMIT_MS);
-    });
+    book.whileLeaving([roomId], () =>
+      inTurn(roomId, async () => {
+        await patiently(() => homeserver.leaveRoom(roomId));
+        await arrivals.until(() => !isIn(roomId), DEPARTURE_LIMIT_MS);
+      }),
+    );
 
   /** Leaves what goes with a space. What can't be left stays on its own, and holds up nothing. */
   const leaveAll = async (spaceId: string, roomIds: readonly string[]): Promise<void> => {
-    const inTurn = atOnce(LEFT_AT_ONCE);
+    const someAtOnce = atOnce(LEFT_AT_ONCE);
     const leaveOne = async (roomId: string): Promise<void> => {
       try {
         await patiently(() => homeserver.leaveRoom(roomId));
@@ -94,7 +98,7 @@ export function membershipOperations(
         if (error instanceof HomeserverError && error.mayPass) throw error;
       }
     };
-    const outcomes = await Promise.allSettled(roomIds.map((roomId) => inTurn(() => leaveOne(roomId))));
+    const outcomes = await Promise.allSettled(roomIds.map((roomId) => someAtOnce(() => leaveOne(roomId))));
     const failure = outcomes.find((outcome) => outcome.status === "rejected");
     if (failure) throw failure.reason;
   };
