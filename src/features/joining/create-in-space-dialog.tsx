@@ -4,6 +4,7 @@ import { DialogHead } from "../../common/controls/dialogs/dialog-head.tsx";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
 import { useOwnClose } from "../../common/controls/dialogs/use-own-close.ts";
 import { NameField } from "../../common/controls/emoji/name-field.tsx";
+import { ProgressLine } from "../../common/controls/notices/progress-line.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { OnPage } from "../../common/core/page-records.ts";
 import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
@@ -12,7 +13,6 @@ import { Logger } from "../../shared/log.ts";
 import { ChannelTypePart, PrivateChannelPart } from "./channel-parts.tsx";
 import styles from "./create-in-space-dialog.module.css";
 import { mayCreate, useCreation } from "./creation.ts";
-import { ProgressLine } from "./progress-line.tsx";
 
 const logger = new Logger("features/joining/create-in-space-dialog");
 

@@ -3,12 +3,12 @@ import { Button } from "../../common/controls/buttons/button.tsx";
 import { NameField } from "../../common/controls/emoji/name-field.tsx";
 import { TextField } from "../../common/controls/fields/text-field.tsx";
 import { RadioList } from "../../common/controls/marks/radio-list.tsx";
+import { ProgressLine } from "../../common/controls/notices/progress-line.tsx";
 import type { LandLater } from "../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../common/core/core.ts";
 import { Logger } from "../../shared/log.ts";
 import { mayCreate, useCreation } from "./creation.ts";
 import styles from "./join-or-create-dialog.module.css";
-import { ProgressLine } from "./progress-line.tsx";
 
 const logger = new Logger("features/joining/create-page");
 

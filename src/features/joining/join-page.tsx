@@ -2,6 +2,7 @@ import { type FormEvent, type RefObject, useEffect, useEffectEvent, useId, useRe
 import { DialogButtonColumns } from "../../common/controls/buttons/button.tsx";
 import { TextField } from "../../common/controls/fields/text-field.tsx";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
+import { ProgressLine } from "../../common/controls/notices/progress-line.tsx";
 import type { LandLater } from "../../common/controls/room-menus/room-requests.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
@@ -10,7 +11,6 @@ import { Logger } from "../../shared/log.ts";
 import { PERMALINK_HOST } from "../../shared/markup/document.ts";
 import styles from "./join-or-create-dialog.module.css";
 import { editedStep, findProblemOf, JOIN_START, type JoinStep, joinProblemOf, mayFind, mayJoin } from "./join-step.ts";
-import { ProgressLine } from "./progress-line.tsx";
 import { RoomPreviewCard } from "./room-preview-card.tsx";
 
 const logger = new Logger("features/joining/join-page");

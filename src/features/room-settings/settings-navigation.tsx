@@ -1,6 +1,6 @@
 import { SettingsNavEntry } from "../../common/controls/buttons/settings-nav-entry.tsx";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
-import { ELLIPSIS } from "../../common/controls/progress-lines.ts";
+import { ProgressLine } from "../../common/controls/notices/progress-line.tsx";
 import styles from "./settings-navigation.module.css";
 import { SETTINGS_PAGES, type SettingsPage } from "./settings-pages.ts";
 
@@ -27,8 +27,8 @@ export function SettingsNavigation({ subject, deletion, page, onChoose, onDelete
           <>
             <hr className={styles.line} />
             <SettingsNavEntry title="Delete Channel" endIcon="Trash" danger selected={false} onChoose={onDelete} />
-            <div role="status">
-              {deletion.isUnderWay && <p className={styles.progress}>Deleting the channel{ELLIPSIS}</p>}
+            <div className={styles.progress}>
+              <ProgressLine text={deletion.isUnderWay ? "Deleting the channel" : undefined} />
             </div>
           </>
         )}

@@ -56,6 +56,7 @@ test("a channel joins once however often it is pressed, and opens only where the
   const page = await openPage(core);
   const joining = core.holds("joinSpaceRoom");
   await row(page, "compost").click();
+  await page.getByText("Joining…").waitFor();
   await row(page, "compost").click();
   await page.getByRole("button", { name: "Slow Readers" }).click();
   await row(page, "off-topic").waitFor();

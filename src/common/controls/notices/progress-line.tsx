@@ -1,4 +1,4 @@
-import { ELLIPSIS } from "../../common/controls/progress-lines.ts";
+import { ELLIPSIS } from "../progress-lines.ts";
 import styles from "./progress-line.module.css";
 
 /** Says what a dialogue waits for, once that takes longer than a moment. Always drawn, so that its words are read out. */

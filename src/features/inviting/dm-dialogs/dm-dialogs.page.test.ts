@@ -68,11 +68,14 @@ test("one person opens their conversation; more make a group, with a name and fr
 test("a group opens without those who can't be invited, and says who they are", async () => {
   const { roomId } = conversations.hike;
   const refused = [{ userId: people.lea.userId, message: "Léa left the server." }];
-  const core = account().answers("createGroup", { roomId, refused });
+  const core = account();
+  const creating = core.holds("createGroup");
   const page = await openPage(core);
   await page.getByRole("button", { name: "Create Message" }).click();
   for (const name of ["Jonas Weber", "Léa Fontaine"]) await dialog(page).getByRole("checkbox", { name }).click();
   await dialog(page).getByRole("button", { name: "Create Group Message" }).click();
+  await dialog(page).getByText("Creating…").waitFor();
+  (await creating).answer({ roomId, refused });
   await page.getByText("Léa Fontaine could not be added: Léa left the server.").waitFor();
   await page.getByRole("textbox", { name: "Message Weekend hike" }).waitFor();
 });

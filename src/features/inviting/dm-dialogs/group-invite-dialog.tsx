@@ -1,4 +1,5 @@
 import { Button } from "../../../common/controls/buttons/button.tsx";
+import { ProgressLine } from "../../../common/controls/notices/progress-line.tsx";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
@@ -15,7 +16,7 @@ interface GroupInviteDialogProps {
 
 /** Adds people to a group conversation. */
 export function GroupInviteDialog({ core, roomId, avatars, onClose }: GroupInviteDialogProps) {
-  const { picker, disabled, add } = useGroupInviteDialog(core, useToast(), roomId, onClose);
+  const { picker, busy, disabled, add } = useGroupInviteDialog(core, useToast(), roomId, onClose);
   return (
     <PickerDialog
       title="Invite to Group DM"
@@ -28,6 +29,8 @@ export function GroupInviteDialog({ core, roomId, avatars, onClose }: GroupInvit
         </Button>
       }
       onClose={onClose}
-    />
+    >
+      <ProgressLine text={busy ? "Adding" : undefined} />
+    </PickerDialog>
   );
 }

@@ -1,4 +1,5 @@
 import { Button, DialogButtonColumns } from "../../../common/controls/buttons/button.tsx";
+import { ProgressLine } from "../../../common/controls/notices/progress-line.tsx";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
@@ -31,7 +32,7 @@ interface MessageDialogProps {
 export function MessageDialog({ core, subject, avatars, onClose, ...host }: MessageDialogProps) {
   const toast = useToast();
   const state = useMessageDialog(core, { ...host, toast, onClose }, subject);
-  const { picker, groupRow, label, disabled, create } = state;
+  const { picker, groupRow, label, busy, disabled, create } = state;
   return (
     <PickerDialog
       title={TITLES[subject.kind]}
@@ -43,6 +44,7 @@ export function MessageDialog({ core, subject, avatars, onClose, ...host }: Mess
     >
       <hr className={styles.line} />
       {groupRow && <GroupRow core={core} state={state} objectUrls={host.objectUrls} />}
+      <ProgressLine text={busy ? "Creating" : undefined} />
       {subject.kind === "NewMessage" ? (
         <DialogButtonColumns
           first={{

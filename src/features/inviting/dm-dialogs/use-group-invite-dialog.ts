@@ -17,6 +17,7 @@ export function useGroupInviteDialog(
   onClose: () => void,
 ): {
   readonly picker: PeoplePicking;
+  readonly busy: boolean;
   readonly disabled: boolean;
   readonly add: () => void;
 } {
@@ -51,6 +52,7 @@ export function useGroupInviteDialog(
   };
   return {
     picker,
+    busy,
     disabled: busy || picked.length === 0,
     add: () => void add(),
   };

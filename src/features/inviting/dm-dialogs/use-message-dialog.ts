@@ -88,6 +88,7 @@ export function useMessageDialog(core: Core, host: MessageDialogHost, subject: M
     picture,
     setPicture,
     label: createLabelOf(kind, picked),
+    busy,
     disabled: busy || !canCreate(kind, picked),
     create: () => void create(),
   };

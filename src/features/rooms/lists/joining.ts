@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { useState } from "react";
 import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../../common/controls/problem-lines.ts";
 import { type ShowToast, useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
@@ -38,9 +38,9 @@ export async function join(
 export function useJoinableRows(
   core: Core,
   chosenPlace: ChosenPlaceStore,
-): { readonly onJoin: (room: JoinableRoom) => void } {
+): { readonly onJoin: (room: JoinableRoom) => void; readonly joining: ReadonlySet<RoomId> } {
   const toast = useToast();
-  const joining = useRef(new Set<RoomId>());
+  const [joining, setJoining] = useState<ReadonlySet<RoomId>>(() => new Set());
   const joinAndOpen = async (room: JoinableRoom): Promise<void> => {
     const isStillThere = stillThere(chosenPlace);
     if (!(await join(core, toast, room)) || !isStillThere()) return;
@@ -51,9 +51,9 @@ export function useJoinableRows(
   };
   const onJoin = useLatest((room: JoinableRoom): void => {
     const { roomId } = room;
-    if (joining.current.has(roomId)) return;
-    joining.current.add(roomId);
-    void joinAndOpen(room).finally(() => joining.current.delete(roomId));
+    if (joining.has(roomId)) return;
+    setJoining((before) => new Set([...before, roomId]));
+    void joinAndOpen(room).finally(() => setJoining((before) => before.difference(new Set([roomId]))));
   });
-  return { onJoin };
+  return { onJoin, joining };
 }

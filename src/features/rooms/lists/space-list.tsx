@@ -34,7 +34,7 @@ export function SpaceList({ core, chosenPlace, spaceId, context, onCreateChannel
   const roving = useRovingFocus(itemKeys(tree, collapsed));
   const keptFocus = useKeptFocus();
   const mayAddRooms = useAddRoomsRight(core, spaceId, tree);
-  const { onJoin } = useJoinableRows(core, chosenPlace);
+  const { onJoin, joining } = useJoinableRows(core, chosenPlace);
   const editable = useMemo(() => new Set(tree?.editable), [tree?.editable]);
   const inviting = useMemo(() => ({ core, onInvite }), [core, onInvite]);
   if (!tree) return null;
@@ -44,7 +44,7 @@ export function SpaceList({ core, chosenPlace, spaceId, context, onCreateChannel
     if (!next.delete(categoryId)) next.add(categoryId);
     setCollapsed(next);
   };
-  const listed = { context: { ...context, roving }, editable, inviting, onJoin };
+  const listed = { context: { ...context, roving }, editable, inviting, onJoin, joining };
   return (
     <div ref={keptFocus} role="group" onKeyDown={roving.onKeyDown}>
       {tree.rooms.length + tree.joinable.length > 0 && (
@@ -92,10 +92,13 @@ interface ListedRoomsProps {
   readonly editable: ReadonlySet<RoomId>;
   readonly inviting: Inviting;
   readonly onJoin: (room: JoinableRoom) => void;
+  /** The channels that the reader is joining. */
+  readonly joining: ReadonlySet<RoomId>;
 }
 
 /** The rooms that stand in the space itself or in one category, the joined ones first. */
-function ListedRooms({ name, categoryId, listing, context, editable, inviting, onJoin }: ListedRoomsProps) {
+function ListedRooms(props: ListedRoomsProps) {
+  const { name, categoryId, listing, context, editable, inviting, onJoin, joining } = props;
   const { roving } = context;
   const start = keyStart(categoryId);
   const stop = roving.stop?.startsWith(start) ? roving.stop.slice(start.length) : undefined;
@@ -109,7 +112,12 @@ function ListedRooms({ name, categoryId, listing, context, editable, inviting, o
       further={listing.joinable.map((room) => ({
         key: room.roomId,
         draw: (place) => (
-          <JoinableRow {...{ room, onJoin, ...place }} tabStop={room.roomId === stop} onFocused={focused} />
+          <JoinableRow
+            {...{ room, onJoin, ...place }}
+            isJoining={joining.has(room.roomId)}
+            tabStop={room.roomId === stop}
+            onFocused={focused}
+          />
         ),
       }))}
       list="Space"
