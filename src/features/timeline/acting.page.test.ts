@@ -185,6 +185,21 @@ test("a reaction that the reader has made is picked no second time, and its chip
   await page.getByText("The reaction could not be changed.").waitFor();
 });
 
+test("the quick reactions keep their places under the pointer when they are ranked anew", async () => {
+  const core = account();
+  const page = await open(core);
+  const quick = (text: string) => rowOf(page, text).getByRole("button", { name: /^React with/ });
+  await rowOf(page, "Good night").hover();
+  const before = await quick("Good night").allTextContents();
+  core.answers("quickReactions", ["😂", "👍", "❤️"]);
+  await quick("Good night").last().click();
+  await core.asked("quickReactions", 2);
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  expect(await quick("Good night").allTextContents()).toEqual(before);
+  await rowOf(page, "sulking").hover();
+  expect(await quick("sulking").allTextContents()).toEqual(["😂", "👍", "❤️"]);
+});
+
 test("Add Reaction pressed by keyboard opens its picker beside the button", async () => {
   const page = await open(account());
   await rowOf(page, "Good night").hover();

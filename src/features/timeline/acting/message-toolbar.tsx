@@ -1,9 +1,10 @@
-import { Fragment, type MouseEvent, type ReactNode, type Ref, useRef } from "react";
+import { Fragment, type MouseEvent, type ReactNode, type Ref, useRef, useState } from "react";
 import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../../common/controls/class-names.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
+import type { ReadableStore } from "../../../common/core/readable-store.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { TOOLBAR_REACTION_COUNT } from "../row/quick-reactions.ts";
@@ -76,7 +77,7 @@ interface ItemsProps {
 }
 
 function QuickItems({ item, acting, offers, more }: ItemsProps) {
-  const reactions = useStore(acting.quickReactions).slice(0, TOOLBAR_REACTION_COUNT);
+  const reactions = useFirstRead(acting.quickReactions).slice(0, TOOLBAR_REACTION_COUNT);
   return (
     <>
       {offers.react && (
@@ -104,6 +105,17 @@ function QuickItems({ item, acting, offers, more }: ItemsProps) {
       {more}
     </>
   );
+}
+
+/**
+ * The first that a list holds. A reaction that is pressed ranks them anew, but they stay where they are while the toolbar
+ * stands: the second press of a double click would meet another one.
+ */
+function useFirstRead(list: ReadableStore<readonly string[]>): readonly string[] {
+  const now = useStore(list);
+  const [first, setFirst] = useState(now);
+  if (first.length === 0 && now.length > 0) setFirst(now);
+  return first;
 }
 
 function ExpandedItems({ item, acting, offers, more }: ItemsProps) {
