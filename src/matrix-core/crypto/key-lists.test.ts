@@ -16,7 +16,7 @@ test.each<[string, object, object]>([
   ["a whole list", { device_keys: [], failures: 7, more: 7 }, { device_keys: {}, failures: {}, more: 7 }],
   [
     "keys to be used once",
-    { one_time_keys: { [EVE]: { E: 7, F: { odd: {} } }, [ADA]: { A: { "signed_curve25519:AAAA": keys } } } },
+    { one_time_keys: { [EVE]: { E: 7, F: { odd: {}, ":": {} } }, [ADA]: { A: { "signed_curve25519:AAAA": keys } } } },
     { one_time_keys: { [EVE]: { F: {} }, [ADA]: { A: { "signed_curve25519:AAAA": keys } } } },
   ],
 ])("%s that can't be read is left out, and all beside it kept", (_, answer, readable) => {

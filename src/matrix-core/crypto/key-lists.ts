@@ -19,7 +19,7 @@ const ofPeople =
     entriesOf(people, (id, keys) => (isUserId(id) ? read(keys) : undefined)) ?? {};
 
 /** A key that is used once goes by its kind and its name. */
-const oneTimeKeys: Reader = (keys) => entriesOf(keys, (id, key) => (id.includes(":") ? key : undefined));
+const oneTimeKeys: Reader = (keys) => entriesOf(keys, (id, key) => (/^[^:]+:./.test(id) ? key : undefined));
 
 const LISTS: ReadonlyMap<string, Reader> = new Map([
   // Whoever isn't named would be asked about again before each message.
