@@ -1,5 +1,5 @@
-import type { MouseEvent } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
+import { onSinglePress } from "../../../common/controls/buttons/on-single-press.ts";
 import { classNames } from "../../../common/controls/class-names.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
@@ -142,19 +142,15 @@ interface NotSentLineProps {
 export function NotSentLine({ item, onRetry, onCancel }: NotSentLineProps) {
   const text = notSentText(item);
   if (text === undefined) return null;
-  // Another message that was not sent may move to where one is taken away: a double press would take both.
-  const once = (action: () => void) => (event: MouseEvent) => {
-    if (event.detail < 2) action();
-  };
   return (
     <div className={styles.notSent}>
       <span className={classNames(styles.notSentText, item.sendState === "Sending" && styles.waits)}>
         {item.sendFailure ? `${text} ${reasonOf(item.sendFailure)}` : text}
       </span>
-      <Button kind="Row" type="button" className={styles.notSentButton} onClick={once(onRetry)}>
+      <Button kind="Row" type="button" className={styles.notSentButton} onClick={onSinglePress(onRetry)}>
         Retry
       </Button>
-      <Button kind="Row" type="button" className={styles.notSentButton} onClick={once(onCancel)}>
+      <Button kind="Row" type="button" className={styles.notSentButton} onClick={onSinglePress(onCancel)}>
         Cancel
       </Button>
     </div>
