@@ -30,6 +30,7 @@ import { PlaceholderRows } from "./row/placeholder-rows.tsx";
 import { useRowActions } from "./row/use-row-actions.ts";
 import styles from "./timeline.module.css";
 import { spoilersStartRevealed, useMessageDisplay, useMessageParts, useRoomOffering } from "./timeline-reads.ts";
+import { useToday } from "./use-today.ts";
 
 export interface TimelineHandle {
   /** Puts the keyboard focus on the newest message. */
@@ -72,6 +73,7 @@ export function Timeline(props: TimelineProps) {
   const active = useWindowActive() && !props.covered;
   const list = useRef<MessageListHandle>(null);
   const [pollClock] = useState(() => new PollClock(clock));
+  const today = useToday(clock);
 
   const actions = useRowActions(core, timelineKey, system);
   const rights = useRoomCapabilities(core, roomId);
@@ -114,7 +116,7 @@ export function Timeline(props: TimelineProps) {
       room={room}
       stores={reading}
       places={kind === "Thread" ? NO_PLACES : reading.roomPositions}
-      today={new Date(clock()).setHours(0, 0, 0, 0)}
+      today={today}
       pollClock={pollClock}
       active={active}
       avatars={props.avatars}

@@ -149,3 +149,13 @@ test("a quoted picture without words leaves its sender's name whole", async () =
   });
   expect(cut).toBeLessThan(0.01);
 });
+
+test("what was said today was said yesterday once midnight has passed, though nothing else happens", async () => {
+  const evening = new Date(2026, 0, 5, 23, 58).getTime();
+  const said = message(people.jonas, "Good night", { timestampMs: evening });
+  const core = livelyAccount().starts("timeline", [{ kind: "Reset", values: [said] }]);
+  const page = await open(core, { prepare: ({ clock }) => clock.install({ time: evening }) });
+  await page.getByText("Today at 23:58").first().waitFor();
+  await page.clock.runFor(10 * 60_000);
+  await page.getByText("Yesterday at 23:58").first().waitFor();
+});
