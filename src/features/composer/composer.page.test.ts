@@ -94,10 +94,12 @@ test("what is typed in a room that has not opened yet waits there for whoever co
   const core = livelyAccount().starts("timeline", () => undefined);
   const { page, text, type, field } = await openBox(core);
   await type("half a sentence");
-  await page.getByRole("button", { name: "welcome" }).click();
-  await page.getByRole("textbox", { name: "Message #welcome" }).waitFor();
-  await page.getByRole("button", { name: "seedlings" }).click();
-  await field.getByText("half a sentence").waitFor();
+  for (let visits = 0; visits < 2; visits += 1) {
+    await page.getByRole("button", { name: "welcome" }).click();
+    await page.getByRole("textbox", { name: "Message #welcome" }).waitFor();
+    await page.getByRole("button", { name: "seedlings" }).click();
+    await field.getByText("half a sentence").waitFor();
+  }
   core.feeds("timeline", [{ kind: "Reset", values: [] }], KEY);
   expect(await core.asked("keepDraft")).toEqual([KEY, "half a sentence"]);
   expect(await text()).toBe("half a sentence");

@@ -176,6 +176,8 @@ test("waiting files keep their order and ids, and each preview is freed once", a
   staged.refuse(key, new Map());
   expect(staged.tilesOf(key)[0]).toBe(untouched);
   expect(Object.keys(staged.tilesOf(key)[1] ?? {})).not.toContain("refusal");
+  staged.remove(key, 1);
+  expect([urls.held.size, urls.held.has(staged.tilesOf(key)[0]?.preview ?? "")]).toEqual([2, true]);
   await pair.signIn("@eve:home");
   await vi.waitFor(() => expect([urls.held.size, staged.snapshot().size]).toEqual([0, 0]));
   staged.close();
