@@ -215,6 +215,14 @@ test("mentions wait until they are read or deleted, whatever the reader has read
   expect(waiting()).toEqual([0, 0]);
 });
 
+test("a new name of the reader's makes no room one that they have just joined", async () => {
+  const { book, sync } = account();
+  await sync({ state: { events: [member(KIM, "Kim")] } });
+  const joined = book.entries.get(ROOM)?.since;
+  await sync({ timeline: { events: [member(KIM, "Kimberly")] } });
+  expect([joined, book.entries.get(ROOM)?.since]).toEqual([expect.any(Number), joined]);
+});
+
 test("votes, the end of a poll and a request to verify somebody are no messages that wait", async () => {
   const { sync, summary } = account();
   const joined = member(KIM);

@@ -102,6 +102,8 @@ test("what an invitation told, and what an earlier stay left, is forgotten when 
   expect(stores.rooms.room(ROOM)?.membership).toBe("ban");
   await take("4", joined({ state: { events: [member(KIM, "join")] } }));
   expect(stores.rooms.members(1, "join").map(({ userId }) => userId)).toEqual([KIM]);
+  await take("5", { leave: { [ROOM]: { timeline: { events: [member(KIM, "leave")] } } } });
+  expect(stores.rooms.room(ROOM)?.membership).toBe("leave");
 });
 
 test("of changes made at the same time none brings back what another has replaced", async () => {
@@ -148,6 +150,14 @@ test.each(["m.room.topic", "constructor"])(
     });
   },
 );
+
+test("a state event that was replaced before it was redacted leaves the present one alone", async () => {
+  const [first, second] = ["first", "second"].map((topic) => event("m.room.topic", { topic }, ""));
+  await take("1", joined({ timeline: { events: [first, second] as MatrixEvent[] } }));
+  const redaction = { ...event("m.room.redaction", {}), redacts: first?.event_id ?? "" };
+  await take("2", joined({ timeline: { events: [redaction] } }));
+  expect(stores.rooms.stateContent(1, "m.room.topic")).toEqual({ topic: "second" });
+});
 
 const MEGOLM = { algorithm: "m.megolm.v1.aes-sha2" };
 test.each([

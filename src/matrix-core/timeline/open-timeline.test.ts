@@ -365,6 +365,7 @@ test.each<readonly [string, Lock, string | undefined, number]>([
   ["SentBeforeJoining", "keys", "leave", 1],
   ["WithheldForUnverified", "unverified", "join", AFTER_SIGN_IN],
   ["WithheldBySender", "withheld", "join", AFTER_SIGN_IN],
+  ["WithheldBySender", "broken", "join", AFTER_SIGN_IN],
   ["InsecureDevice", "forged", "join", AFTER_SIGN_IN],
   ["SenderIdentityReset", "identity", "join", AFTER_SIGN_IN],
 ])("a message that can't be read says why: %s", async (reason, locked, membership, time) => {
@@ -484,6 +485,16 @@ test("a message whose link previews are taken off says so to everybody, and aler
     },
   ]);
   expect(await chat.timeline.linkPreview(itemId)).toBeUndefined();
+});
+
+test("nobody has a message of another room quoted by answering it", async () => {
+  const { rooms, events } = room.context;
+  const secret = said("a secret");
+  events.appendLive(rooms.ensure("!other:test"), [{ event: secret }], undefined);
+  const content = { "m.relates_to": { "m.in_reply_to": { event_id: secret.event_id } } };
+  room.take({ event: said("tell me", { content }) });
+  const rows = await (await room.open()).reach((all) => all.at(-1)?.reply?.kind === "Unavailable");
+  expect(JSON.stringify(rows)).not.toContain("a secret");
 });
 
 test("whoever wrote an old message that is quoted has the name that the room shows", async () => {
