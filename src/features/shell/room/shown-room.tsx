@@ -40,6 +40,7 @@ export function ShownRoom(props: ShownRoomProps) {
   const [isNarrow, measured] = useNarrow(WIDTH_FOR_BOTH);
   const width = isNarrow ? "Narrow" : "Wide";
   const taken = takenIn(columns.column, roomId);
+  const liesOver = isNarrow && !taken;
   const panelFills = fillsContent(taken, splitView, width);
   const { openThread, putPanelAside } = columns.operations;
   // The message to which the reader is led would come to lie under the panel.
@@ -56,7 +57,7 @@ export function ShownRoom(props: ShownRoomProps) {
   return (
     <div
       ref={measured}
-      className={classNames(styles.room, isHeaderList(taken) && styles.listsFirst)}
+      className={classNames(styles.room, (isHeaderList(taken) || liesOver) && styles.listsFirst)}
       data-panel={panelFills ? "FillsContent" : undefined}
     >
       <div className={styles.header}>
@@ -93,7 +94,7 @@ export function ShownRoom(props: ShownRoomProps) {
           timeline={reading.timeline}
         />
       </div>
-      <div className={classNames(styles.side, isNarrow && !taken && styles.over)}>
+      <div className={classNames(styles.side, liesOver && styles.over)}>
         <RoomSide {...props} width={width} senders={senders} fills={panelFills} />
       </div>
       <CaughtFocus key={roomId} catches={isOurs} onLost={toComposer} takesFrom={OTHER_OR_POINTED} />

@@ -108,6 +108,16 @@ test("in a narrow window a thread lies over the conversation, which it would squ
   await thread.waitFor({ state: "detached" });
 });
 
+test("Tab leads to the members that lie over a narrow room before it leads to what they cover", async () => {
+  const page = await openPage(livelyAccount(), { width: LEAST_SIZE.width });
+  await page.getByRole("button", { name: "Member list" }).press("Enter");
+  const members = page.getByRole("complementary", { name: "Members" });
+  await members.getByText(people.kofi.displayName).waitFor();
+  await page.getByRole("textbox", { name: "Search #seedlings" }).focus();
+  await page.keyboard.press("Tab");
+  expect(await members.locator(":focus").count()).toBe(1);
+});
+
 test("the card and the menu of a person go with the room in which they were opened", async () => {
   const bridge = new StubBridge();
   const page = await openPage(livelyAccount(), { bridge });
