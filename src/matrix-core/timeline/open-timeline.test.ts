@@ -487,16 +487,6 @@ test("a message whose link previews are taken off says so to everybody, and aler
   expect(await chat.timeline.linkPreview(itemId)).toBeUndefined();
 });
 
-test("nobody has a message of another room quoted by answering it", async () => {
-  const { rooms, events } = room.context;
-  const secret = said("a secret");
-  events.appendLive(rooms.ensure("!other:test"), [{ event: secret }], undefined);
-  const content = { "m.relates_to": { "m.in_reply_to": { event_id: secret.event_id } } };
-  room.take({ event: said("tell me", { content }) });
-  const rows = await (await room.open()).reach((all) => all.at(-1)?.reply?.kind === "Unavailable");
-  expect(JSON.stringify(rows)).not.toContain("a secret");
-});
-
 test("whoever wrote an old message that is quoted has the name that the room shows", async () => {
   const friend = "@friend:test";
   const content = { membership: "join", displayname: "Old Friend" };

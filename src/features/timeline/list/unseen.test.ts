@@ -41,7 +41,7 @@ test.each<[string, UnseenEvent[], number | undefined, boolean]>([
   ["messages come while the window is away", [seen({ active: false }), arrived()], 1, true],
   ["the reader writes", [opened, seen({ firstPlace: "Above", atEnd: false }), arrived(true)], undefined, false],
   ["a second unread start", [opened, { ...opened, unread: { ...opened.unread, count: 9 } }, seen({})], 5, true],
-])("%s: %s unread, the bar shows: %s", (_, events, count, shows) => {
+])("what is unread, and whether the bar says so: %s", (_, events, count, shows) => {
   const state = events.reduce(nextUnseen, UNSEEN_AT_OPENING);
   expect([state.run?.count, barShows(state)]).toEqual([count, shows]);
 });
