@@ -47,7 +47,8 @@ const PAGE = testPage(
       await Promise.all([bytes(2_000_000), "small"].map((value) => echo(value).then(() => order.push(typeof value))));
       const letters = String.fromCharCode(...Array(0x2100).keys());
       const absent = [plain.args.length, plain.args[0] === undefined, plain.args[1], plain.$b];
-      return { absent, sizes, order, letters: (await echo(letters)) === letters };
+      const texts = [letters, letters.repeat(80)];
+      return { absent, sizes, order, letters: (await Promise.all(texts.map(echo))).every((text, at) => text === texts[at]) };
     },
     bridge: async () => ({
       platform: app.platform, frozen: Object.isFrozen(app), binding: typeof talveroToMain,

@@ -2,6 +2,9 @@ import { NODE_BASE64 } from "./node-base64.ts";
 import { portWriter, readPortText } from "./port-codec.ts";
 import type { ToParent } from "./wire.ts";
 
+/** Over a longer text the page would stand still for 25 ms and more. As bytes it fetches it beside its work. */
+const LONG_TEXT = 500_000;
+
 /** A child process's end of a message port whose other end a page holds. */
 export interface ChildPort {
   /** Sends a structured copy of the message; nothing is sent once the port is closed. */
@@ -31,7 +34,7 @@ interface Listener {
 
 /** Makes the end of the port with this number; `closed` runs once nothing more can come for it. */
 export function childPort(number: number, send: (message: ToParent) => void, closed: () => void): FedPort {
-  const write = portWriter(NODE_BASE64);
+  const write = portWriter(NODE_BASE64, LONG_TEXT);
   const pieces = new Map<number, Uint8Array[]>();
   let early: unknown[] = [];
   let listener: Listener | undefined;

@@ -5,8 +5,11 @@ import { LONG_BYTES, portWriter, readPortText } from "./port-codec.ts";
 const bytesOf = (length: number): Uint8Array => Uint8Array.from({ length }, (_, at) => at % 251);
 
 /** Writes the message, carries its parts over and reads it again, as a port does. */
-function crossed(message: unknown): { readonly value: unknown; readonly longLengths: readonly number[] } {
-  const { text, long } = portWriter(NODE_BASE64)(message);
+function crossed(
+  message: unknown,
+  longText?: number,
+): { readonly value: unknown; readonly longLengths: readonly number[] } {
+  const { text, long } = portWriter(NODE_BASE64, longText)(message);
   const read = readPortText(text, NODE_BASE64);
   expect(read.wanted).toEqual(long.map(({ id, bytes }) => ({ id, length: bytes.length })));
   const parts = new Map(long.map(({ id, bytes }) => [id, bytes]));
@@ -49,6 +52,15 @@ describe("a message that crosses a port", () => {
     expect(Buffer.compare(back.first, message.first)).toBe(0);
     expect(Buffer.compare(back.list[1] as Uint8Array, message.list[1] as Uint8Array)).toBe(0);
     expect(back.list[0]).toBeUndefined();
+  });
+
+  it.each<[string, unknown, readonly number[]]>([
+    ["a text", { names: ["Zoë", "李"], all: true, none: [undefined] }, [56]],
+    ["a text whose own bytes travel apart", { name: "a".repeat(50), bytes: bytesOf(LONG_BYTES) }, [LONG_BYTES]],
+  ])("sends %s that is long as bytes", (_, message, lengths) => {
+    const { value, longLengths } = crossed(message, 40);
+    expect(value).toEqual(message);
+    expect(longLengths).toEqual(lengths);
   });
 
   it("leaves an absent field out", () => {

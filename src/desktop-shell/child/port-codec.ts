@@ -4,7 +4,8 @@
  * The text is JSON, so that both ends use their engine's own fast reader. What JSON lacks is written as a record with
  * the one key `$b`: `null` is an absent value that keeps its place, a text is a short byte array in base64, a number
  * (with the length beside it in `n`) names a long byte array that travels apart from the text, a list holds the name
- * of a number that isn't finite, and a record is a record of the message's own that has a key `$b`.
+ * of a number that isn't finite, and a record is a record of the message's own that has a key `$b`. A message may also
+ * travel as such bytes altogether: then its text is `{"$b": number, "n": length, "all": true}`.
  */
 
 /** Byte arrays from this length on travel apart from their message's text. */
@@ -48,11 +49,16 @@ function needsMark(value: unknown): boolean {
   return false;
 }
 
-/** Writes messages of one port; `nextId` numbers the long byte arrays of the port. */
-export function portWriter(base64: Base64): (message: unknown) => WrittenMessage {
+/** Writes messages of one port. Texts from the length `longText` on travel as bytes. */
+export function portWriter(base64: Base64, longText = Number.POSITIVE_INFINITY): (message: unknown) => WrittenMessage {
   let nextId = 1;
+  const written = (text: string, long: readonly LongBytes[]): WrittenMessage => {
+    if (text.length < longText || long.length > 0) return { text, long };
+    const whole = { id: nextId++, bytes: new TextEncoder().encode(text) };
+    return { text: JSON.stringify({ [MARK]: whole.id, n: whole.bytes.length, all: true }), long: [whole] };
+  };
   return (message) => {
-    if (!needsMark(message)) return { text: JSON.stringify(message), long: [] };
+    if (!needsMark(message)) return written(JSON.stringify(message), []);
     const long: LongBytes[] = [];
     const marked = (value: unknown): unknown => {
       if (value === undefined) return { [MARK]: null };
@@ -69,7 +75,7 @@ export function portWriter(base64: Base64): (message: unknown) => WrittenMessage
       const record = Object.fromEntries(fields.map(([name, field]) => [name, marked(field)]));
       return Object.hasOwn(value, MARK) ? { [MARK]: record } : record;
     };
-    return { text: JSON.stringify(marked(message)), long };
+    return written(JSON.stringify(marked(message)), long);
   };
 }
 
@@ -79,6 +85,11 @@ type Json = null | boolean | number | string | Json[] | { [name: string]: Json }
 export function readPortText(text: string, base64: Base64): ReadMessage {
   const written = JSON.parse(text) as Json;
   if (!text.includes(`"${MARK}"`)) return { wanted: [], message: () => written };
+  const { [MARK]: id, n: length, all } = written as { readonly [name: string]: Json };
+  if (all === true && typeof id === "number" && typeof length === "number") {
+    const wholeText = (bytes: Uint8Array): string => new TextDecoder().decode(bytes);
+    return { wanted: [{ id, length }], message: (bytes) => readPortText(wholeText(bytes(id)), base64).message(bytes) };
+  }
   const wanted: { id: number; length: number }[] = [];
   const find = (value: Json): void => {
     if (typeof value !== "object" || value === null) return;
