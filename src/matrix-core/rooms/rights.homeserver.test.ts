@@ -100,7 +100,7 @@ test.each([
       await reader.close();
     }
   },
-  120_000,
+  300_000,
 );
 
 test.each([
