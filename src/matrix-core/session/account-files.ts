@@ -87,24 +87,12 @@ export class AccountStore {
 
   /** Who is stored, without opening anything that is secret. */
   storedRecord(): SessionRecord | undefined {
-    if (!this.#isThere()) return undefined;
-    const own = this.#openOwn();
-    try {
-      return recordIn(own);
-    } finally {
-      own.close();
-    }
+    return this.#look(recordIn);
   }
 
   /** Whether the stored account holds messages that are not sent, or drafts. */
   hasUnsent(): boolean {
-    if (!this.#isThere()) return false;
-    const own = this.#openOwn();
-    try {
-      return hasUnsent(own);
-    } finally {
-      own.close();
-    }
+    return this.#look(hasUnsent) ?? false;
   }
 
   /**
@@ -187,6 +175,17 @@ export class AccountStore {
       if (secretName(record) !== secretName(now)) await this.#secrets.remove(secretName(record));
     }
     keepValue(own, TAKEN_OVER, undefined);
+  }
+
+  /** Reads something of the stored account's own file; nothing where none is stored. */
+  #look<Value>(read: (own: Database) => Value): Value | undefined {
+    if (!this.#isThere()) return undefined;
+    const own = this.#openOwn();
+    try {
+      return read(own);
+    } finally {
+      own.close();
+    }
   }
 
   #isThere(): boolean {

@@ -83,12 +83,16 @@ test("faces of one address and size share one request, at twice the size, and an
   avatars.close();
 });
 
-test("the pictures of messages are kept for the open room and the five left before it", async () => {
+async function signedInPictures() {
   const { core, host } = pair;
   await pair.signIn("@ada:home");
   host.answers("timelinePicture", BYTES).starts("timeline", []).answers("unreadStart", undefined);
   const timeline = new TimelineStore(core);
-  const pictures = new TimelinePictures(core, timeline, urls);
+  return { timeline, pictures: new TimelinePictures(core, timeline, urls) };
+}
+
+test("the pictures of messages are kept for the open room and the five left before it", async () => {
+  const { timeline, pictures } = await signedInPictures();
   const rooms = ["!1", "!2", "!3", "!4", "!5", "!6", "!7"];
   for (const roomId of rooms) {
     timeline.open({ roomId });
@@ -97,7 +101,7 @@ test("the pictures of messages are kept for the open room and the five left befo
     }
   }
   await vi.waitFor(() => expect(urls.held.size).toBe(6));
-  expect(host.sent("timelinePicture")).toHaveLength(rooms.length);
+  expect(pair.host.sent("timelinePicture")).toHaveLength(rooms.length);
   expect(rooms.map((roomId) => pictures.picture({ roomId }, "item", 40, 30).snapshot() !== undefined)).toEqual([
     false,
     ...Array(6).fill(true),
@@ -108,11 +112,7 @@ test("the pictures of messages are kept for the open room and the five left befo
 });
 
 test("a room that stays open for days keeps the pictures that its rows show, and few of the others", async () => {
-  const { core, host } = pair;
-  await pair.signIn("@ada:home");
-  host.answers("timelinePicture", BYTES).starts("timeline", []).answers("unreadStart", undefined);
-  const timeline = new TimelineStore(core);
-  const pictures = new TimelinePictures(core, timeline, urls);
+  const { timeline, pictures } = await signedInPictures();
   timeline.open({ roomId: "!1" });
   const picture = (index: number) => pictures.picture({ roomId: "!1" }, `item ${index}`, 40, 30);
   picture(0).subscribe(() => {});
