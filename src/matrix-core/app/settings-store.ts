@@ -3,6 +3,8 @@ import { SKIN_TONES } from "../../shared/core-port/emoji.ts";
 import {
   APP_ICON_CHOICES,
   type DarkThemeChoice,
+  DEFAULT_ROOMS_PLACEMENT,
+  DEFAULT_SEARCH_SCOPE,
   type LookSettings,
   type MessageDisplay,
   type RoomsPlacement,
@@ -70,8 +72,8 @@ const SETTINGS = {
   colourTheme: optional((id: string) => /^[A-Z0-9_]{1,64}$/.test(id), "that is no colour theme"),
   appIcon: choice(...APP_ICON_CHOICES),
   spoilerDisplay: choice<SpoilerDisplay>("OnClick", "Moderated", "Always"),
-  roomsPlacement: choice<RoomsPlacement>("Server", "DirectMessages", "HomeSection"),
-  searchScope: choice<SearchScope>("Room", "Place"),
+  roomsPlacement: choice<RoomsPlacement>(DEFAULT_ROOMS_PLACEMENT, "DirectMessages", "HomeSection"),
+  searchScope: choice<SearchScope>(DEFAULT_SEARCH_SCOPE, "Place"),
   emojiSkinTone: choice(...SKIN_TONES),
   channelListWidth: optional((width: number) => Number.isFinite(width) && width > 0, "that is no width"),
 };

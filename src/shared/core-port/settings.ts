@@ -11,9 +11,13 @@ export type SpoilerDisplay = "OnClick" | "Moderated" | "Always";
 
 /** Where the rooms that lie in no space are listed. */
 export type RoomsPlacement = "Server" | "DirectMessages" | "HomeSection";
+/** Holds until the reader chooses one, and until the core has told which. */
+export const DEFAULT_ROOMS_PLACEMENT: RoomsPlacement = "Server";
 
 /** What a search goes through: the open room, or the whole place that it stands in. */
 export type SearchScope = "Room" | "Place";
+/** Holds until the reader chooses one, and until the core has told which. */
+export const DEFAULT_SEARCH_SCOPE: SearchScope = "Room";
 
 /** The reader's switches that need no more than on and off. */
 export type SettingFlag =

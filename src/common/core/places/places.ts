@@ -1,9 +1,8 @@
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { Place, Rail, RoomListing, SpaceTree } from "../../../shared/core-port/rooms.ts";
-import type { RoomsPlacement } from "../../../shared/core-port/settings.ts";
+import { DEFAULT_ROOMS_PLACEMENT, type RoomsPlacement } from "../../../shared/core-port/settings.ts";
 import type { Core } from "../core.ts";
 import type { RememberedPlaces } from "../page-records.ts";
-import { DEFAULT_ROOMS_PLACEMENT } from "../settings/setting-defaults.ts";
 
 export const HOME: Place = { kind: "Home" };
 export const ROOMS: Place = { kind: "Rooms" };

@@ -1,12 +1,10 @@
 import type { CoreApp, CoreSession, Follower } from "../../../matrix-core/interface.ts";
 import type { Rail } from "../../../shared/core-port/rooms.ts";
-import type { RoomsPlacement } from "../../../shared/core-port/settings.ts";
+import { DEFAULT_ROOMS_PLACEMENT, type RoomsPlacement } from "../../../shared/core-port/settings.ts";
 import { Logger } from "../../../shared/log.ts";
 import { decodeRejection } from "../rejection.ts";
 
 const logger = new Logger("composition/core-host/rooms/rail-holder");
-
-const DEFAULT_ROOMS_PLACEMENT: RoomsPlacement = "Server";
 
 interface RailSink {
   rail(rail: Rail): void;

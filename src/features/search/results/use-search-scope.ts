@@ -1,10 +1,9 @@
 import { isConversation } from "../../../common/controls/room-drawing.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
-import { DEFAULT_SEARCH_SCOPE } from "../../../common/core/settings/setting-defaults.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { CoreError } from "../../../shared/core-error.ts";
-import type { SearchScope } from "../../../shared/core-port/settings.ts";
+import { DEFAULT_SEARCH_SCOPE, type SearchScope } from "../../../shared/core-port/settings.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { SearchOrigin } from "../search-origin.ts";
 

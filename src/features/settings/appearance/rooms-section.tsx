@@ -1,7 +1,7 @@
 import { RadioList } from "../../../common/controls/marks/radio-list.tsx";
 import type { Core } from "../../../common/core/core.ts";
-import { DEFAULT_ROOMS_PLACEMENT } from "../../../common/core/settings/setting-defaults.ts";
 import { useStore } from "../../../common/core/use-store.ts";
+import { DEFAULT_ROOMS_PLACEMENT } from "../../../shared/core-port/settings.ts";
 import { ROOMS_WORDS } from "../failure-words.ts";
 import { APPEARANCE_SECTION_WORDS } from "../navigation/section-words.ts";
 import { SubsectionHeading } from "../pane/subsection-heading.tsx";
