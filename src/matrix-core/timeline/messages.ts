@@ -31,7 +31,7 @@ import { messageLineOf } from "./message-content.ts";
 import { followNewFiles } from "./new-files.ts";
 import { openTimelines } from "./open-timelines.ts";
 import { keepOwnPolls } from "./own-polls.ts";
-import { pinsOf } from "./pins.ts";
+import { pinOperations } from "./pins.ts";
 import { loadedUnreadStart, markRead } from "./reading.ts";
 import { rehearseRows } from "./rehearsal.ts";
 import { openRoomFiles } from "./room-files.ts";
@@ -124,14 +124,14 @@ export function startMessages(options: MessagesOptions) {
         sendToPerson,
       }),
   });
-  const pins = pinsOf(context, {
+  const pins = pinOperations(context, underWay, {
     load: source.single.bind(source),
     itemOf: (roomId, eventId) => timelines.itemOf(view(roomId), eventId),
   });
 
   return {
     operations: {
-      ...pins.operations,
+      ...pins,
       openTimeline: async (roomId: string, aroundEventId?: string): Promise<CoreTimeline> =>
         timelines.open(view(roomId), undefined, aroundEventId),
       openThread: async (roomId: string, rootEventId: string): Promise<CoreTimeline> =>
@@ -189,7 +189,6 @@ export function startMessages(options: MessagesOptions) {
       endBringingBack();
       timelines.close();
       ownPolls.close();
-      pins.close();
       typing.close();
       outbox.close();
     },

@@ -9,6 +9,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { RoomChange } from "../sync/changes.ts";
 import { changeState, takeOwnAccountData } from "../sync/own-step.ts";
 import { openPinnedList } from "./pinned-list.ts";
+import type { DoingOf, UnderWay } from "./under-way.ts";
 
 const log = new Logger("matrix-core/timeline/pins");
 
@@ -16,14 +17,7 @@ const PINNED = "m.room.pinned_events";
 /** So many are remembered: once some of them are unpinned, those behind them are no news. */
 const SEEN_KEPT = 50;
 
-interface PinChange {
-  readonly roomId: string;
-  readonly eventId: string;
-  /** Whether the message is to be pinned then. */
-  readonly isPinned: boolean;
-}
-
-const withChange = (ids: readonly string[], { eventId, isPinned }: PinChange): readonly string[] => [
+const withChange = (ids: readonly string[], { eventId, isPinned }: DoingOf<"Pin">): readonly string[] => [
   ...ids.filter((id) => id !== eventId),
   ...(isPinned ? [eventId] : []),
 ];
@@ -35,20 +29,13 @@ interface PinnedRows {
 }
 
 /** Rooms' pinned messages. */
-export function pinsOf(context: SessionContext, rows: PinnedRows) {
+export function pinOperations(context: SessionContext, underWay: UnderWay, rows: PinnedRows) {
   const { homeserver, database, rooms, changes } = context;
-
-  /** What the reader pins and unpins shows at once, and no longer when the homeserver refuses it. */
-  const underWay = new Set<PinChange>();
-  const isUnderWay = (eventId: string): boolean => [...underWay].some((change) => change.eventId === eventId);
 
   const pinned = (roomId: string): readonly string[] => {
     const room = rooms.numberOf(roomId);
     const told = room === undefined ? [] : texts(rooms.stateContent(room, PINNED).pinned);
-    return [...underWay]
-      .filter((change) => change.roomId === roomId)
-      .reduce(withChange, told)
-      .toReversed();
+    return underWay.of(roomId, "Pin").reduce(withChange, told).toReversed();
   };
   /** Without those that the reader doesn't see because they ignore who wrote them. */
   const shown = (roomId: string): readonly string[] => {
@@ -69,27 +56,24 @@ export function pinsOf(context: SessionContext, rows: PinnedRows) {
   const pinsIn = (roomId: string): RoomPins => {
     const ids = pinned(roomId);
     const [newest] = ids;
-    const isNews = newest !== undefined && !seen(roomId).includes(newest) && !isUnderWay(newest);
-    return { pinned: ids, unseen: isNews };
+    const isOwn = underWay.of(roomId, "Pin").some(({ eventId }) => eventId === newest);
+    return { pinned: ids, unseen: newest !== undefined && !seen(roomId).includes(newest) && !isOwn };
   };
 
-  const followers = new Map<string, Set<(change: RoomChange | undefined) => void>>();
-  const unfollow = changes.follow((step) => {
-    for (const [roomId, tells] of followers) {
-      const change = step.rooms.get(roomId);
-      if (change) for (const tell of [...tells]) tell(change);
-    }
-  });
+  /** Tells each change in the room; nothing with it at first, and when the reader's own pinning begins or ends. */
   const follow = (roomId: string, tell: (change: RoomChange | undefined) => void): Follower => {
-    const entries = followers.get(roomId) ?? new Set();
-    followers.set(roomId, entries.add(tell));
-    queueMicrotask(() => {
-      if (entries.has(tell)) tell(undefined);
+    tell(undefined);
+    const unfollowChanges = changes.follow((step) => {
+      const change = step.rooms.get(roomId);
+      if (change) tell(change);
+    });
+    const unfollowUnderWay = underWay.follow((id) => {
+      if (id === roomId) tell(undefined);
     });
     return {
       close: () => {
-        entries.delete(tell);
-        if (entries.size === 0) followers.delete(roomId);
+        unfollowChanges();
+        unfollowUnderWay();
       },
     };
   };
@@ -104,58 +88,47 @@ export function pinsOf(context: SessionContext, rows: PinnedRows) {
       log.debug("the reader's other devices don't hear which pins were seen", { roomId, error });
     });
   };
-  const write = async (change: PinChange): Promise<void> => {
-    const { roomId, isPinned } = change;
-    const tellAll = (): void => {
-      for (const tell of [...(followers.get(roomId) ?? [])]) tell(undefined);
-    };
-    underWay.add(change);
-    tellAll();
-    try {
+  const write = (roomId: string, eventId: string, isPinned: boolean): Promise<void> => {
+    const change = { kind: "Pin", eventId, isPinned } as const;
+    return underWay.show(roomId, change, async () => {
       await changeState(context, roomId, PINNED, "", (before) => ({
         pinned: withChange(texts(before.pinned), change),
       }));
       // What the reader pins themselves is no news to them.
       if (isPinned) see(roomId);
-    } finally {
-      underWay.delete(change);
-      tellAll();
-    }
+    });
   };
   const isAboutPins = (change: RoomChange | undefined): boolean =>
     !change || change.state.some(({ type }) => type === PINNED) || change.accountData.includes(SEEN_PINS);
 
   return {
-    operations: {
-      pinMessage: (roomId: string, eventId: string): Promise<void> => write({ roomId, eventId, isPinned: true }),
-      unpinMessage: (roomId: string, eventId: string): Promise<void> => write({ roomId, eventId, isPinned: false }),
+    pinMessage: (roomId: string, eventId: string): Promise<void> => write(roomId, eventId, true),
+    unpinMessage: (roomId: string, eventId: string): Promise<void> => write(roomId, eventId, false),
 
-      seePins: async (roomId: string): Promise<void> => see(roomId),
+    seePins: async (roomId: string): Promise<void> => see(roomId),
 
-      followPins: (roomId: string, onPins: (pins: RoomPins) => void): Follower =>
-        follow(roomId, (change) => {
-          if (isAboutPins(change)) onPins(pinsIn(roomId));
-        }),
+    followPins: (roomId: string, onPins: (pins: RoomPins) => void): Follower =>
+      follow(roomId, (change) => {
+        if (isAboutPins(change)) onPins(pinsIn(roomId));
+      }),
 
-      followPinned(roomId: string, onPinned: (list: PinnedList) => void): Follower {
-        const list = openPinnedList({
-          pinned: () => shown(roomId),
-          load: (eventId) => rows.load(roomId, eventId),
-          itemOf: (eventId) => rows.itemOf(roomId, eventId),
-          onPinned,
-        });
-        const follower = follow(roomId, (change) => {
-          if (change) list.take(change);
-          if (isAboutPins(change)) list.look();
-        });
-        return {
-          close: () => {
-            follower.close();
-            list.close();
-          },
-        };
-      },
+    followPinned(roomId: string, onPinned: (list: PinnedList) => void): Follower {
+      const list = openPinnedList({
+        pinned: () => shown(roomId),
+        load: (eventId) => rows.load(roomId, eventId),
+        itemOf: (eventId) => rows.itemOf(roomId, eventId),
+        onPinned,
+      });
+      const follower = follow(roomId, (change) => {
+        if (change) list.take(change);
+        if (isAboutPins(change)) list.look();
+      });
+      return {
+        close: () => {
+          follower.close();
+          list.close();
+        },
+      };
     },
-    close: unfollow,
   };
 }

@@ -1,5 +1,6 @@
 import { present } from "../../shared/core-port/present.ts";
 import type { ThreadEntry } from "../../shared/core-port/reading.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import type { CoreThreadList, Follower } from "../interface.ts";
 import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -16,7 +17,7 @@ const PAGE = 20;
 export function openThreadList(context: SessionContext, source: EventSource, view: RoomView): CoreThreadList {
   const { database, events, rooms, changes } = context;
   const { room, roomId } = view;
-  const followers = new Set<() => void>();
+  const listeners = new Listeners<[]>();
   let from: string | undefined;
   let isOpen = true;
   let ignored = ignoredPeople(rooms);
@@ -56,41 +57,34 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
     });
     return isAbout.includes(true);
   };
-  const tell = (): void => {
-    for (const one of [...followers]) one();
-  };
   const unfollow = changes.follow((step) => {
     if (step.accountData.includes(IGNORED)) {
       ignored = ignoredPeople(rooms);
       entries.clear();
-      tell();
+      listeners.tell();
     }
     const change = step.rooms.get(roomId);
     if (!change) return;
     const people = view.take(change);
     const hasNewFaces = people === "everybody" || people.size > 0;
     if (hasNewFaces) entries.clear();
-    if (forget(change) || hasNewFaces) tell();
+    if (forget(change) || hasNewFaces) listeners.tell();
   });
 
   return {
     followThreads(onThreads: (threads: readonly ThreadEntry[]) => void): Follower {
-      const one = (): void => onThreads(threads());
-      followers.add(one);
-      queueMicrotask(() => {
-        if (followers.has(one)) one();
-      });
-      return { close: () => void followers.delete(one) };
+      const tell = (): void => onThreads(threads());
+      tell();
+      return { close: listeners.add(tell) };
     },
     async loadMore() {
       from = await source.threads(roomId, from, PAGE);
       entries.clear();
-      if (isOpen) tell();
+      if (isOpen) listeners.tell();
       return from === undefined;
     },
     close() {
       isOpen = false;
-      followers.clear();
       unfollow();
     },
   };

@@ -1,4 +1,5 @@
 import type { TypingPerson } from "../../shared/core-port/people.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import type { Follower } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { viewRoom } from "./room-view.ts";
@@ -6,7 +7,7 @@ import { viewRoom } from "./room-view.ts";
 /** Who types in each room, besides the reader. */
 export function watchTyping(context: SessionContext) {
   const typing = new Map<string, readonly string[]>();
-  const followers = new Map<string, Set<() => void>>();
+  const listeners = new Listeners<[roomId: string]>();
 
   const unfollow = context.changes.follow((step) => {
     for (const change of step.rooms.values()) {
@@ -17,7 +18,7 @@ export function watchTyping(context: SessionContext) {
       if (!change.typing && now.length === before.length) continue;
       if (now.length === 0) typing.delete(change.roomId);
       else typing.set(change.roomId, now);
-      for (const tell of [...(followers.get(change.roomId) ?? [])]) tell();
+      listeners.tell(change.roomId);
     }
   });
 
@@ -29,17 +30,8 @@ export function watchTyping(context: SessionContext) {
         const others = (typing.get(roomId) ?? []).filter((userId) => userId !== context.userId);
         onTyping(others.map((userId) => ({ userId, name: view?.face(userId).displayName ?? userId })));
       };
-      const entries = followers.get(roomId) ?? new Set();
-      followers.set(roomId, entries.add(tell));
-      queueMicrotask(() => {
-        if (entries.has(tell)) tell();
-      });
-      return {
-        close: () => {
-          entries.delete(tell);
-          if (entries.size === 0) followers.delete(roomId);
-        },
-      };
+      tell();
+      return { close: listeners.add((changed) => changed === roomId && tell()) };
     },
     close: unfollow,
   };

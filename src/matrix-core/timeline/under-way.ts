@@ -2,35 +2,37 @@ import { Listeners } from "../../shared/listeners.ts";
 import type { Content } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 
-/** Something that the reader does to a message and the homeserver has not taken yet. */
+/** Something that the reader does to a message, or to a room's pins, and the homeserver has not taken yet. */
 type Doing =
   | { readonly kind: "Edit"; readonly content: Content }
   /** Whether the reader's reaction is to be there then. */
   | { readonly kind: "Reaction"; readonly key: string; readonly isAdded: boolean }
   | { readonly kind: "Deletion" }
   /** A vote in a poll, or its end. */
-  | { readonly kind: "Response"; readonly response: StoredEvent };
+  | { readonly kind: "Response"; readonly response: StoredEvent }
+  /** Done to the room. Whether the message is to be pinned then. */
+  | { readonly kind: "Pin"; readonly eventId: string; readonly isPinned: boolean };
 
-type DoingOf<Kind extends Doing["kind"]> = Extract<Doing, { readonly kind: Kind }>;
+export type DoingOf<Kind extends Doing["kind"]> = Extract<Doing, { readonly kind: Kind }>;
 
 /**
- * What the reader does to messages shows at once, in every timeline that has them, also in one that is opened meanwhile.
- * When the homeserver refuses it, it is gone again.
+ * What the reader does to messages and rooms, by their ids. It shows at once, in every timeline that has them, also in one
+ * that is opened meanwhile. When the homeserver refuses it, it is gone again.
  */
 export class UnderWay {
   readonly #doings = new Map<string, readonly Doing[]>();
   readonly #listeners = new Listeners<[string]>();
 
-  /** What of a kind is being done to a message, in the order in which it was begun. */
-  of<Kind extends Doing["kind"]>(eventId: string, kind: Kind): readonly DoingOf<Kind>[] {
+  /** What of a kind is being done, in the order in which it was begun. */
+  of<Kind extends Doing["kind"]>(id: string, kind: Kind): readonly DoingOf<Kind>[] {
     const isOfKind = (doing: Doing): doing is DoingOf<Kind> => doing.kind === kind;
-    return this.#doings.get(eventId)?.filter(isOfKind) ?? [];
+    return this.#doings.get(id)?.filter(isOfKind) ?? [];
   }
 
   /** Shows something while `work` has the homeserver take it. */
-  async show<Result>(eventId: string, doing: Doing, work: () => Promise<Result>): Promise<Result> {
-    this.#change(eventId, (doings) => [...doings, doing]);
-    const end = (): void => this.#change(eventId, (doings) => doings.filter((other) => other !== doing));
+  async show<Result>(id: string, doing: Doing, work: () => Promise<Result>): Promise<Result> {
+    this.#change(id, (doings) => [...doings, doing]);
+    const end = (): void => this.#change(id, (doings) => doings.filter((other) => other !== doing));
     try {
       const result = await work();
       // A message that was just sent may be brought by the sync only after its deletion, which nobody takes back.
@@ -42,15 +44,15 @@ export class UnderWay {
     }
   }
 
-  /** Hears of every message to which something is being done, or no longer. */
-  follow(listener: (eventId: string) => void): () => void {
+  /** Hears of every message and room to which something is being done, or no longer. */
+  follow(listener: (id: string) => void): () => void {
     return this.#listeners.add(listener);
   }
 
-  #change(eventId: string, change: (doings: readonly Doing[]) => readonly Doing[]): void {
-    const doings = change(this.#doings.get(eventId) ?? []);
-    if (doings.length === 0) this.#doings.delete(eventId);
-    else this.#doings.set(eventId, doings);
-    this.#listeners.tell(eventId);
+  #change(id: string, change: (doings: readonly Doing[]) => readonly Doing[]): void {
+    const doings = change(this.#doings.get(id) ?? []);
+    if (doings.length === 0) this.#doings.delete(id);
+    else this.#doings.set(id, doings);
+    this.#listeners.tell(id);
   }
 }
