@@ -1,6 +1,6 @@
 import { wordListOf } from "../../common/controls/word-list.ts";
 import type { Core } from "../../common/core/core.ts";
-import { ValueStore } from "../../common/core/value-store.ts";
+import { CountStore } from "../../common/core/count-store.ts";
 import { reasonOf } from "../../shared/core-error.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { RoomSettings, RoomSettingsChange } from "../../shared/core-port/rooms.ts";
@@ -9,11 +9,11 @@ import type { PendingMove } from "./settings-draft.ts";
 
 const logger = new Logger("features/room-settings/settings-saving");
 
-/** How many saves have ended on this page. Settings that were opened while one ran read again then. */
-export const settingsSaves = new ValueStore(0);
-
-/** To be called once what a save has told is taken in. */
-export const noteSave = (): void => settingsSaves.set(settingsSaves.snapshot() + 1);
+/**
+ * How many saves have ended on this page, each counted once what it has told is taken in. Settings that were opened while
+ * one ran read again then.
+ */
+export const settingsSaves = new CountStore();
 
 type UnsavedPart = "Name" | "Topic" | "Picture" | "Category";
 

@@ -18,7 +18,7 @@ import {
   UNTOUCHED,
   withoutSent,
 } from "./settings-draft.ts";
-import { noteSave, type SaveOutcome, saveSettings } from "./settings-saving.ts";
+import { type SaveOutcome, saveSettings, settingsSaves } from "./settings-saving.ts";
 import { useSettingsLoad } from "./use-settings-load.ts";
 
 /** What a save of a group is to send. A group's topic is nobody's to change here. */
@@ -65,7 +65,7 @@ export function useEditGroup(
     if (!loaded) return;
     const after = withOutcome(loaded, outcome, { change, move: undefined, picture: sent.picture });
     changeLoaded(() => after);
-    noteSave();
+    settingsSaves.increase();
     if (outcome.kind === "Failed") return toast({ kind: "Failure", text: outcome.line });
     // What the reader has changed since the save was sent is still to be saved.
     const left = withoutSent(draft, sent);

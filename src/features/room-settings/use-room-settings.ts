@@ -20,7 +20,7 @@ import {
   UNTOUCHED,
   withoutSent,
 } from "./settings-draft.ts";
-import { noteSave, saveSettings } from "./settings-saving.ts";
+import { saveSettings, settingsSaves } from "./settings-saving.ts";
 import { useSettingsLoad } from "./use-settings-load.ts";
 
 /** The settings of a room or space while they are edited. */
@@ -71,7 +71,7 @@ export function useRoomSettings(
     const outcome = await saveSettings(core, roomId, change, move);
     setSaving(false);
     changeLoaded((before) => withOutcome(before, outcome, { change, move, picture: draft.picture }));
-    noteSave();
+    settingsSaves.increase();
     if (outcome.kind === "Saved") {
       setDraft((now) => withoutSent(now, draft));
       setProblem(undefined);

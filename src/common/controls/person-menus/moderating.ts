@@ -29,7 +29,7 @@ export async function writeAfterAsking(
   if (!(await dialogs.confirm(question))) return false;
   try {
     await write();
-    moderationWrites.set(moderationWrites.snapshot() + 1);
+    moderationWrites.increase();
     return true;
   } catch (error) {
     logger.warn("a moderation action was refused", { title: question.title, error });

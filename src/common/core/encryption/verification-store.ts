@@ -3,10 +3,10 @@ import { FINAL_STAGES, type VerificationStage, type VerificationStart } from "..
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Cancel, Core, StageFollower } from "../core.ts";
+import { CountStore } from "../count-store.ts";
 import type { ReadableStore } from "../readable-store.ts";
 import { followUser } from "../signed-in-user.ts";
 import { Subscribers } from "../subscribers.ts";
-import { ValueStore } from "../value-store.ts";
 
 const logger = new Logger("common/core/encryption/verification-store");
 
@@ -55,7 +55,7 @@ export class VerificationStore implements ReadableStore<VerificationState> {
   readonly #core: Core;
   readonly #subscribers = new Subscribers();
   /** How often it may have changed here whom the reader has verified. */
-  readonly trustChanges = new ValueStore(0);
+  readonly trustChanges = new CountStore();
   readonly #unfollow: () => void;
   #state = IDLE;
   /** The verification on show. */
@@ -90,7 +90,7 @@ export class VerificationStore implements ReadableStore<VerificationState> {
   /** Takes a person's new identity for theirs, as one that is not verified. */
   async withdraw(userId: UserId): Promise<void> {
     await this.#core.withdrawVerification(userId);
-    this.#noteTrust();
+    this.trustChanges.increase();
   }
 
   /** Calls the verification under way off. */
@@ -212,12 +212,8 @@ export class VerificationStore implements ReadableStore<VerificationState> {
     following.cancel?.();
   }
 
-  #noteTrust(): void {
-    this.trustChanges.set(this.trustChanges.snapshot() + 1);
-  }
-
   #set(state: VerificationState): void {
-    if (state.kind === "Ended") this.#noteTrust();
+    if (state.kind === "Ended") this.trustChanges.increase();
     this.#state = state;
     this.#subscribers.notify();
   }

@@ -8,9 +8,9 @@ import {
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useRead } from "../../../common/controls/use-read.ts";
 import type { Core, ProfileEditCore, SessionReading } from "../../../common/core/core.ts";
+import { CountStore } from "../../../common/core/count-store.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import { useStore } from "../../../common/core/use-store.ts";
-import { ValueStore } from "../../../common/core/value-store.ts";
 import type { SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { ProfileRights, SpaceProfile } from "../../../shared/core-port/people.ts";
 import type { SpaceTree } from "../../../shared/core-port/rooms.ts";
@@ -35,7 +35,7 @@ async function readRights(core: Pick<ProfileEditCore, "profileRights">): Promise
 }
 
 /** How many saves have ended on this page, also in an editor that is closed by now. */
-const profileSaves = new ValueStore(0);
+const profileSaves = new CountStore();
 
 /** The reader's profile in the chosen space, read again after each save; the one read before stays meanwhile. */
 function useSpaceProfile(
@@ -125,7 +125,7 @@ export function useProfileEditor(core: Core, urls: ObjectUrls, opening: ProfileT
     setSaving(true);
     const failed = await saveDraft(core, toast, { target, state, rights, tree, draft: unsavedDraft });
     setEditing((now) => afterSaving(now, editing, failed));
-    profileSaves.set(profileSaves.snapshot() + 1);
+    profileSaves.increase();
     setSaving(false);
   };
 

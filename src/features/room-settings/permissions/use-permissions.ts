@@ -3,8 +3,8 @@ import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-laye
 import { type ShowToast, useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useIsShown } from "../../../common/controls/use-is-shown.ts";
 import type { Core } from "../../../common/core/core.ts";
+import { CountStore } from "../../../common/core/count-store.ts";
 import { useStore } from "../../../common/core/use-store.ts";
-import { ValueStore } from "../../../common/core/value-store.ts";
 import { reasonOf } from "../../../shared/core-error.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { Role, RoomAction } from "../../../shared/core-port/people.ts";
@@ -75,7 +75,7 @@ async function writeThenRead<Value>(
 }
 
 /** Counts the writes that ended after their page had gone: the page opened since has read what was before. */
-const lateWrites = new ValueStore(0);
+const lateWrites = new CountStore();
 
 export function usePermissions(core: PermissionsCore, roomId: RoomId): Permissions {
   const toast = useToast();
@@ -106,7 +106,7 @@ export function usePermissions(core: PermissionsCore, roomId: RoomId): Permissio
 
   const run = async <Value>(write: Write<Value>): Promise<void> => {
     await writeThenRead(toast, write);
-    if (!isShown()) lateWrites.set(lateWrites.snapshot() + 1);
+    if (!isShown()) lateWrites.increase();
   };
   /** Changes the part of the state that was written; another write may have changed the rest meanwhile. */
   const take = (part: Partial<ReadPermissions>): void => setRead((before) => before && { ...before, ...part });
