@@ -300,11 +300,11 @@ describe("files", () => {
     const asking = core.holds("uploadLimit");
     const sending = core.holds("sendFiles");
     await pick(page, "a.txt");
-    await asking;
+    const { answer } = await asking;
     await tiles.first().waitFor({ timeout: 1000 });
     await type("look");
     await press("Enter");
-    // The server never tells its limit, and is not waited for.
+    answer(undefined);
     const { args } = await sending;
     expect([args[1].map(({ name }) => name), args[2]]).toEqual([["a.txt"], "look"]);
   });
