@@ -87,6 +87,7 @@ const BOTH_WAYS: readonly (readonly [string, EditorDocument])[] = [
 
 /** Texts that the writer would write in another way, or not at all. */
 const READ: readonly (readonly [string, EditorDocument])[] = [
+  ["a\ud83d 🌹", [paragraph("a\ufffd 🌹")]],
   ["x\r\ny\r", [paragraph("x"), paragraph("y"), paragraph()]],
   ["```\na", [paragraph("```"), paragraph("a")]],
   ["````\nz\n```", [{ type: "codeBlock", language: "`", text: "z" }]],

@@ -55,7 +55,8 @@ interface Found {
  * with the text's length and not faster, whatever it holds.
  */
 export function documentOfMarkdown(text: string, source: Source = "Writer"): EditorDocument {
-  const lines = text.replace(/\r\n?/g, "\n").split("\n");
+  // Half an emoji, as a program leaves it that cuts texts, is in no message that a homeserver takes or anybody can decrypt.
+  const lines = text.toWellFormed().replace(/\r\n?/g, "\n").split("\n");
   const lastFence = lines.lastIndexOf(FENCE);
   const blocks: Block[] = [];
   let index = 0;
