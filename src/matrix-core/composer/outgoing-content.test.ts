@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import { EMPTY_DOCUMENT, PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import type { Content } from "../matrix-event.ts";
-import { editContent } from "./outgoing-content.ts";
+import { editContent, fileContent } from "./outgoing-content.ts";
 
 const pill = (name: string): string => `[${name}](${PERMALINK_PREFIX}@${name}:x)`;
 
@@ -28,4 +28,14 @@ test.each([
     const { "m.new_content": next } = editContent("$1", before, documentOfMarkdown(caption));
     expect(next).toMatchObject({ body, filename: "sea.png" });
   }
+});
+
+test.each([
+  ["image/png", { width: 4, height: 3 }, "m.image"],
+  ["image/heic", {}, "m.file"],
+  ["video/mp4", {}, "m.video"],
+  ["", {}, "m.file"],
+])("a file of the type %j that tells %o goes as %s", (mimeType, size, msgtype) => {
+  const file = { bytes: new Uint8Array(2), name: "sea", mimeType, ...size };
+  expect(fileContent(file, EMPTY_DOCUMENT, {})).toMatchObject({ msgtype, filename: "sea", info: { size: 2 } });
 });

@@ -30,7 +30,7 @@ export function fileContent(file: ComposerFile, caption: EditorDocument, place: 
   const words = isBlankDocument(caption) ? undefined : writtenText(trimmed(caption), mentioned(place));
   const { name, mimeType, bytes, width, height, durationMs } = file;
   return {
-    msgtype: fileType(mimeType),
+    msgtype: fileType(file),
     body: name,
     ...(words ?? { "m.mentions": writtenText([], mentioned(place))["m.mentions"] }),
     filename: name,
@@ -100,8 +100,9 @@ export function relationTo({ answers, thread }: MessagePlace): Content {
   return answers === undefined ? {} : { "m.relates_to": { "m.in_reply_to": { event_id: answers } } };
 }
 
-function fileType(mimeType: string): string {
-  if (mimeType.startsWith("image/")) return "m.image";
+function fileType({ mimeType, width }: ComposerFile): string {
+  // A picture that could not be read is a file: others see its name then, and can save it.
+  if (mimeType.startsWith("image/")) return width === undefined ? "m.file" : "m.image";
   if (mimeType.startsWith("video/")) return "m.video";
   return mimeType.startsWith("audio/") ? "m.audio" : "m.file";
 }
