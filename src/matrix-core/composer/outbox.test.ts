@@ -1,3 +1,4 @@
+import sharp from "sharp";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -21,10 +22,14 @@ async function settle(): Promise<void> {
 }
 
 /** An outbox whose messages meet what `send` does with them. */
-function outboxOver(send: (body: unknown, transaction: string) => Promise<{ readonly event_id: string }>): Outbox {
+function outboxOver(
+  send: (body: unknown, transaction: string) => Promise<{ readonly event_id: string }>,
+  upload = room.context.homeserver.upload,
+): Outbox {
   const { context } = room;
   const homeserver = {
     ...context.homeserver,
+    upload,
     send: (_room: string, _type: string, transaction: string, content: { readonly body?: unknown }) =>
       send(content.body, transaction),
   } as typeof context.homeserver;
@@ -208,4 +213,31 @@ test("after a restart a message goes out again under its own id, unless the home
   await settle();
   expect(after.of(roomId).map(({ transactionId, state }) => [transactionId, state])).toEqual([[ids[1], "Sent"]]);
   after.close();
+});
+
+test("a film goes over a bad line once, though the picture that goes with it is lost on its way", async () => {
+  const picture = await sharp({ create: { width: 8, height: 6, channels: 3, background: "#c0ffee" } })
+    .webp()
+    .toBuffer();
+  const uploaded: string[] = [];
+  const outbox = outboxOver(
+    async () => ({ event_id: "$film" }),
+    async (_, { mimeType }) => {
+      const isLost = mimeType === "image/webp" && !uploaded.includes(mimeType);
+      uploaded.push(mimeType);
+      if (isLost) throw new HomeserverError({ kind: "Network", message: "no answer" });
+      return `mxc://x/${uploaded.length}`;
+    },
+  );
+  const { roomId, context } = room;
+  const file = await outbox.files.put(Buffer.from("a film"), picture);
+  const content = { msgtype: "m.video", body: "boat.mp4", filename: "boat.mp4", info: { mimetype: "video/mp4" } };
+  const [id = ""] = outbox.add({ roomId, type: "m.room.message", content, file });
+  await vi.waitFor(async () => {
+    context.network.back();
+    await settle();
+    expect(outbox.get(id)?.state).toBe("Sent");
+  });
+  expect(uploaded).toEqual(["image/webp", "image/webp", "video/mp4"]);
+  outbox.close();
 });

@@ -309,6 +309,8 @@ export class Outbox {
     const { content, transactionId } = message;
     if (content.url !== undefined || content.file !== undefined) return content;
     const { mimetype } = content.info as { readonly mimetype?: string };
+    // The small one first: if it failed after the file, a bad line would have to take that once more.
+    const small = await this.#uploadSmall(content, file, isEncrypted);
     let uploaded: Content;
     if (isEncrypted) {
       const bytes = await this.files.readEncrypted(file);
@@ -326,7 +328,6 @@ export class Outbox {
       });
       uploaded = { ...content, url };
     }
-    const small = await this.#uploadSmall(content, file, isEncrypted);
     if (small) uploaded = { ...uploaded, info: { ...record(content.info), ...small } };
     this.#keepContent(message, uploaded);
     return uploaded;
