@@ -287,6 +287,30 @@ describe("files", () => {
     expect(await text()).toBe("again");
   });
 
+  test("that can't be read leave the box; those that can't be sent stay there, with their text and reply", async () => {
+    const { core, page, text, type, press, tiles, replyBar, toast } = await openBox();
+    await reply(page);
+    await type("look");
+    await page.evaluate(() => {
+      const { arrayBuffer } = File.prototype;
+      File.prototype.arrayBuffer = function () {
+        return this.name === "gone.txt" ? Promise.reject(new Error("it was moved away")) : arrayBuffer.call(this);
+      };
+    });
+    await pick(page, "gone.txt", "a.txt");
+    await toast("The file could not be read.");
+    expect(await tiles.allInnerTexts()).toEqual(["a.txt"]);
+
+    core.refuses("sendFiles", "Store");
+    await press("Enter");
+    await toast("The files could not be sent.");
+    expect([await tiles.count(), await text(), await replyBar.count()]).toEqual([1, "look", 1]);
+    core.answers("sendFiles", { kind: "Sent" });
+    await press("Enter");
+    await tiles.first().waitFor({ state: "detached" });
+    expect(core.sent("sendFiles")[1]?.[3]).toMatchObject({ itemId: expect.any(String) });
+  });
+
   test("above the server's limit are named and not taken", async () => {
     const { core, page, tiles, toast } = await openBox();
     core.answers("uploadLimit", 5);
