@@ -90,6 +90,9 @@ it("offers what fits when recovery can't simply be set up", async () => {
   await page.getByText("That recovery key is not right. Check it and try again.").waitFor();
   expect(core.sent("recover")).toEqual([["EsTc"]]);
   expect(await selection(page), "the field is ready for another key").toBe("  EsTc ");
+  core.refuses("recover", "Network");
+  await page.keyboard.press("Enter");
+  await page.getByText("The recovery key could not be checked. The log holds the details.").waitFor();
   core.answers("recover", undefined);
   await page.keyboard.type("EsTb");
   await page.keyboard.press("Enter");
@@ -133,12 +136,16 @@ it("goes on by the keyboard where a reset was asked for that is called off", asy
 it("resets an identity with the account's password", async () => {
   core
     .starts("encryptionNotice", { recovery: "ResetIdentity" })
-    .answers("startIdentityReset", { kind: "Password" })
+    .refuses("startIdentityReset", "Network", "no connection")
     .refuses("finishIdentityReset", "WrongPassword");
   const page = await openPage(core, { bridge });
   await button(page, "Reset identity").click();
   await page.keyboard.press("Escape");
   expect(core.sent("startIdentityReset")).toEqual([]);
+  await button(page, "Reset identity").click();
+  await page.keyboard.press("Enter");
+  await page.getByText("Your identity could not be reset: no connection").waitFor();
+  core.answers("startIdentityReset", { kind: "Password" });
   await button(page, "Reset identity").click();
   await page.keyboard.press("Enter");
   await dialog(page, "Confirm with your password").waitFor();

@@ -64,6 +64,10 @@ it("verifies this device with another one, in the notices", async () => {
   await page.getByText("Verification cancelled.").waitFor();
   await button(page, "Verify with another device").click();
   await core.followed("verification");
+  core.ends("verification", { kind: "Network", message: "no connection" });
+  await page.getByText("Verification failed.").waitFor();
+  await button(page, "Verify with another device").click();
+  await core.followed("verification");
   await button(page, "Cancel").click();
   await page.getByText("This device is not verified.").waitFor();
   await vi.waitFor(() => expect(core.follows("verification")).toEqual([]));

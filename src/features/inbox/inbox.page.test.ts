@@ -75,10 +75,13 @@ test("mentions are read page by page, each once, and lead to their message", asy
   const mention = (eventId: string, text: string) => ({
     ...{ eventId, room: rooms.seedlings, place, message: messageLine(people.kofi, text) },
   });
-  const core = livelyAccount().answers("inboxMentions", { mentions: [mention("$a", "one")], nextFrom: "next" });
+  const core = livelyAccount().refuses("inboxMentions", "Network");
   const page = await openPage(core);
   await page.getByRole("button", { name: "Inbox" }).click();
-  await page.getByRole("tab", { name: "Unread" }).focus();
+  await page.getByRole("tab", { name: "Mentions" }).click();
+  await page.getByText("The mentions could not be loaded.").waitFor();
+  core.answers("inboxMentions", { mentions: [mention("$a", "one")], nextFrom: "next" });
+  await page.getByRole("tab", { name: "Unread" }).click();
   for (const key of ["ArrowRight", "Enter"]) await page.keyboard.press(key);
   await page.getByText("Rooftop Garden › Growing").waitFor();
   core.refuses("inboxMentions", "Network");
@@ -88,7 +91,7 @@ test("mentions are read page by page, each once, and lead to their message", asy
   await page.getByRole("button", { name: "Load more" }).click();
   const texts = () => inboxOf(page).getByRole("listitem").locator("p").allTextContents();
   await expect.poll(texts).toEqual(["one", "two"]);
-  expect(core.sent("inboxMentions")).toEqual([[undefined], ["next"], ["next"]]);
+  expect(core.sent("inboxMentions")).toEqual([[undefined], [undefined], ["next"], ["next"]]);
   expect(await page.getByRole("button", { name: "Load more" }).count()).toBe(0);
 
   const removing = core.holds("removeMention");

@@ -78,7 +78,7 @@ test("a channel joins once however often it is pressed, and opens only where the
 test("an invitation is answered once at a time, and its failures are told", async () => {
   const core = livelyAccount({ shown: { kind: "Home" } })
     .starts("invitations", reset([room("Chess night", { inviter: "Yuki Tanaka" })]))
-    .answers("declineInvitation", undefined);
+    .refuses("declineInvitation", "Network", "no connection");
   const page = await openPage(core);
   await page.getByText("Invited by Yuki Tanaka").waitFor();
   const accepting = core.holds("acceptInvitation");
@@ -93,12 +93,18 @@ test("an invitation is answered once at a time, and its failures are told", asyn
 
   await page.getByRole("button", { name: "Decline" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
-  await page.getByRole("button", { name: "Decline" }).click();
-  await page.getByRole("dialog").getByRole("button", { name: "Decline" }).click();
-  await core.asked("declineInvitation");
+  expect(core.sent("declineInvitation")).toEqual([]);
+  const decline = async (): Promise<void> => {
+    await page.getByRole("button", { name: "Decline" }).click();
+    await page.getByRole("dialog").getByRole("button", { name: "Decline" }).click();
+  };
+  await decline();
+  await page.getByText("The invitation could not be declined: no connection.").waitFor();
+  core.answers("declineInvitation", undefined);
+  await decline();
+  await core.asked("declineInvitation", 2);
   core.feeds("invitations", reset([]));
   await page.getByRole("heading", { name: "Invitations" }).waitFor({ state: "detached" });
-  expect(core.sent("declineInvitation")).toHaveLength(1);
 });
 
 /** The lists on Home by their names, with the rows that are drawn as conversations: those with a second line. */
@@ -171,6 +177,23 @@ async function openMenu(page: Page, name: string): Promise<void> {
   await row(page, name).click({ button: "right" });
   await page.getByRole("menu").waitFor();
 }
+
+test("a group is left after its question only, and then the friends show", async () => {
+  const { hike } = conversations;
+  const core = livelyAccount({ shown: { kind: "Home" }, room: hike }).answers("leaveRoom", undefined);
+  const page = await openPage(core);
+  const answer = async (name: string): Promise<void> => {
+    await openMenu(page, hike.displayName);
+    await page.getByRole("menuitem", { name: "Leave Group" }).click();
+    await page.getByRole("dialog", { name: "Leave 'Weekend hike'" }).getByRole("button", { name }).click();
+  };
+  await answer("Cancel");
+  await page.getByRole("textbox", { name: "Message Weekend hike" }).waitFor();
+  expect(core.sent("leaveRoom")).toEqual([]);
+  await answer("Leave Group");
+  await page.getByRole("region", { name: "Friends" }).waitFor();
+  expect(core.sent("leaveRoom")).toEqual([[hike.roomId]]);
+});
 
 test("a menu that is long in coming stays away from whoever has gone on meanwhile", async () => {
   const core = livelyAccount({ shown: { kind: "Home" }, room: conversations.priya });

@@ -302,21 +302,27 @@ it("lists the reader's devices, this one first, and renames them", async () => {
   await field.waitFor({ state: "detached" });
   expect(core.sent("renameDevice").at(-1)).toEqual(["PHONE", "Old phone"]);
   expect(await names()).toEqual(["Talvero", "Old phone", "Tablet"]);
+  core.refuses("devices", "Network");
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await page.getByText("Your devices could not be loaded. The log holds the details.").waitFor();
 });
 
 it("signs a device out with the password, or on the reader's account page", async () => {
-  core
-    .answers("devices", DEVICES)
-    .answers("deviceSignOutRoute", { kind: "Password" })
-    .refuses("signOutDevice", "WrongPassword");
+  core.answers("devices", DEVICES).refuses("deviceSignOutRoute", "Network").refuses("signOutDevice", "WrongPassword");
   const page = await openSettings("Devices");
   const signOut = (name: string) =>
     settings(page).getByRole("listitem", { name }).getByRole("button", { name: "Sign out" });
+  await signOut("Tablet").click();
+  await toast(page, "The device could not be signed out.");
+  core.answers("deviceSignOutRoute", { kind: "Password" });
   await signOut("Tablet").click();
   const dialog = page.getByRole("dialog", { name: "Sign out Tablet" });
   await dialog.getByLabel("Password").fill(" secret");
   await page.keyboard.press("Enter");
   await dialog.getByText("That password is not right. Check it and try again.").waitFor();
+  core.refuses("signOutDevice", "Network");
+  await page.keyboard.press("Enter");
+  await dialog.getByText("The device could not be signed out. The log holds the details.").waitFor();
   core.answers("signOutDevice", undefined).answers("devices", DEVICES.slice(0, 2));
   await page.keyboard.press("Enter");
   await dialog.waitFor({ state: "detached" });

@@ -252,6 +252,11 @@ test("an edit is saved as typed, closes without a change, and comes back with it
     await page.getByRole("button", { name: "Edit", exact: true }).click();
     await box.waitFor();
   };
+  core.refuses("editTextOf", "Store");
+  await rowOf(page, "It is at 24").hover();
+  await page.getByRole("button", { name: "Edit", exact: true }).click();
+  await page.getByText("The message could not be edited.").waitFor();
+  core.answers("editTextOf", "It is at 24");
   await edit();
   await page.keyboard.type("  ");
   await page.keyboard.press("Enter");

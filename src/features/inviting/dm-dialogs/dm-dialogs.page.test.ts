@@ -133,11 +133,15 @@ test("adding to a group, wherever it is listed, keeps picked only whom the serve
   await page.getByText("Léa Fontaine could not be added: Léa left the server.").waitFor();
   const ticked = dialog(page).getByRole("list", { name: "Ticked" });
   expect(await ticked.getByRole("listitem").count()).toBe(1);
+  core.refuses("addToGroup", "Network");
+  await add.click();
+  await page.getByText("The people could not be added.").waitFor();
   core.answers("addToGroup", []);
   await add.click();
   await dialog(page).waitFor({ state: "detached" });
   expect(core.sent("addToGroup").map(([, userIds]) => userIds)).toEqual([
     [people.jonas.userId, people.lea.userId],
+    [people.lea.userId],
     [people.lea.userId],
   ]);
 });

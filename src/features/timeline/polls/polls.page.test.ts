@@ -16,7 +16,7 @@ const roomWith = (...values: readonly MessageItem[]) => livelyAccount().starts("
 test("a vote goes out in the poll's order, stays chosen when it is refused, and can be taken back", async () => {
   const answers = ["a", "b", "c"].map((id) => pollAnswer(id));
   const item = polled("Which beds?", { answers, maxSelections: 2 });
-  const core = roomWith(item).answers("removePollVote", undefined);
+  const core = roomWith(item).refuses("removePollVote", "Forbidden", "the poll is over");
   const { page, until, audit } = await open(core);
   const card = page.getByRole("group", { name: "Poll: Which beds?" });
   const press = (name: string) => card.getByRole("button", { name, exact: true }).click();
@@ -54,6 +54,7 @@ test("a vote goes out in the poll's order, stays chosen when it is refused, and 
   expect(core.sent("removePollVote")).toEqual([]);
   await press("Remove Vote");
   expect(await core.asked("removePollVote")).toEqual([KEY, item.itemId]);
+  await until("The vote could not be removed: the poll is over.");
   tell({});
   await card.getByRole("button", { name: "Vote" }).waitFor();
   expect(await pressed()).toEqual([]);

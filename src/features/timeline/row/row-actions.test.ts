@@ -1,8 +1,9 @@
 import { expect, test, vi } from "vitest";
 import type { Toast } from "../../../common/controls/toasts/use-toast.ts";
 import type { System } from "../../../common/core/system.ts";
+import type { RequestName } from "../../../shared/core-port/requests.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
-import { rowActions } from "./use-row-actions.ts";
+import { type RowActions, rowActions } from "./use-row-actions.ts";
 
 const pair = pairedCore();
 const KEY = { roomId: "!room" };
@@ -34,6 +35,19 @@ test("a link that the core can't make is not copied, and the reader hears of it"
     expect(toasts).toEqual([{ kind: "Failure", text: "The message's link could not be copied." }]),
   );
   expect(copyText).not.toHaveBeenCalled();
+});
+
+test.each<[RequestName, string, (actions: RowActions) => unknown]>([
+  ["retrySend", "The message could not be sent again.", ({ retrySend }) => retrySend("item")],
+  ["cancelSend", "The message could not be removed.", ({ cancelSend }) => cancelSend("item")],
+  ["react", "The reaction could not be changed.", ({ react }) => react("item", "👍")],
+  ["deleteMessage", "The message could not be deleted.", ({ deleteMessage }) => deleteMessage("item")],
+  ["longText", "The rest of the message could not be loaded.", ({ longText }) => longText("item", 2)],
+])("the reader hears of it when %s is refused", async (request, text, act) => {
+  const { actions, toasts } = actionsOn({});
+  pair.host.refuses(request, "Forbidden");
+  act(actions);
+  await vi.waitFor(() => expect(toasts).toEqual([{ kind: "Failure", text }]));
 });
 
 test("a message that is shown in part is copied whole", async () => {
