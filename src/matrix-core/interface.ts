@@ -261,8 +261,8 @@ export interface CoreTimeline extends AnsweringWithin<"timeline"> {
   paginateBackwards(count: number): Promise<boolean>;
   /** Loads newer rows; gives whether the room's newest event is reached. */
   paginateForwards(count: number): Promise<boolean>;
-  /** The reader sees the newest row. */
-  seen(): void;
+  /** The reader sees this row, the newest one that they have. */
+  seen(itemId: ItemId): void;
   picture(itemId: ItemId, width: number, height: number): Promise<Uint8Array>;
   media(itemId: ItemId): Promise<Uint8Array>;
   delete(itemId: ItemId): Promise<void>;

@@ -19,6 +19,8 @@ interface FollowedRows {
   /** The kinds of the rows that are no messages, and the messages' texts. */
   outline(): readonly string[];
   find(text: string): MessageItem;
+  /** Tells the core that the reader sees the newest row. */
+  seen(): void;
   reach(passes: (rows: readonly MessageItem[]) => boolean): Promise<readonly MessageItem[]>;
 }
 
@@ -41,6 +43,7 @@ export function followRows(timeline: CoreTimeline): FollowedRows {
       if (!row) throw new Error(`no row says "${text}"`);
       return row;
     },
+    seen: () => timeline.seen(rows.findLast(({ isLocalEcho }) => !isLocalEcho)?.itemId ?? ""),
     reach: (passes) => until(() => rows, passes),
   };
 }

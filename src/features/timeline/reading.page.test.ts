@@ -66,7 +66,7 @@ test("a room opens at its first unread message, under the bar that counts them, 
   await bar.waitFor({ state: "detached" });
 
   await scrollBy(page, 10_000);
-  expect(await core.asked("newestSeen")).toEqual([{ roomId: rooms.seedlings.roomId }]);
+  expect(await core.asked("newestSeen")).toEqual([{ roomId: rooms.seedlings.roomId }, rows.at(-1)?.itemId]);
 });
 
 test("older messages come in above without moving those on screen, and a failed page waits for the next scroll", async () => {

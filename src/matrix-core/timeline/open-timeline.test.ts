@@ -122,6 +122,19 @@ test("a room that is marked as read has no new replies, also in a thread that th
   expect(await hasNewReplies()).toBe(false);
 });
 
+test("what comes while the page still tells of the message before it stays unread", async () => {
+  const [first, second] = [said("first"), said("second")];
+  room.take({ event: first });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  const { itemId } = chat.find("first");
+  room.take({ event: second });
+  chat.timeline.seen(itemId);
+  expect(await room.unreadStart(room.roomId)).toMatchObject({ eventId: second.event_id, count: 1 });
+  chat.seen();
+  expect(await room.unreadStart(room.roomId)).toBeUndefined();
+});
+
 /** Things said one after another. */
 const talk = (name: string, count: number) => Array.from({ length: count }, (_, index) => said(`${name} ${index + 1}`));
 const bodies = (events: readonly MatrixEvent[]) => events.map(({ content }) => content.body);
@@ -183,7 +196,7 @@ test("the first unread message is found in the gap behind what was read", async 
 
 test("whoever stands at the end when a gap comes, or writes, goes on at the newest messages", async () => {
   const { chat, late } = await roomWithGap(1000);
-  chat.timeline.seen();
+  chat.seen();
   expect(chat.texts()).toEqual(bodies(late));
   room.takeBehindGap({ event: said("later") });
   expect(chat.texts()).toEqual(bodies(late));
@@ -199,7 +212,7 @@ test("whoever stands at the end of a busy room keeps no endless list, and finds 
   await chat.reach((rows) => rows.length > 0);
   room.take(...said.map((event) => ({ event })));
   expect(chat.texts()).toHaveLength(850);
-  chat.timeline.seen();
+  chat.seen();
   expect(chat.texts()).toEqual(bodies(said.slice(-401)));
   await chat.timeline.paginateBackwards(20);
   expect(chat.texts().at(0)).toBe("said 380");
@@ -216,7 +229,7 @@ test("a busy room that nobody looks at for days keeps no endless list, and goes 
   const top = chat.texts().slice(0, 5);
   room.take({ event: talk("news", 1)[0] as MatrixEvent });
   expect(chat.texts().slice(0, 5)).toEqual(top);
-  chat.timeline.seen();
+  chat.seen();
   expect(chat.texts().slice(-2)).toEqual(["said 2000", "news 1"]);
 });
 

@@ -106,9 +106,13 @@ export class OpenTimeline implements CoreTimeline {
     return history.isLive;
   }
 
-  seen(): void {
+  seen(itemId: ItemId): void {
     const { history, rows, tracker, threadRootId } = this.#parts;
+    const end = rows.rows.findLastIndex((row) => row.itemId === itemId);
+    // The page tells anew of whatever else it gets.
+    if (end === -1) return;
     if (history.isBehind) {
+      if (rows.rows[end]?.kind !== "Hidden") return;
       // Whoever stands at the end wants the newest messages. The page tells anew once it shows them.
       history.toPresent();
       rows.refresh();
@@ -116,13 +120,15 @@ export class OpenTimeline implements CoreTimeline {
     }
     if (!history.isLive) return;
     // The homeserver takes a timeline's receipt only for an event that belongs there, and a deleted reply belongs nowhere.
-    const newest = rows.rows.findLast(
-      (row) =>
-        row.eventId !== undefined &&
-        !row.isLocalEcho &&
-        row.kind !== "Redacted" &&
-        (row.threadRootId === threadRootId || row.eventId === threadRootId),
-    );
+    const newest = rows.rows
+      .slice(0, end + 1)
+      .findLast(
+        (row) =>
+          row.eventId !== undefined &&
+          !row.isLocalEcho &&
+          row.kind !== "Redacted" &&
+          (row.threadRootId === threadRootId || row.eventId === threadRootId),
+      );
     if (newest?.eventId !== undefined) tracker.seen(newest.eventId);
     if (this.#letGoOfOld()) rows.refresh();
   }

@@ -49,7 +49,7 @@ test("the line above what is unread stands once, and goes when the room is marke
   await ada.say(room, "the last");
   await chat.reach((rows) => rows.at(-1)?.body === "the last");
   expect(await unreadStart(room)).toMatchObject({ count: 1 });
-  chat.timeline.seen();
+  chat.seen();
   expect(await unreadStart(room)).toBeUndefined();
   expect(await chat.timeline.leave()).toBe(true);
   expect(await chat.timeline.leave()).toBe(false);
@@ -73,7 +73,7 @@ test("whoever writes has read what others said meanwhile, and finds the line bel
   await chat.reach((rows) => rows.length > 0);
   await chat.timeline.composer().send("mine");
   await chat.reach((rows) => rows.at(-1)?.isLocalEcho === false);
-  chat.timeline.seen();
+  chat.seen();
   await adas.reach((rows) => rows.some((row) => row.body === "mine" && row.readBy.length > 0));
   await chat.timeline.close();
 
@@ -97,9 +97,11 @@ test("a room whose newest message lies in a thread can be read", async () => {
   const { follow, openThread } = await reader(kim);
   const chat = await follow(room);
   await chat.reach((rows) => rows.some((row) => row.thread));
-  chat.timeline.seen();
+  chat.seen();
   await hers.reach((rows) => reads(rows, root));
-  (await openThread(room, root)).seen();
+  const replies = followRows(await openThread(room, root));
+  await replies.reach((rows) => rows.at(-1)?.eventId === reply);
+  replies.seen();
   await thread.reach((rows) => reads(rows, reply));
 });
 

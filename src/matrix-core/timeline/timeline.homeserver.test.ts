@@ -128,7 +128,7 @@ test("what was said while the reader was away joins on, or is left behind by who
   await chat.reach((rows) => rows.at(-1)?.body === "early 3");
   await away.sync();
   await atEnd.reach((rows) => rows.at(-1)?.kind === "Hidden");
-  atEnd.timeline.seen();
+  atEnd.seen();
   expect(atEnd.texts().at(-1)).toBe("message 120");
   expect(atEnd.texts()).not.toContain("early 3");
 

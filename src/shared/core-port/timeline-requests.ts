@@ -21,8 +21,8 @@ export interface TimelineRequests {
   paginateBackwards(key: TimelineKey, count: number): boolean;
   /** Loads newer rows; answers whether the room's newest event is reached. */
   paginateForwards(key: TimelineKey, count: number): boolean;
-  /** The reader sees the newest row. */
-  newestSeen(key: TimelineKey): void;
+  /** The reader sees the newest row. It is named: others may be on their way to the page. */
+  newestSeen(key: TimelineKey, itemId: ItemId): void;
   /** A row's picture, fitted into this many pixels. */
   timelinePicture(key: TimelineKey, itemId: ItemId, width: number, height: number): Uint8Array;
 }

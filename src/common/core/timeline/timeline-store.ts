@@ -183,13 +183,13 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     );
   }
 
-  /** Tells the core that the reader sees the newest row. */
-  newestSeen(): void {
+  /** Tells the core that the reader sees the newest row, which this is. */
+  newestSeen(itemId: ItemId): void {
     const open = this.#openState();
     if (!open) return;
     const key = timelineKeyOf(open.roomId, open.threadRootId);
     this.#core
-      .newestSeen(key)
+      .newestSeen(key, itemId)
       .catch((error) => logger.warn("the newest row could not be reported seen", { ...key, error }));
   }
 

@@ -64,7 +64,7 @@ export function ownAnswers(account: SessionHolder, app: CoreApp, module: CoreMod
 
     paginateBackwards: (key, count) => timelines.paginateBackwards(key, count),
     paginateForwards: (key, count) => timelines.paginateForwards(key, count),
-    newestSeen: (key) => timelines.newestSeen(key),
+    newestSeen: (key, itemId) => timelines.newestSeen(key, itemId),
     timelinePicture: (key, itemId, width, height) => timelines.picture(key, itemId, width, height),
     timelineMedia: async (key, itemId) => (await timelines.timeline(key)).media(itemId),
     deleteMessage: async (key, itemId) => (await timelines.timeline(key)).delete(itemId),

@@ -85,9 +85,9 @@ describe("the open timeline", () => {
     const { core, page } = await runSignedIn();
     core.refuses("session", "openTimeline", "NotFound");
     const timeline = page.follow("timeline", ROOM);
-    await expect(page.request("newestSeen", ROOM)).rejects.toMatchObject({ kind: "NotFound" });
+    await expect(page.request("newestSeen", ROOM, "item")).rejects.toMatchObject({ kind: "NotFound" });
     expect(timeline.end).toMatchObject({ kind: "NotFound" });
-    await expect(page.request("newestSeen", ROOM)).rejects.toThrow("the timeline of !a is not open");
+    await expect(page.request("newestSeen", ROOM, "item")).rejects.toThrow("the timeline of !a is not open");
   });
 
   it("saves a thread's file through the thread", async () => {

@@ -1,6 +1,6 @@
 import type { CoreComposer, CoreSession, CoreTimeline, Follower, ListChanges } from "../../../matrix-core/interface.ts";
 import type { CoreError } from "../../../shared/core-error.ts";
-import type { EventId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { Logger } from "../../../shared/log.ts";
 import { isThread, sameTimeline, type TimelineKey } from "../../../shared/timeline-key.ts";
@@ -90,8 +90,8 @@ export class TimelineHolder {
     return (await this.#find(key).timeline).picture(itemId, width, height);
   }
 
-  async newestSeen(key: TimelineKey): Promise<void> {
-    (await this.#find(key).timeline).seen();
+  async newestSeen(key: TimelineKey, itemId: ItemId): Promise<void> {
+    (await this.#find(key).timeline).seen(itemId);
   }
 
   /** The open timeline; it fails when it was left while it opened. */

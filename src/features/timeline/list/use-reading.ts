@@ -70,7 +70,7 @@ export function useReading(options: ReadingOptions): Reading {
     const isAwaited = active || endInGap(rows);
     if (!isAwaited || !atEnd || newest === undefined || newest === newestReported.current) return;
     newestReported.current = newest;
-    timeline.newestSeen();
+    timeline.newestSeen(newest);
   });
 
   useEffect(() => {
