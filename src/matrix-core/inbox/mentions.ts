@@ -71,7 +71,7 @@ export function openMentions(
   };
 
   const loadFurther = async (asked: Further): Promise<void> => {
-    const answer = await homeserver.notifications(present({ from: asked.token, limit: 50, only: "highlight" }));
+    const answer = await homeserver.notifications({ from: asked.token, limit: 50, only: "highlight" });
     const told = answer.notifications.filter(
       // What came encrypted was judged here, or will be when its key comes.
       ({ event }) => event.type !== "m.room.encrypted" && event.state_key === undefined,

@@ -1,4 +1,3 @@
-import { present } from "../../shared/core-port/present.ts";
 import type { JoinableRoom, SpaceCategory, SpaceTree } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Follower } from "../interface.ts";
@@ -46,7 +45,7 @@ export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext,
       const rooms: HierarchyRoom[] = [];
       let from: string | undefined;
       for (let page = 0; page < MOST_PAGES; page++) {
-        const answer = await homeserver.hierarchy(spaceId, present({ from, limit: PAGE }));
+        const answer = await homeserver.hierarchy(spaceId, { from, limit: PAGE });
         rooms.push(...answer.rooms);
         from = answer.next_batch;
         if (from === undefined) break;

@@ -176,7 +176,7 @@ function readRoom(room: Content): JoinedRoomSync {
       present({
         events: readList(timeline.events, readEvent),
         limited: timeline.limited === true,
-        prev_batch: text(timeline.prev_batch),
+        prev_batch: placeOf(timeline.prev_batch),
       }),
     ephemeral: eventsIn(room.ephemeral, readBareEvent),
     account_data: eventsIn(room.account_data, readBareEvent),

@@ -19,8 +19,8 @@ test.each(["..", ".", "../../account/whoami", "a/../../b?c#d", "%2e%2e", "@ada:x
     const homeserver = homeserverOver(transport, "@me:x");
     await homeserver.profile(id);
     await homeserver.leaveRoom(id);
-    await homeserver.mediaFile(`mxc://${id}`);
-    await homeserver.mediaFile(`mxc://x/${id}`);
+    await homeserver.mediaFile(`mxc://${id}`, {});
+    await homeserver.mediaFile(`mxc://x/${id}`, {});
     const [profile, leave, ...files] = asked;
     expect(profile).toMatch(/^\/v3\/profile\/[^/]+$/);
     expect(leave).toMatch(/^\/v3\/rooms\/[^/]+\/leave$/);
@@ -31,13 +31,14 @@ test.each(["..", ".", "../../account/whoami", "a/../../b?c#d", "%2e%2e", "@ada:x
 test.each([null, ""])("nothing follows a page whose next one is written as %j", async (none) => {
   const request = async () => ({ next_batch: none, next_token: none, end: none });
   const homeserver = homeserverOver({ request } as unknown as Transport, "@me:x");
+  const limit = 1;
   const pages = await Promise.all([
-    homeserver.relations("!room", "$event", "m.thread"),
-    homeserver.threads("!room"),
-    homeserver.notifications(),
-    homeserver.messages("!room", { dir: "b" }),
+    homeserver.relations("!room", "$event", "m.thread", { limit }),
+    homeserver.threads("!room", { limit }),
+    homeserver.notifications({ limit, only: "highlight" }),
+    homeserver.messages("!room", { dir: "b", limit, filter: "{}" }),
     homeserver.publicRooms({}),
-    homeserver.hierarchy("!space"),
+    homeserver.hierarchy("!space", { limit }),
   ]);
   for (const page of pages) expect(Object.keys(page)).not.toContainEqual(expect.stringMatching(/next|end/));
 });

@@ -23,6 +23,12 @@ export type Method = "GET" | "PUT" | "POST" | "DELETE";
 
 export type Query = Readonly<Record<string, string | number | boolean | readonly string[] | undefined>>;
 
+/** A part of a list: from where the answer before it ended. */
+type Page = {
+  readonly from?: string | undefined;
+  readonly limit: number;
+};
+
 export interface RequestOptions {
   readonly query?: Query;
   readonly body?: object;
@@ -116,16 +122,10 @@ export function homeserverOver(transport: Transport, userId: string) {
 
     // Rooms
     createRoom: async (body: object) => readEntered(await post("/createRoom", body)),
-    joinRoom: async (idOrAlias: string, via: readonly string[] = [], reason?: string) =>
-      readEntered(
-        await request("POST", path`/join/${idOrAlias}`, {
-          query: { via, server_name: via },
-          body: reason === undefined ? {} : { reason },
-        }),
-      ),
+    joinRoom: async (idOrAlias: string, via: readonly string[] = []) =>
+      readEntered(await request("POST", path`/join/${idOrAlias}`, { query: { via, server_name: via }, body: {} })),
     leaveRoom: (roomId: string) => post(path`/rooms/${roomId}/leave`),
-    invite: (roomId: string, person: string, reason?: string) =>
-      post(path`/rooms/${roomId}/invite`, { user_id: person, reason }),
+    invite: (roomId: string, person: string) => post(path`/rooms/${roomId}/invite`, { user_id: person }),
     kick: (roomId: string, person: string, reason?: string) =>
       post(path`/rooms/${roomId}/kick`, { user_id: person, reason }),
     ban: (roomId: string, person: string, reason?: string) =>
@@ -136,20 +136,19 @@ export function homeserverOver(transport: Transport, userId: string) {
     localAliases: (roomId: string) => get(path`/rooms/${roomId}/aliases`),
     setDirectoryVisibility: (roomId: string, visibility: "public" | "private") =>
       put(path`/directory/list/room/${roomId}`, { visibility }),
-    publicRooms: async (body: object, server?: string) =>
-      readPublicRooms(await request("POST", "/publicRooms", { body, query: { server } })),
+    publicRooms: async (body: object) => readPublicRooms(await post("/publicRooms", body)),
     resolveAlias: async (alias: string) => readRoomSummary(await get(path`/directory/room/${alias}`)).room_id,
-    roomSummary: async (idOrAlias: string, via: readonly string[] = []) =>
+    roomSummary: async (idOrAlias: string, via: readonly string[]) =>
       readRoomSummary(
         await get(path`/room_summary/${idOrAlias}`, { via }, { prefix: CLIENT_V1 }).catch(
           whereNotOffered(() => get(path`/summary/${idOrAlias}`, { via }, { prefix: OLDER_SUMMARY })),
         ),
       ),
-    hierarchy: async (spaceId: string, query: { from?: string; limit?: number; max_depth?: number } = {}) =>
+    hierarchy: async (spaceId: string, query: Page & { max_depth?: number }) =>
       readHierarchy(await get(path`/rooms/${spaceId}/hierarchy`, query, { prefix: CLIENT_V1 })),
 
     // State
-    stateContent: (roomId: string, type: string, key = "") => get(path`/rooms/${roomId}/state/${type}/${key}`),
+    stateContent: (roomId: string, type: string, key: string) => get(path`/rooms/${roomId}/state/${type}/${key}`),
     putState: async (roomId: string, type: string, key: string, content: object) =>
       readWritten(await put(path`/rooms/${roomId}/state/${type}/${key}`, content)),
     member: async (roomId: string, userId: string) =>
@@ -157,23 +156,16 @@ export function homeserverOver(transport: Transport, userId: string) {
     members: async (roomId: string) => readMembers(await get(path`/rooms/${roomId}/members`)),
 
     // History
-    messages: async (
-      roomId: string,
-      query: { dir: "b" | "f"; from?: string; to?: string; limit?: number; filter?: string },
-    ) => readHistory(await get(path`/rooms/${roomId}/messages`, query)),
-    context: async (roomId: string, eventId: string, query: { limit?: number; filter?: string } = {}) =>
+    messages: async (roomId: string, query: Page & { dir: "b" | "f"; filter: string }) =>
+      readHistory(await get(path`/rooms/${roomId}/messages`, query)),
+    context: async (roomId: string, eventId: string, query: { limit: number; filter?: string }) =>
       readContext(await get(path`/rooms/${roomId}/context/${eventId}`, query)),
     event: async (roomId: string, eventId: string) => readSingle(await get(path`/rooms/${roomId}/event/${eventId}`)),
-    relations: async (
-      roomId: string,
-      eventId: string,
-      relationType: string,
-      query: { dir?: "b" | "f"; from?: string; limit?: number; recurse?: boolean } = {},
-    ) =>
+    relations: async (roomId: string, eventId: string, relationType: string, query: Page) =>
       readRelations(
         await get(path`/rooms/${roomId}/relations/${eventId}/${relationType}`, query, { prefix: CLIENT_V1 }),
       ),
-    threads: async (roomId: string, query: { include?: "all" | "participated"; from?: string; limit?: number } = {}) =>
+    threads: async (roomId: string, query: Page) =>
       readRelations(await get(path`/rooms/${roomId}/threads`, query, { prefix: CLIENT_V1 })),
     search: async (criteria: object) =>
       readSearch(await request("POST", "/search", { body: { search_categories: { room_events: criteria } } })),
@@ -186,13 +178,13 @@ export function homeserverOver(transport: Transport, userId: string) {
           timeoutMs: SEND_LIMIT_MS,
         }),
       ),
-    redact: async (roomId: string, eventId: string, transactionId: string, reason?: string) =>
-      readWritten(await put(path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, { reason })),
-    typing: (roomId: string, typing: boolean, timeout = 30_000) =>
+    redact: async (roomId: string, eventId: string, transactionId: string) =>
+      readWritten(await put(path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, {})),
+    typing: (roomId: string, typing: boolean, timeout: number) =>
       put(path`/rooms/${roomId}/typing/${userId}`, typing ? { typing, timeout } : { typing }),
-    receipt: (roomId: string, type: "m.read" | "m.read.private" | "m.fully_read", eventId: string, thread?: string) =>
-      post(path`/rooms/${roomId}/receipt/${type}/${eventId}`, thread === undefined ? {} : { thread_id: thread }),
-    readMarkers: (roomId: string, markers: { "m.fully_read"?: string; "m.read"?: string; "m.read.private"?: string }) =>
+    receipt: (roomId: string, eventId: string, thread: string) =>
+      post(path`/rooms/${roomId}/receipt/m.read/${eventId}`, { thread_id: thread }),
+    readMarkers: (roomId: string, markers: { "m.fully_read": string; "m.read"?: string }) =>
       post(path`/rooms/${roomId}/read_markers`, markers),
 
     // The account's own data
@@ -200,7 +192,7 @@ export function homeserverOver(transport: Transport, userId: string) {
     setAccountData: (type: string, content: object) => put(path`/user/${userId}/account_data/${type}`, content),
     setRoomAccountData: (roomId: string, type: string, content: object) =>
       put(path`/user/${userId}/rooms/${roomId}/account_data/${type}`, content),
-    setTag: (roomId: string, tag: string, content: object = {}) =>
+    setTag: (roomId: string, tag: string, content: object) =>
       put(path`/user/${userId}/rooms/${roomId}/tags/${tag}`, content),
     deleteTag: (roomId: string, tag: string) => request("DELETE", path`/user/${userId}/rooms/${roomId}/tags/${tag}`),
 
@@ -211,7 +203,7 @@ export function homeserverOver(transport: Transport, userId: string) {
     presence: (person: string) => get(path`/presence/${person}/status`),
     setPresence: (presence: "online" | "unavailable" | "offline", statusText?: string) =>
       put(path`/presence/${userId}/status`, { presence, status_msg: statusText }),
-    mutualRooms: (person: string, options: RequestOptions = {}) =>
+    mutualRooms: (person: string, options: RequestOptions) =>
       get("/mutual_rooms", { user_id: person }, { ...options, prefix: CLIENT_V1 }),
     searchPeople: async (searchTerm: string, limit: number) =>
       readPeople(await post("/user_directory/search", { search_term: searchTerm, limit })),
@@ -219,19 +211,18 @@ export function homeserverOver(transport: Transport, userId: string) {
     // Alerts
     setPushRule: (kind: string, ruleId: string, body: object) => put(path`/pushrules/global/${kind}/${ruleId}`, body),
     deletePushRule: (kind: string, ruleId: string) => request("DELETE", path`/pushrules/global/${kind}/${ruleId}`),
-    notifications: async (query: { from?: string; limit?: number; only?: string } = {}) =>
-      readNotifications(await get("/notifications", query)),
+    notifications: async (query: Page & { only: string }) => readNotifications(await get("/notifications", query)),
 
     // Media; `address` is what follows "mxc://"
     mediaConfig: () => media((prefix) => get("/config", {}, { prefix })),
-    mediaFile: (address: string, options: DownloadOptions = {}) =>
+    mediaFile: (address: string, options: DownloadOptions) =>
       media((prefix) => transport.download(`/download/${mediaPath(address)}`, { ...options, prefix })),
     mediaThumbnail: (
       address: string,
-      size: { width: number; height: number; method: "crop" | "scale"; animated?: boolean },
-      options: DownloadOptions = {},
+      size: { width: number; height: number; method: "crop" | "scale" },
+      options: DownloadOptions,
     ) => media((prefix) => transport.download(`/thumbnail/${mediaPath(address)}`, { ...options, query: size, prefix })),
-    linkPreview: (url: string, time?: number) => media((prefix) => get("/preview_url", { url, ts: time }, { prefix })),
+    linkPreview: (url: string, time: number) => media((prefix) => get("/preview_url", { url, ts: time }, { prefix })),
 
     // The account and its devices
     uploadIdentity: (body: object) => post("/keys/device_signing/upload", body),

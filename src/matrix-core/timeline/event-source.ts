@@ -55,7 +55,7 @@ export class EventSource {
     const room = rooms.ensure(roomId);
     const from = direction === "backwards" ? run.before : run.after || (await this.#endOf(roomId, room, run.segment));
     const dir = direction === "backwards" ? "b" : "f";
-    const page = await homeserver.messages(roomId, { dir, limit, filter: FILTER, ...(from ? { from } : {}) });
+    const page = await homeserver.messages(roomId, { dir, limit, filter: FILTER, from });
     const incoming = await this.#incoming(roomId, page.chunk);
     // A page that ends where it began would be asked for again and again.
     const end = page.end === from ? undefined : page.end;
@@ -92,7 +92,7 @@ export class EventSource {
     from: string | undefined,
     limit: number,
   ): Promise<{ readonly next: string | undefined; readonly since: number }> {
-    const page = await this.#relations(roomId, rootId, "m.thread", { dir: "b", limit, ...(from ? { from } : {}) });
+    const page = await this.#relations(roomId, rootId, "m.thread", { limit, from });
     await this.take(roomId, page.chunk.toReversed());
     return { next: page.next_batch, since: Math.min(...page.chunk.map((event) => event.origin_server_ts)) };
   }
@@ -100,7 +100,7 @@ export class EventSource {
   /** Loads a page of the room's threads, those with the newest replies first; gives where the next one begins. */
   async threads(roomId: string, from: string | undefined, limit: number): Promise<string | undefined> {
     const page = await this.#context.homeserver
-      .threads(roomId, { include: "all", limit, ...(from ? { from } : {}) })
+      .threads(roomId, { limit, from })
       .catch(whereNotOffered(() => this.#rootsOfReplies(roomId, limit)));
     await this.take(roomId, page.chunk);
     return page.next_batch;
@@ -138,7 +138,7 @@ export class EventSource {
       dir: "b",
       limit,
       filter: JSON.stringify({ lazy_load_members: true, ...filter }),
-      ...(from ? { from } : {}),
+      from,
     });
     await this.take(roomId, page.chunk);
     database.transaction(() => this.#learnMembers(rooms.ensure(roomId), page.state));
@@ -202,7 +202,7 @@ export class EventSource {
   async #related(roomId: string, eventId: string, relationType: string): Promise<void> {
     let from: string | undefined;
     do {
-      const page = await this.#relations(roomId, eventId, relationType, { limit: 100, ...(from ? { from } : {}) });
+      const page = await this.#relations(roomId, eventId, relationType, { limit: 100, from });
       await this.take(roomId, page.chunk.toReversed());
       from = page.next_batch;
     } while (from !== undefined);
@@ -213,7 +213,7 @@ export class EventSource {
     roomId: string,
     eventId: string,
     relationType: string,
-    query: { readonly dir?: "b"; readonly from?: string; readonly limit: number },
+    query: { readonly from: string | undefined; readonly limit: number },
   ): Promise<RelationsPage> {
     const readHistory = async (): Promise<RelationsPage> => {
       await this.#historySince(roomId, eventId);

@@ -155,7 +155,7 @@ export class ReadTracker {
     if (seen === undefined || seen === this.#sent) return;
     this.#sent = seen;
     try {
-      await this.#context.homeserver.receipt(this.#roomId, "m.read", seen, this.#threadRootId ?? "main");
+      await this.#context.homeserver.receipt(this.#roomId, seen, this.#threadRootId ?? "main");
     } catch (error) {
       this.#sent = undefined;
       throw error;
