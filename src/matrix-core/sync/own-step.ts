@@ -30,10 +30,14 @@ export function takeOwnAccountData(stores: Stores, type: string, content: Conten
   takeOwnStep(stores, () => {
     const room = roomId === undefined ? 0 : stores.rooms.ensure(roomId);
     stores.rooms.setAccountData(room, type, content);
-    if (roomId === undefined) return { ...changesOf(), accountData: [type] };
-    return changesOf(roomChange({ room, roomId, accountData: [type] }));
+    return accountDataChange(type, room, roomId);
   });
 }
+
+const accountDataChange = (type: string, room: number, roomId: string | undefined): Changes =>
+  roomId === undefined
+    ? { ...changesOf(), accountData: [type] }
+    : changesOf(roomChange({ room, roomId, accountData: [type] }));
 
 /**
  * Shows a change of account data from now on until `write` has ended. By then the homeserver has it and the store too, or it
@@ -48,12 +52,7 @@ export async function showMeanwhile(
 ): Promise<void> {
   const { rooms } = stores;
   const room = roomId === undefined ? 0 : rooms.ensure(roomId);
-  const tell = (): void =>
-    takeOwnStep(stores, () =>
-      roomId === undefined
-        ? { ...changesOf(), accountData: [type] }
-        : changesOf(roomChange({ room, roomId, accountData: [type] })),
-    );
+  const tell = (): void => takeOwnStep(stores, () => accountDataChange(type, room, roomId));
   const end = rooms.expectAccountData(room, type, change);
   tell();
   try {

@@ -15,13 +15,13 @@ import { systemChangeOf } from "./system-change.ts";
 import { threadOf } from "./thread-summary.ts";
 
 /** What an item takes from the rows around it; the layout adds it. */
-type Surrounding = "continuesGroup" | "joinsMosaic" | "readBy" | "pollEndLines";
+export type Surrounding = "continuesGroup" | "joinsMosaic" | "readBy" | "pollEndLines";
 
 /** A row by itself. */
 export type OwnItem = Omit<MessageItem, Surrounding>;
 
-/** What this device knows of a message beside its event: that it is on its way, or being changed. */
-interface Underway {
+/** How far a message of this device's is on its way out. */
+interface Sending {
   readonly sendState: MessageItem["sendState"];
   readonly uploadPercent?: number | undefined;
   readonly failure?: MessageItem["sendFailure"] | undefined;
@@ -34,14 +34,14 @@ const MESSAGE_TYPES = new Set(["m.text", "m.emote", "m.notice", "m.image", "m.vi
 const TEXT_TYPES = new Set(["m.text", "m.emote", "m.notice"]);
 
 /** Builds the row of an event out of what the store knows of it; none for an event that shows nothing. */
-export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Underway): OwnItem | undefined {
+export function itemOf(stored: StoredEvent, sources: ItemSources, sending?: Sending): OwnItem | undefined {
   const { event } = stored;
   if (event.state_key !== undefined) return systemItem(stored, sources);
   if (!isMessage(stored) || sources.isIgnored(event.sender)) return undefined;
   const { context, view, ids } = sources;
   const isOwn = event.sender === view.userId;
-  const isSent = underway === undefined || underway.sendState === "Sent";
-  const isRefused = underway?.sendState === "Failed";
+  const isSent = sending === undefined || sending.sendState === "Sent";
+  const isRefused = sending?.sendState === "Failed";
   const eventId = event.event_id === "" ? undefined : event.event_id;
   const threadRootId = threadRootOf(stored);
   const shared = {
@@ -50,10 +50,10 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, underway?: Und
     ...senderOf(view, event.sender),
     timestampMs: event.origin_server_ts,
     isOwn,
-    isLocalEcho: underway !== undefined,
-    sendState: underway?.sendState ?? "Sent",
-    sendFailure: underway?.failure,
-    uploadPercent: underway?.uploadPercent,
+    isLocalEcho: sending !== undefined,
+    sendState: sending?.sendState ?? "Sent",
+    sendFailure: sending?.failure,
+    uploadPercent: sending?.uploadPercent,
     threadRootId,
     // Also of a message that is deleted or can't be read: its replies stay.
     thread:

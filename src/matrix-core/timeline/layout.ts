@@ -1,6 +1,6 @@
 import type { MessageItem, MessageItemKind, PollEndInfo } from "../../shared/core-port/messages.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
-import { type OwnItem, plainItem } from "./item-builder.ts";
+import { type OwnItem, plainItem, type Surrounding } from "./item-builder.ts";
 
 /** An event of the open timeline in its place. Events that show nothing have no item, yet people read up to them. */
 export interface Entry {
@@ -128,10 +128,7 @@ function isOneMosaic(before: OwnItem, item: OwnItem): boolean {
   );
 }
 
-function complete(
-  item: OwnItem,
-  surrounding: Pick<MessageItem, "continuesGroup" | "joinsMosaic" | "readBy" | "pollEndLines">,
-): MessageItem {
+function complete(item: OwnItem, surrounding: Pick<MessageItem, Surrounding>): MessageItem {
   const last = completed.get(item);
   if (
     last &&

@@ -19,10 +19,10 @@ import { rowsOf } from "./layout.ts";
 import { LinkedPages } from "./linked-pages.ts";
 import { OpenTimeline } from "./open-timeline.ts";
 import type { OwnPolls } from "./own-polls.ts";
-import { ReadTracker } from "./reading.ts";
+import { fullyRead, ReadTracker } from "./reading.ts";
 import { RelationLookup } from "./relation-lookup.ts";
 import type { RoomView } from "./room-view.ts";
-import { FIRST_ROWS, fullyRead, PAGE_EVENTS, TimelineRows } from "./timeline-rows.ts";
+import { FIRST_ROWS, PAGE_EVENTS, TimelineRows } from "./timeline-rows.ts";
 import type { UnderWay } from "./under-way.ts";
 
 const log = new Logger("matrix-core/timeline/open-timelines");

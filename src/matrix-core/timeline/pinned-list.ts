@@ -33,8 +33,8 @@ export function openPinnedList({ pinned, load, itemOf, onPinned }: PinnedListOpt
     timer = undefined;
     const ids = pinned();
     const messages = ids.flatMap((id) => items.get(id) ?? []);
-    const underWay = ids.filter((id) => loading.has(id)).length;
-    onPinned({ messages, loading: underWay, failed: ids.length - messages.length - underWay });
+    const awaited = ids.filter((id) => loading.has(id)).length;
+    onPinned({ messages, loading: awaited, failed: ids.length - messages.length - awaited });
   };
   const tellSoon = (): void => {
     if (isOpen) timer ??= setTimeout(tell, GATHER_MS);

@@ -1,19 +1,20 @@
 import type { UnreadStart } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { IS_MESSAGE, readPositionOf, unreadOf } from "../inbox/unread.ts";
+import { text } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
 import type { EventSource } from "./event-source.ts";
-import { fullyRead } from "./timeline-rows.ts";
 
 const log = new Logger("matrix-core/timeline/reading");
 
 /** Receipts of a timeline go out no more often than this. */
 const RECEIPT_PAUSE_MS = 2000;
 
-const FULLY_READ = "m.fully_read";
+/** The marker that the reader's clients share in a room. */
+export const FULLY_READ = "m.fully_read";
 
 /** So much of a gap is loaded for the first unread message in it. */
 const GAP_EVENTS = 50;
@@ -73,6 +74,11 @@ function firstMessageAfter(
     userId,
   );
   return first && { eventId: first.event_id, timestampMs: first.time };
+}
+
+/** The event up to which the reader has read a room, by its marker. */
+export function fullyRead({ rooms }: SessionContext, room: number): string | undefined {
+  return text(rooms.accountData(room, FULLY_READ)?.event_id);
 }
 
 /** Marks a room read up to its newest event, on every device of the reader's. */

@@ -3,7 +3,6 @@ import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { Outbox, OutgoingMessage } from "../composer/outbox.ts";
 import { relationTo } from "../composer/outgoing-content.ts";
 import type { Follower, ListChanges } from "../interface.ts";
-import { text } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import type { RoomChange } from "../sync/changes.ts";
@@ -13,6 +12,7 @@ import { itemOf, type OwnItem } from "./item-builder.ts";
 import type { ItemSources } from "./item-sources.ts";
 import { type Entry, rowsOf } from "./layout.ts";
 import { pollEndOf } from "./polls.ts";
+import { FULLY_READ } from "./reading.ts";
 import type { RelationLookup } from "./relation-lookup.ts";
 import type { RoomView } from "./room-view.ts";
 import { rowChanges } from "./row-changes.ts";
@@ -38,8 +38,6 @@ interface TimelineRowsOptions {
   /** The event that the reader has read last, by the room's own marker. */
   readonly readUpTo: () => string | undefined;
 }
-
-const FULLY_READ = "m.fully_read";
 
 /** With fewer rows a live timeline reaches further back in the store, this many events at a time. */
 export const FIRST_ROWS = 30;
@@ -67,7 +65,7 @@ export class TimelineRows {
   #pollEnd: NodeJS.Timeout | undefined;
   #isClosed = false;
   /** The transactions of this timeline's messages that were on their way out at the last look. */
-  #underWay: ReadonlySet<string> = new Set();
+  #lastOutgoing: ReadonlySet<string> = new Set();
 
   constructor(options: TimelineRowsOptions) {
     this.#options = options;
@@ -134,8 +132,8 @@ export class TimelineRows {
     const { history, sources, threadRootId } = this.#options;
     const outgoing = this.#outgoing();
     // Whoever writes looks for their message at the room's end.
-    if (outgoing.some(({ transactionId }) => !this.#underWay.has(transactionId))) history.toPresent();
-    this.#underWay = new Set(outgoing.map(({ transactionId }) => transactionId));
+    if (outgoing.some(({ transactionId }) => !this.#lastOutgoing.has(transactionId))) history.toPresent();
+    this.#lastOutgoing = new Set(outgoing.map(({ transactionId }) => transactionId));
     let ids = history.ids();
     let entries = this.#entriesOf(ids);
     // The last events may all be reactions, or replies in threads, which show no rows here.
@@ -326,9 +324,4 @@ export function outgoingEvent(message: OutgoingMessage, view: RoomView): StoredE
     transactionId,
     relation: thread === undefined ? undefined : { type: "m.thread", target: thread },
   };
-}
-
-/** The event up to which the reader has read a room, by the marker that their clients share. */
-export function fullyRead({ rooms }: SessionContext, room: number): string | undefined {
-  return text(rooms.accountData(room, FULLY_READ)?.event_id);
 }
