@@ -68,8 +68,6 @@ export interface CryptoLink extends Encryption, SyncEncryption {
   whenOpen(follower: CryptoFollower): void;
   /** The SDK's line to the homeserver, for what its encryption layer keeps there. */
   client(): Promise<SdkClient>;
-  /** Makes the room known to the encryption layer, which then follows its members' devices. */
-  register(roomId: string): Promise<void>;
   /** Asks for a person's identity and devices and follows them from now on. */
   learnKeys(userId: string): Promise<void>;
   hasKeysToBackUp(): Promise<boolean>;
@@ -228,6 +226,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     });
   });
 
+  /** Makes the room known to the encryption layer, which then follows its members' devices. */
   const register = (roomId: string): Promise<void> => {
     const encryption = rooms.room(roomId)?.encryption;
     if (!encryption) return Promise.resolve();
@@ -263,7 +262,6 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     crypto,
     whenOpen: (follower) => void followers.push(follower),
     client: connection.client,
-    register,
     decrypt,
     learnKeys,
     retryLocked: lateKeys.retry,

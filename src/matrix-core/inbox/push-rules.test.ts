@@ -82,7 +82,7 @@ test("the first rule that matches decides, whatever the later ones say", () => {
   expect(judge(rules, subject({ body: "hello" })).notify).toBe(false);
   expect(judge(rules, subject({ body: "hello" }, { roomId: "!other:talvero.test" })).notify).toBe(true);
   const off = { global: { override: [rule([], HIGHLIGHT, { enabled: false })], underride: [rule([], HIGHLIGHT)] } };
-  expect(judge(off, subject({}))).toEqual({ notify: true, highlight: true, sound: true });
+  expect(judge(off, subject({}))).toEqual({ notify: true, highlight: true });
   expect(
     judge({ global: { override: "broken", underride: [7, rule([], "notify" as never)] } }, subject({})).notify,
   ).toBe(false);

@@ -23,10 +23,9 @@ export interface Verdict {
   readonly notify: boolean;
   /** The event mentions the reader, or a word that they watch for. */
   readonly highlight: boolean;
-  readonly sound: boolean;
 }
 
-const SILENT: Verdict = { notify: false, highlight: false, sound: false };
+const SILENT: Verdict = { notify: false, highlight: false };
 /** The first rule that matches decides, in this order of the kinds. */
 const KINDS = ["override", "content", "room", "sender", "underride"] as const;
 export type RuleKind = (typeof KINDS)[number];
@@ -60,12 +59,9 @@ export function rulesOf(rules: PushRules, kind: RuleKind): readonly Content[] {
 
 function verdictOf(actions: unknown): Verdict {
   if (!Array.isArray(actions)) return SILENT;
-  const tweaks = actions.map(record).filter((action) => action?.value !== false);
-  return {
-    notify: actions.includes("notify"),
-    highlight: tweaks.some((action) => action?.set_tweak === "highlight"),
-    sound: tweaks.some((action) => action?.set_tweak === "sound"),
-  };
+  const isHighlight = (action: Content | undefined): boolean =>
+    action?.set_tweak === "highlight" && action.value !== false;
+  return { notify: actions.includes("notify"), highlight: actions.map(record).some(isHighlight) };
 }
 
 function matches(kind: RuleKind, rule: Content, subject: AlertSubject): boolean {

@@ -60,7 +60,7 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
     if (!rules) {
       // The first sync tells the rules last. Until then the sender's own word counts.
       const highlight = mentionsPerson(content, userId);
-      return { notify: highlight, highlight, sound: false };
+      return { notify: highlight, highlight };
     }
     if (asked?.change !== change) asked = { change, room: askRoom(change) };
     const { room } = asked;

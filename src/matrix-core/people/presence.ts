@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { CustomStatus, PersonPresence, PresenceScope, PresenceState } from "../../shared/core-port/people.ts";
+import type { PersonPresence, PresenceScope, PresenceState } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import type { Follower } from "../interface.ts";
@@ -34,8 +34,6 @@ interface PresenceWatch {
   watchPresence(scope: PresenceScope, userIds: readonly string[]): void;
   /** While nobody looks, nobody is asked about. */
   setPresencePaused(paused: boolean): void;
-  /** A person's custom status as last heard. */
-  customStatusOf(userId: string): CustomStatus | undefined;
   close(): void;
 }
 
@@ -157,7 +155,6 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
       isPaused = paused;
       if (!paused) void askAboutOthers();
     },
-    customStatusOf: (userId) => known.get(userId)?.presence.customStatus,
     close() {
       unfollow();
       unfollowRooms();

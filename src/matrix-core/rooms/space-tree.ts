@@ -4,7 +4,7 @@ import type { Follower } from "../interface.ts";
 import { givenName } from "../people/face.ts";
 import type { HierarchyRoom } from "../session/answers.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { followValue, listedRooms, spaceSummaryOf } from "./rail.ts";
+import { followValue, listedRooms, roomsOfSpace, spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { SpaceChild } from "./room-entry.ts";
 import { nodeOf, type SpaceNode } from "./space-map.ts";
@@ -88,14 +88,14 @@ function treeOf(book: RoomBook, directory: SpaceDirectory, spaceId: string): Spa
       joinable: joinableOf(category.children),
     }),
   );
-  const rooms = listedRooms(book, mapped.children);
-  const all = [...rooms, ...mapped.categories.flatMap((category) => listedRooms(book, category.children))];
   return {
     space: spaceSummaryOf(book, mapped),
-    rooms: rooms.map((room) => room.summary),
+    rooms: listedRooms(book, mapped.children).map((room) => room.summary),
     joinable: joinableOf(mapped.children),
     categories,
-    editable: all.filter((room) => room.isEditable).map((room) => room.summary.roomId),
+    editable: roomsOfSpace(book, mapped)
+      .filter((room) => room.isEditable)
+      .map((room) => room.summary.roomId),
   };
 }
 

@@ -1,8 +1,7 @@
 import type { HitRun, SearchHit } from "../../shared/core-port/reading.ts";
 import type { EventStore, StoredEvent } from "../storage/event-store.ts";
-import { previewOfBlocks } from "../text/runs.ts";
 import { mediaOf } from "../timeline/media-info.ts";
-import { currentContent, messageLineOf, textOf } from "../timeline/message-content.ts";
+import { currentContent, messageLineOf, onOneLine, textOf } from "../timeline/message-content.ts";
 import type { RoomView } from "../timeline/room-view.ts";
 
 /** The letters before and after the first match that a hit shows. */
@@ -20,9 +19,7 @@ export function hitOf(
 ): SearchHit {
   const { type, event_id: eventId } = stored.event;
   const { content } = currentContent(stored, events);
-  const { blocks, body } = textOf(type, content, view.nameOf);
-  const line = blocks.length > 0 ? previewOfBlocks(blocks) : body.replace(/\s+/g, " ").trim();
-  const text = line || (mediaOf(type, content)?.filename ?? "");
+  const text = onOneLine(textOf(type, content, view.nameOf)) || (mediaOf(type, content)?.filename ?? "");
   return { eventId, message: messageLineOf(stored, view, events), runs: hitRuns(text, words) };
 }
 

@@ -61,15 +61,17 @@ export function textOf(type: string, content: Content, nameOf: RoomView["nameOf"
   return caption === "" ? NO_TEXT : messageText(content, nameOf, { body: caption, room });
 }
 
+export const onOneLine = ({ blocks, body }: MessageText): string =>
+  blocks.length > 0 ? previewOfBlocks(blocks) : body.replace(/\s+/g, " ").trim();
+
 /** A message on one line, for the lists outside of its timeline. */
 export function messageLineOf(stored: StoredEvent, view: RoomView, events: Pick<EventStore, "related">): MessageLine {
   const { event } = stored;
   const { content } = currentContent(stored, events);
-  const { blocks, body } = textOf(event.type, content, view.nameOf, LINE_LENGTH);
   return present({
     ...senderOf(view, event.sender),
     timestampMs: event.origin_server_ts,
-    preview: blocks.length > 0 ? previewOfBlocks(blocks) : body.replace(/\s+/g, " ").trim(),
+    preview: onOneLine(textOf(event.type, content, view.nameOf, LINE_LENGTH)),
     isEmote: content.msgtype === "m.emote",
     media: isRedacted(stored) ? undefined : mediaOf(event.type, content),
   });
