@@ -1,5 +1,5 @@
 import type { Face, PersonFace } from "../../shared/core-port/people.ts";
-import { text } from "../matrix-event.ts";
+import { type Content, text } from "../matrix-event.ts";
 import { drawableText } from "../text/drawable.ts";
 
 const PALETTE_SIZE = 8;
@@ -31,6 +31,10 @@ export function personFace(userId: string, name?: string, avatarUrl?: string): P
   const displayName = givenName(name) ?? givenName(localPartOf(userId)) ?? userId;
   return { userId, displayName, ...faceOf(userId, displayName, avatarUrl) };
 }
+
+/** The same by what a profile or a member event says of a person. */
+export const profileFace = (userId: string, profile: Content | undefined): PersonFace =>
+  personFace(userId, text(profile?.displayname), text(profile?.avatar_url));
 
 export function localPartOf(userId: string): string {
   return /^@([^:]+):/.exec(userId)?.[1] ?? userId;

@@ -1,13 +1,12 @@
 import type { MemberFace, MemberGroups, Role, Verification } from "../../shared/core-port/people.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import type { Follower } from "../interface.ts";
-import { text } from "../matrix-event.ts";
 import { knowMembers } from "../rooms/inviting.ts";
 import { levelOf, type Powers, powersIn, powersOf, ROLE_LEVELS, roleOf } from "../rooms/power-levels.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { compareNames, compareTexts } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { personFace } from "./face.ts";
+import { profileFace } from "./face.ts";
 import { verificationOf } from "./profiles.ts";
 
 /** In a larger room nobody's verification is looked up: the list would wait for thousands of answers. */
@@ -42,9 +41,8 @@ export function followMembers(
       members.delete(userId);
       return;
     }
-    const { displayname, avatar_url } = member.event.content;
     members.set(userId, {
-      ...personFace(userId, text(displayname), text(avatar_url)),
+      ...profileFace(userId, member.event.content),
       verification: verifications.get(userId) ?? "NotVerified",
       isCrowned: powersNow().makers.includes(userId) && levelOf(powersNow(), userId) >= ROLE_LEVELS.Admin,
       isReader: userId === ownId,

@@ -3,14 +3,14 @@ import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
 import type { Follower } from "../interface.ts";
-import { type Content, text } from "../matrix-event.ts";
+import type { Content } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { linkTo } from "../rooms/links.ts";
 import { personOf } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Told, told } from "../told.ts";
 import { unknownHere } from "../unknown-here.ts";
-import { personFace } from "./face.ts";
+import { profileFace } from "./face.ts";
 import type { RoomProfiles } from "./room-profiles.ts";
 import type { ServerFeatures } from "./server-features.ts";
 
@@ -39,8 +39,6 @@ export function openProfiles({ database, homeserver, rooms }: SessionContext) {
     );
     return row && { content: JSON.parse(row.content), time: row.time };
   };
-  const faceOf = (userId: string, content: Content | undefined): PersonFace =>
-    personFace(userId, text(content?.displayname), text(content?.avatar_url));
 
   /** How some room shows the person; for whoever is known from rooms alone. */
   const memberContent = (userId: string): Content | undefined => {
@@ -64,7 +62,7 @@ export function openProfiles({ database, homeserver, rooms }: SessionContext) {
       const isNamed = member && (member.membership !== "leave" || member.event.unsigned?.prev_content !== undefined);
       if (room !== undefined && isNamed) return personOf(room, userId, rooms);
       const kept = known(userId);
-      if (kept && Date.now() - kept.time < FRESH_MS) return faceOf(userId, kept.content);
+      if (kept && Date.now() - kept.time < FRESH_MS) return profileFace(userId, kept.content);
       let content = kept?.content ?? memberContent(userId);
       const reading = this.read(userId).then(
         (newer) => {
@@ -73,7 +71,7 @@ export function openProfiles({ database, homeserver, rooms }: SessionContext) {
         (error: unknown) => log.debug("a profile could not be read", { userId, error }),
       );
       await (content ? within(PATIENCE_MS, reading) : reading);
-      return faceOf(userId, content);
+      return profileFace(userId, content);
     },
   };
 }
@@ -92,7 +90,7 @@ export function profileOperations(
   const own: Told<OwnProfile> = told();
 
   const tellOwn = (content: Content): void => {
-    const { userId: _, ...profile } = personFace(userId, text(content.displayname), text(content.avatar_url));
+    const { userId: _, ...profile } = profileFace(userId, content);
     if (JSON.stringify(profile) !== JSON.stringify(own.value)) own.tell(profile);
   };
   const kept = profiles.known(userId);
@@ -153,7 +151,7 @@ export function profileOperations(
         const room = rooms.numberOf(roomId);
         const member = room === undefined ? undefined : rooms.member(room, userId);
         if (member?.membership !== "join") throw unknownHere("room");
-        const { displayName: name } = personFace(userId, text(member.event.content.displayname));
+        const { displayName: name } = profileFace(userId, member.event.content);
         return { name, differsFromGlobal: name !== (own.value?.displayName ?? name) };
       },
       /** Without a name the room shows the global one again. */

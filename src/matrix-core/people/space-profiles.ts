@@ -1,14 +1,13 @@
 import type { OwnProfile, SpacePicture, SpaceProfile } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
-import { text } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Told } from "../told.ts";
 import { unknownHere } from "../unknown-here.ts";
-import { personFace } from "./face.ts";
+import { profileFace } from "./face.ts";
 import type { RoomProfiles } from "./room-profiles.ts";
 
 const log = new Logger("matrix-core/people/space-profiles");
@@ -30,11 +29,7 @@ export function spaceProfileOperations(
     async spaceProfile(spaceId: string): Promise<SpaceProfile> {
       const space = rooms.numberOf(spaceOf(spaceId).spaceId);
       const content = space === undefined ? undefined : rooms.member(space, userId)?.event.content;
-      const { displayName: name, avatarUrl } = personFace(
-        userId,
-        text(content?.displayname),
-        text(content?.avatar_url),
-      );
+      const { displayName: name, avatarUrl } = profileFace(userId, content);
       return present({
         name,
         nameDiffersFromGlobal: name !== (own.value?.displayName ?? name),

@@ -2,8 +2,8 @@ import type { PersonFace } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import type { CoreInviteCandidate } from "../interface.ts";
-import { type Content, text } from "../matrix-event.ts";
-import { personFace } from "../people/face.ts";
+import type { Content } from "../matrix-event.ts";
+import { personFace, profileFace } from "../people/face.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -41,8 +41,7 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
     }
     for (const { number } of conversations(true)) {
       for (const { userId, event } of rooms.members(number, "join")) {
-        const { displayname, avatar_url } = event.content;
-        if (!people.has(userId)) people.set(userId, personFace(userId, text(displayname), text(avatar_url)));
+        if (!people.has(userId)) people.set(userId, profileFace(userId, event.content));
       }
     }
     people.delete(ownId);
@@ -88,7 +87,7 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
       const [results, profile] = await Promise.all([listed, named]);
       const found = results.map((person) => personFace(person.user_id, person.display_name, person.avatar_url));
       if (profile && !found.some((person) => person.userId === words)) {
-        found.unshift(personFace(words, text(profile.displayname), text(profile.avatar_url)));
+        found.unshift(profileFace(words, profile));
       }
       return found.filter((person) => person.userId !== ownId);
     },

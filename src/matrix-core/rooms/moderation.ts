@@ -1,7 +1,6 @@
 import type {
   MemberAccount,
   ModeratedPerson,
-  PersonFace,
   PersonPermissions,
   PersonRights,
   Role,
@@ -10,7 +9,7 @@ import type {
 import { present } from "../../shared/core-port/present.ts";
 import type { PermissionRow } from "../../shared/core-port/rooms.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
-import { givenName, personFace } from "../people/face.ts";
+import { givenName } from "../people/face.ts";
 import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
@@ -31,6 +30,7 @@ import {
   roleLevelOf,
   withActionLevel,
 } from "./power-levels.ts";
+import { personOf } from "./summary.ts";
 
 const POWER_LEVELS = "m.room.power_levels";
 const ACTIONS = Object.keys(ACTION_RULES) as readonly RoomAction[];
@@ -43,10 +43,6 @@ export function moderationOperations(context: SessionContext) {
     const room = rooms.room(roomId);
     if (room?.membership !== "join") throw unknownHere("room");
     return room.number;
-  };
-  const faceIn = (room: number, userId: string): PersonFace => {
-    const content = rooms.member(room, userId)?.event.content;
-    return personFace(userId, text(content?.displayname), text(content?.avatar_url));
   };
 
   /** People of a membership with what their member event tells of it, the newest first. */
@@ -61,14 +57,11 @@ export function moderationOperations(context: SessionContext) {
     return rooms
       .members(room, membership)
       .sort((a, b) => b.event.origin_server_ts - a.event.origin_server_ts)
-      .map(({ userId, event }) => {
-        const { displayname, avatar_url } = { ...event.unsigned?.prev_content, ...event.content };
-        return {
-          person: personFace(userId, text(displayname), text(avatar_url)),
-          by: faceIn(room, event.sender),
-          ...tell(event),
-        };
-      });
+      .map(({ userId, event }) => ({
+        person: personOf(room, userId, rooms),
+        by: personOf(room, event.sender, rooms),
+        ...tell(event),
+      }));
   };
 
   const changeLevels = async (roomId: string, change: (levels: Content) => Content): Promise<void> => {
@@ -149,7 +142,7 @@ export function moderationOperations(context: SessionContext) {
         event.unsigned?.prev_content?.membership === "invite" ? text(event.unsigned.prev_sender) : undefined;
       return present({
         joinedAtMs: event.origin_server_ts,
-        invitedBy: inviter === undefined ? undefined : faceIn(room, inviter),
+        invitedBy: inviter === undefined ? undefined : personOf(room, inviter, rooms),
       });
     },
 

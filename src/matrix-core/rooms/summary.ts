@@ -3,7 +3,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import type { Unread } from "../inbox/unread.ts";
 import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
-import { faceOf, givenName, personFace } from "../people/face.ts";
+import { faceOf, givenName, personFace, profileFace } from "../people/face.ts";
 import type { Database } from "../storage/database.ts";
 import type { Member, RoomStore, StoredRoom } from "../storage/room-store.ts";
 import { CLOSED_CONVERSATION, SPACE_ORDER } from "./own-data.ts";
@@ -136,13 +136,11 @@ function peopleOf(
   const servants = texts(content("io.element.functional_members").service_members);
   const isOther = (member: { readonly userId: string }): boolean =>
     member.userId !== userId && !servants.includes(member.userId);
-  const faceOfMember = (member: Member): PersonFace =>
-    personFace(member.userId, text(member.event.content.displayname), text(member.event.content.avatar_url));
 
   const heroes = room.heroes.flatMap((id) => rooms.member(room.number, id) ?? []).filter(isOther);
   const members = isDirect ? rooms.members(room.number, "join", "invite").filter(isOther) : heroes;
   const known = members.length > 0 ? members : heroes;
-  const others = known.map(faceOfMember);
+  const others = known.map(({ userId, event }) => profileFace(userId, event.content));
   const count = Math.max(members.length, (room.joinedCount ?? 0) + (room.invitedCount ?? 0) - 1 - servants.length);
   const isGroup = isDirect && (direct.length > 1 || count > 1);
   const partnerId = direct[0] ?? others[0]?.userId;
