@@ -1,4 +1,4 @@
-import { failed } from "./membership.ts";
+import { CoreError } from "../../shared/core-error.ts";
 
 /** Where a typed or pasted address leads. */
 export interface RoomAddress {
@@ -18,7 +18,7 @@ export function roomAddressOf(text: string): RoomAddress {
   if (ALIAS.test(typed) || ROOM_ID.test(typed)) return { target: typed, via: [] };
   const address = PERMALINK.test(typed) ? permalinkOf(typed.replace(PERMALINK, "")) : uriOf(typed);
   if (!address || !(ALIAS.test(address.target) || ROOM_ID.test(address.target))) {
-    throw failed("InvalidAddress", "that is no address of a room");
+    throw new CoreError({ kind: "InvalidAddress", message: "that is no address of a room" });
   }
   return address;
 }

@@ -1,7 +1,7 @@
+import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
-import { failed } from "./membership.ts";
 import { mayWriteState, powersIn } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 
@@ -49,7 +49,8 @@ export function channelMoving(context: SessionContext, book: RoomBook) {
       const placeId = isBehind ? last.toId : fromId;
       if (placeId === toId) return;
       // In a category that somebody has taken out of the space meanwhile nobody would find the channel.
-      if (!areInOneSpace(placeId, toId)) throw failed("InvalidSetting", "the category is not in the space");
+      if (!areInOneSpace(placeId, toId))
+        throw new CoreError({ kind: "InvalidSetting", message: "the category is not in the space" });
       await move(channelId, placeId, toId);
       lastMoves.set(channelId, { fromId, toId });
     });

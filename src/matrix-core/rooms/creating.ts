@@ -1,3 +1,4 @@
+import { CoreError } from "../../shared/core-error.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { DirectoryPage, JoinedRoom, RoomPreview } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
@@ -13,7 +14,7 @@ import { unknownHere } from "../unknown-here.ts";
 import { type RoomAddress, roomAddressOf } from "./address.ts";
 import { ENCRYPTED } from "./direct-messages.ts";
 import { serverOf } from "./links.ts";
-import { type Arrivals, failed } from "./membership.ts";
+import type { Arrivals } from "./membership.ts";
 import { ownLevels, powersIn } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 
@@ -65,7 +66,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
     if (space?.membership !== "join") throw unknownHere("space");
     const mapped = book.spaceOf(spaceId);
     if (listId !== spaceId && !mapped?.categories.some((category) => category.spaceId === listId)) {
-      throw failed("InvalidSetting", "the category is not in the space");
+      throw new CoreError({ kind: "InvalidSetting", message: "the category is not in the space" });
     }
     const allow = [{ type: "m.room_membership", room_id: spaceId }];
     const joining = isForMembers ? { join_rule: "restricted", allow } : { join_rule: "invite" };
@@ -103,7 +104,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
     // Nobody makes up an id. It came with a link, to a room that hides from whoever isn't invited.
     return described.catch(
       whereRefused(["NotFound"], () => {
-        throw failed("Forbidden", "the room shows itself only to the people invited to it");
+        throw new CoreError({ kind: "Forbidden", message: "the room shows itself only to the people invited to it" });
       }),
     );
   };

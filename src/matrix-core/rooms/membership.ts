@@ -1,4 +1,3 @@
-import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { atOnce } from "../at-once.ts";
 import { type MatrixEvent, record, text, texts } from "../matrix-event.ts";
@@ -182,5 +181,3 @@ export function membershipOperations(
     leaveSpace: (spaceId: string): Promise<void> => leaveSpace(spaceId),
   };
 }
-
-export const failed = (kind: string, message: string): CoreError => new CoreError({ kind, message });

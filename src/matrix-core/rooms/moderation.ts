@@ -1,3 +1,4 @@
+import { CoreError } from "../../shared/core-error.ts";
 import type {
   MemberAccount,
   ModeratedPerson,
@@ -16,7 +17,6 @@ import type { Membership } from "../storage/room-store.ts";
 import { changeState, takeOwnState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { knowMembers } from "./inviting.ts";
-import { failed } from "./membership.ts";
 import {
   ACTION_RULES,
   actionLevel,
@@ -114,7 +114,7 @@ export function moderationOperations(context: SessionContext) {
     async revokeInvitation(roomId: string, userId: string, reason?: string): Promise<void> {
       // The same request would put them out again.
       if (rooms.member(roomOf(roomId), userId)?.membership === "join") {
-        throw failed("NotAllowed", "they have joined with it already");
+        throw new CoreError({ kind: "NotAllowed", message: "they have joined with it already" });
       }
       await moderate("kick", "leave", roomId, userId, reason);
     },

@@ -1,4 +1,4 @@
-import { reasonOf } from "../../shared/core-error.ts";
+import { CoreError, reasonOf } from "../../shared/core-error.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { RoomPrivacy, RoomSettings, RoomSettingsChange } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
@@ -11,7 +11,7 @@ import { writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { channelMoving } from "./channel-moves.ts";
 import { knowMembers } from "./inviting.ts";
-import { failed, type membershipOperations } from "./membership.ts";
+import type { membershipOperations } from "./membership.ts";
 import { actionLevel, levelOf, mayWriteState, ownLevels, powersIn } from "./power-levels.ts";
 import { isJoinedSpace, type RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
@@ -175,7 +175,7 @@ async function runStep([step, run]: DeletionStep): Promise<void> {
     await run();
   } catch (error) {
     const kind = error instanceof HomeserverError ? error.kind : "Failed";
-    throw failed(kind, `DeleteChannelFailed: ${step}: ${reasonOf(error)}`);
+    throw new CoreError({ kind, message: `DeleteChannelFailed: ${step}: ${reasonOf(error)}` });
   }
 }
 

@@ -1,3 +1,4 @@
+import { CoreError } from "../../shared/core-error.ts";
 import type { SharedRoom } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { Rail, RoomListing, RoomRights, RoomSummary, SpaceTree } from "../../shared/core-port/rooms.ts";
@@ -13,7 +14,7 @@ import { openDirectRooms } from "./direct-rooms.ts";
 import { invitingOperations } from "./inviting.ts";
 import { latestLines } from "./latest-line.ts";
 import { inviteLink, roomLink } from "./links.ts";
-import { failed, membershipOperations, watchArrivals } from "./membership.ts";
+import { membershipOperations, watchArrivals } from "./membership.ts";
 import { moderationOperations } from "./moderation.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
 import { quickSwitcherOperations } from "./quick-switcher.ts";
@@ -88,7 +89,7 @@ export function startRooms(
     /** Which account takes problem reports is for whoever runs the product to say. */
     async openReportConversation(): Promise<string> {
       const account = process.env[REPORT_ACCOUNT];
-      if (!account) throw failed("NotFound", "no account takes problem reports here");
+      if (!account) throw new CoreError({ kind: "NotFound", message: "no account takes problem reports here" });
       return conversations.openDirectMessage(account);
     },
 
