@@ -4,9 +4,7 @@ import { reasonOf } from "../../shared/core-error.ts";
 import type { SendFailure, SendState } from "../../shared/core-port/messages.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
-import { type Content, record, text } from "../matrix-event.ts";
-import { encryptFile } from "../media/attachment-cipher.ts";
-import { filmPicture, type SmallPicture, smallPicture } from "../media/fitted-picture.ts";
+import type { Content } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { STAGED } from "../session/left-words.ts";
@@ -14,6 +12,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { waitAfter } from "../session/wait-after.ts";
 import { SEALED_FOR } from "../storage/own-tables.ts";
 import type { ItemIds } from "../timeline/item-ids.ts";
+import { uploadFile } from "./file-upload.ts";
 import { type StagedFile, StagedFiles } from "./staged-files.ts";
 
 const log = new Logger("matrix-core/composer/outbox");
@@ -270,7 +269,7 @@ export class Outbox {
     try {
       const isEncrypted = rooms.encryptionOf(roomId) !== undefined;
       step = "File";
-      const content = message.file ? await this.#upload(message, message.file, isEncrypted) : message.content;
+      const content = message.file ? await this.#uploaded(message, message.file, isEncrypted) : message.content;
       step = "Encryption";
       const { type, content: sent } = await encryption.encrypt(roomId, message.type, content);
       step = "Message";
@@ -293,42 +292,22 @@ export class Outbox {
   }
 
   /** Tells how far a file has come, a few times in all. */
-  #watchUpload(transactionId: string, size: number): (bytes: number) => void {
+  #watchUpload(transactionId: string): (share: number) => void {
     let told = -1;
-    return (bytes) => {
-      const percent = Math.floor((bytes / Math.max(1, size)) * PROGRESS_STEPS) * (100 / PROGRESS_STEPS);
+    return (share) => {
+      const percent = Math.floor(share * PROGRESS_STEPS) * (100 / PROGRESS_STEPS);
       if (percent === told) return;
       told = percent;
       this.#show(transactionId, { uploadPercent: percent, failure: undefined });
     };
   }
 
-  /** Uploads a message's file and gives the content that names it. The content is kept, so that this is done once. */
-  async #upload(message: OutgoingMessage, file: StagedFile, isEncrypted: boolean): Promise<Content> {
-    const { homeserver, closing } = this.#context;
+  /** The content of a message with its file's address. It is kept, so that the file goes out once. */
+  async #uploaded(message: OutgoingMessage, file: StagedFile, isEncrypted: boolean): Promise<Content> {
     const { content, transactionId } = message;
     if (content.url !== undefined || content.file !== undefined) return content;
-    const { mimetype } = content.info as { readonly mimetype?: string };
-    // The small one first: if it failed after the file, a bad line would have to take that once more.
-    const small = await this.#uploadSmall(content, file, isEncrypted);
-    let uploaded: Content;
-    if (isEncrypted) {
-      const bytes = await this.files.readEncrypted(file);
-      const onProgress = this.#watchUpload(transactionId, bytes.length);
-      const url = await homeserver.upload(bytes, { mimeType: "application/octet-stream", signal: closing, onProgress });
-      uploaded = { ...content, file: { ...file.key, url } };
-    } else {
-      const name = content.filename as string;
-      const bytes = await this.files.read(file);
-      const url = await homeserver.upload(bytes, {
-        mimeType: mimetype || "application/octet-stream",
-        name,
-        signal: closing,
-        onProgress: this.#watchUpload(transactionId, bytes.length),
-      });
-      uploaded = { ...content, url };
-    }
-    if (small) uploaded = { ...uploaded, info: { ...record(content.info), ...small } };
+    const onProgress = this.#watchUpload(transactionId);
+    const uploaded = await uploadFile(this.#context, this.files, file, content, isEncrypted, onProgress);
     this.#keepContent(message, uploaded);
     return uploaded;
   }
@@ -342,23 +321,6 @@ export class Outbox {
     );
     const now = this.#messages.get(transactionId);
     if (now) this.#messages.set(transactionId, { ...now, content, uploadPercent: undefined });
-  }
-
-  /** Uploads the small picture that goes with a file, and gives what the message tells of it. */
-  async #uploadSmall({ msgtype }: Content, file: StagedFile, isEncrypted: boolean): Promise<Content | undefined> {
-    const { homeserver, closing } = this.#context;
-    let small: SmallPicture | undefined;
-    if (file.picture !== undefined) small = await filmPicture(Buffer.from(file.picture, "base64"));
-    else if (isEncrypted && msgtype === "m.image") small = await smallPicture(await this.files.read(file));
-    if (!small) return undefined;
-    const { info } = small;
-    if (!isEncrypted) {
-      const url = await homeserver.upload(small.bytes, { mimeType: text(info.mimetype) ?? "", signal: closing });
-      return { thumbnail_info: info, thumbnail_url: url };
-    }
-    const { bytes, key } = await encryptFile(small.bytes);
-    const url = await homeserver.upload(bytes, { mimeType: "application/octet-stream", signal: closing });
-    return { thumbnail_info: info, thumbnail_file: { ...key, url } };
   }
 
   /** The homeserver took a message. A sync may have brought it back before the answer came. */
