@@ -1,6 +1,7 @@
 import type { CompletionList, CompletionRow } from "../../shared/core-port/composing.ts";
 import type { SkinTone } from "../../shared/core-port/emoji.ts";
 import type { AppParts } from "../app/app-operations.ts";
+import { NO_MATCH, nameDistance, plainForm } from "../people/name-distance.ts";
 import { isListed } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { compareNames } from "../rooms/summary.ts";
@@ -8,7 +9,6 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import type { RoomView } from "../timeline/room-view.ts";
 import { COMMANDS } from "./commands.ts";
-import { NO_MATCH, nameDistance } from "./name-distance.ts";
 import { peopleCompletions } from "./people-completions.ts";
 
 /** How many rows the card offers. */
@@ -46,7 +46,11 @@ export function completionsOf(
       .filter(isListed)
       .map(({ summary: { roomId, displayName } }) => {
         const isElsewhere = spaceId !== undefined && book.placeOf(roomId)?.spaceId !== spaceId;
-        return { roomId, displayName, distance: nameDistance(query, displayName) + (isElsewhere ? 0.5 : 0) };
+        return {
+          roomId,
+          displayName,
+          distance: nameDistance(plainForm(query), plainForm(displayName)) + (isElsewhere ? 0.5 : 0),
+        };
       })
       .filter(({ distance }) => distance < NO_MATCH)
       .sort((a, b) => a.distance - b.distance || compareNames(a.displayName, b.displayName))

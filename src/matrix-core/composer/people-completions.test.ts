@@ -15,7 +15,7 @@ test("people are offered out of what is known, and somebody unknown once the hom
       content: { membership: "join", displayname: name },
     });
   };
-  const names = ["Anna Berg", "Zoe An", "Anton", "Hannah"];
+  const names = ["Anna Berg", "Zoe An", "Anton", "Hannah", "Léa"];
   for (const name of names) member(name);
   room.take({ event: said("hello", { sender: "@anton:test" }) });
   let tell = (): void => undefined;
@@ -28,6 +28,7 @@ test("people are offered out of what is known, and somebody unknown once the hom
     (await composer.complete("Members", query)).map((row) => row.displayName).filter((name) => name !== undefined);
 
   expect(await offered("an")).toEqual(["Anton", "Anna Berg", "Zoe An", "Hannah"]);
+  expect(await offered("lea")).toEqual(["Léa"]);
   const late = offered("Lars");
   member("Lars Lund");
   room.context.database.run("UPDATE room SET whole_members = 1 WHERE number = ?", room.room);

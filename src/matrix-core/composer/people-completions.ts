@@ -1,11 +1,11 @@
 import type { CompletionRow } from "../../shared/core-port/composing.ts";
 import { within } from "../../shared/within.ts";
 import { givenName, localPartOf } from "../people/face.ts";
+import { NO_MATCH, nameDistance, plainForm } from "../people/name-distance.ts";
 import { compareNames } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import type { RoomView } from "../timeline/room-view.ts";
-import { NO_MATCH, nameDistance } from "./name-distance.ts";
 
 /** Of the newest messages, those whose writers are offered first. */
 const RECENT_MESSAGES = 200;
@@ -18,7 +18,8 @@ const NAMES_STAND_MS = 3000;
 interface NamedMember {
   readonly userId: string;
   readonly name: string;
-  readonly localPart: string;
+  /** In their plain form. */
+  readonly names: readonly string[];
 }
 
 interface Match {
@@ -38,7 +39,8 @@ export function peopleCompletions(context: SessionContext, { room, roomId, face 
     if (names?.of !== of || Date.now() - names.readAt > NAMES_STAND_MS) {
       const members = rooms.memberNames(room, membership).map(({ userId, name }) => {
         const localPart = localPartOf(userId);
-        return { userId, name: givenName(name) ?? localPart, localPart };
+        const shown = givenName(name) ?? localPart;
+        return { userId, name: shown, names: [shown, localPart].map(plainForm) };
       });
       names = { of, readAt: Date.now(), members };
     }
@@ -53,10 +55,11 @@ export function peopleCompletions(context: SessionContext, { room, roomId, face 
       RECENT_MESSAGES,
     );
     const place = new Map(writers.map(({ sender }, index) => [sender, index]));
+    const typed = plainForm(query);
     const best: Match[] = [];
     for (const member of membersOf(membership)) {
       if (member.userId === context.userId) continue;
-      const distance = nameDistance(query, member.name, member.localPart);
+      const distance = nameDistance(typed, ...member.names);
       if (distance >= NO_MATCH) continue;
       const match = { member, distance, recency: place.get(member.userId) ?? writers.length };
       const last = best.at(-1);

@@ -4,6 +4,7 @@ import type { SwitchScope } from "../../shared/core-port/rooms.ts";
 import type { CoreSwitchResults } from "../interface.ts";
 import { text } from "../matrix-event.ts";
 import { personFace } from "../people/face.ts";
+import { NO_MATCH, nameDistance, plainForm } from "../people/name-distance.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -96,10 +97,9 @@ export function quickSwitcherOperations(
     async switchResults(typed: string): Promise<CoreSwitchResults> {
       const scope = SCOPES[typed.trimStart()[0] ?? ""] ?? "Everything";
       const term = (scope === "Everything" ? typed : typed.trimStart().slice(1)).trim();
-      const words = plainForm(term).split(/\s+/).filter(Boolean);
-      const entries = candidates(scope, words.length > 0)
-        .map((candidate) => ({ ...candidate, distance: distanceOf(candidate.names, words) }))
-        .filter(({ distance }) => distance < 3)
+      const entries = candidates(scope, term !== "")
+        .map((candidate) => ({ ...candidate, distance: nameDistance(plainForm(term), ...candidate.names) }))
+        .filter(({ distance }) => distance < NO_MATCH)
         .sort(
           (a, b) =>
             Number(a.isDistant ?? false) - Number(b.isDistant ?? false) ||
@@ -134,29 +134,8 @@ function eachPersonOnce(): (entry: Entry) => boolean {
   };
 }
 
-/** In small letters without accents: whoever is in a hurry types "lea" for Léa. */
-const plainForm = (text: string): string =>
-  text
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .toLowerCase();
-
 const personCandidate = (person: PersonFace, lastActivity: number): Candidate => ({
   entry: { kind: "Person", person },
   names: [person.displayName, person.userId].map(plainForm),
   lastActivity,
 });
-
-/** 0 when a name begins with what was typed, 1 when words of it do, 2 when it only holds it, 3 when it doesn't. */
-function distanceOf(names: readonly string[], words: readonly string[]): number {
-  if (words.length === 0) return 0;
-  let best = 3;
-  for (const written of names) {
-    const name = written.replace(/^[#@!]/, "");
-    if (name.startsWith(words.join(" "))) return 0;
-    const parts = name.split(/[\s:_.-]+/);
-    if (words.every((word) => parts.some((part) => part.startsWith(word)))) best = Math.min(best, 1);
-    else if (words.every((word) => name.includes(word))) best = Math.min(best, 2);
-  }
-  return best;
-}

@@ -1,0 +1,25 @@
+/** The distance of names that don't hold what was typed. */
+export const NO_MATCH = 3;
+
+/** In small letters without accents: whoever is in a hurry types "lea" for Léa. */
+export const plainForm = (text: string): string =>
+  text
+    .normalize("NFD")
+    .replace(/[\u0300-\u036f]/g, "")
+    .toLowerCase();
+
+/**
+ * How near the nearest of some names is to what was typed, all in their plain form: 0 when it begins with that, 1 when its
+ * words begin with the words typed, 2 when it only holds them.
+ */
+export function nameDistance(typed: string, ...names: readonly string[]): number {
+  const words = typed.split(/\s+/).filter(Boolean);
+  const distanceOf = (whole: string): number => {
+    const name = whole.replace(/^[#@!]/, "");
+    if (name.startsWith(words.join(" "))) return 0;
+    if (!words.every((word) => name.includes(word))) return NO_MATCH;
+    const parts = name.split(/[^\p{L}\p{N}]+/u);
+    return words.every((word) => parts.some((part) => part.startsWith(word))) ? 1 : 2;
+  };
+  return Math.min(...names.map(distanceOf));
+}
