@@ -349,6 +349,28 @@ describe("files", () => {
     expect((await core.asked("sendMarkdown"))[1]).toBe("and then this");
   });
 
+  test.each(["look", ""])(
+    "let the text follow them that was entered before they had gone, behind %j",
+    async (words) => {
+      const { core, page, tiles, text, type, press } = await openBox();
+      const sending = core.holds("sendFiles");
+      await pick(page, "a.txt");
+      await type(words);
+      await press("Enter");
+      const { answer } = await sending;
+      await type(" and then");
+      await press("Enter");
+      await type(" la");
+      expect(core.sent("sendMarkdown")).toEqual([]);
+      answer({ kind: "Sent" });
+      expect((await core.asked("sendMarkdown"))[1]).toBe("and then");
+      await tiles.first().waitFor({ state: "detached" });
+      await type("ter");
+      expect(await text()).toBe("later");
+      await vi.waitFor(() => expect(core.sent("keepDraft").at(-1)).toEqual([KEY, "later"]));
+    },
+  );
+
   test.each([1, 1.25])("leave the text its place in a low window, zoomed by %f", async (zoom) => {
     const size = { width: LEAST_SIZE.width / zoom, height: LEAST_SIZE.height / zoom };
     const { page, field, type, press, tiles } = await openBox(livelyAccount(), size);

@@ -10,6 +10,8 @@ export class TypedText {
   isKept = true;
   /** The draft has come, or failed to. Nothing may take its place before. */
   hasDraft = false;
+  /** The text at the last Enter while files waited in the box. They may have been on their way already. */
+  entered = "";
   /** A draft that came when the box held other words already. It waits for the next visit. */
   #earlier = "";
 
@@ -65,4 +67,14 @@ export function restWithout(typed: TypedText, sent: string): string | undefined 
   if (emptiedIfHolding(typed, sent) || isBlankMarkdown(sent) || !typed.text.startsWith(sent)) return undefined;
   typed.put(typed.text.slice(sent.length).trimStart());
   return typed.text;
+}
+
+/** Takes out of the box what an Enter was for that came before the text in front of it was `sent`; gives it, if any. */
+export function takeEntered(typed: TypedText, sent: string): string | undefined {
+  const { entered } = typed;
+  const text = typed.text.trimStart();
+  const meant = entered.startsWith(sent) ? entered.slice(sent.length).trimStart() : "";
+  if (isBlankMarkdown(meant) || !text.startsWith(meant)) return undefined;
+  typed.put(text.slice(meant.length).trimStart());
+  return meant;
 }

@@ -14,7 +14,7 @@ import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
 import type { FileSending } from "./files/use-file-sending.ts";
 import { keepText, putSeed, useKeptDraft, useUnkeptText } from "./kept-text.ts";
 import { answerOutcome, type CommandSteps } from "./send-outcomes.ts";
-import { emptiedIfHolding, restWithout, TypedText } from "./typed-text.ts";
+import { emptiedIfHolding, restWithout, TypedText, takeEntered } from "./typed-text.ts";
 import { useCommandModeration } from "./use-command-moderation.ts";
 import type { Replying } from "./use-reply.ts";
 
@@ -64,17 +64,18 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
 
   const captionSent = useEffectEvent((caption: string) => {
     const rest = restWithout(typed, caption);
-    if (rest !== undefined || typed.hasEarlier) keepText(core, key, typed);
+    const entered = staged.tilesOf(key).length === 0 ? takeEntered(typed, caption) : undefined;
+    if (rest !== undefined || entered !== undefined || typed.hasEarlier) keepText(core, key, typed);
     toPresent();
+    if (entered !== undefined) void send(entered);
   });
   useEffect(
     () => staged.followSent(timelineKeyOf(roomId, threadRootId), (caption) => captionSent(caption)),
     [staged, roomId, threadRootId],
   );
 
+  /** Sends a text that has left the box by now. */
   const send = async (markdown: string): Promise<void> => {
-    // The box is empty at once: the reader writes on while the message goes.
-    typed.put("");
     const reply = replying.take();
     const open = steps.opener.later();
     const isStillIdle = stillIdle();
@@ -114,8 +115,11 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     submit: (markdown) => {
       if (!isOpen) return;
       if (files.tiles.length > 0) {
+        typed.entered = typed.text;
         files.send({ markdown: typed.text, takeReply: replying.take });
       } else if (!isBlankMarkdown(markdown)) {
+        // The box is empty at once: the reader writes on while the message goes.
+        typed.put("");
         void send(markdown);
       }
     },
