@@ -222,11 +222,15 @@ describe("a slash command", () => {
   });
 
   test("leaves the room after the room's own question", async () => {
-    const { core, page, type, press } = await openBox();
+    const { core, page, text, type, press } = await openBox();
     core.answers("sendMarkdown", { kind: "Leave" }).answers("leaveRoom", undefined);
     await type("/leave");
     await press("Enter");
-    await page.getByRole("dialog", { name: "Leave seedlings" }).getByRole("button", { name: "Leave" }).click();
+    const question = page.getByRole("dialog", { name: "Leave seedlings" });
+    await question.getByRole("button", { name: "Cancel" }).click();
+    expect([await text(), core.sent("leaveRoom")]).toEqual(["/leave", []]);
+    await press("Enter");
+    await question.getByRole("button", { name: "Leave" }).click();
     expect(await core.asked("leaveRoom")).toEqual([roomId]);
     await page.getByRole("heading", { name: "welcome", exact: true }).waitFor();
   });
@@ -345,8 +349,20 @@ describe("files", () => {
     await tiles.first().waitFor({ state: "detached" });
     expect(await text()).toBe("and then");
     await type(" this");
+    core.answers("sendMarkdown", { kind: "Sent" });
     await press("Enter");
     expect((await core.asked("sendMarkdown"))[1]).toBe("and then this");
+
+    const next = core.holds("sendFiles");
+    await pick(page, "b.txt");
+    await type("a first try");
+    await press("Enter");
+    const { answer: end } = await next;
+    await press("Control+a");
+    await type("other words");
+    end({ kind: "Sent" });
+    await tiles.first().waitFor({ state: "detached" });
+    expect(await text()).toBe("other words");
   });
 
   test.each(["look", ""])(

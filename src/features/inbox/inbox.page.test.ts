@@ -49,7 +49,10 @@ test("a room that is marked as read goes at once, and comes back to its place wh
   await page.getByText("You're all caught up!").waitFor();
   expect(core.sent("markAllRead")).toEqual([[[conversations.jonas.roomId, rooms.choir.roomId]]]);
 
-  await page.keyboard.press("Control+i");
+  const marked = core.sent("markRead").length;
+  await page.keyboard.press("Escape");
+  await inboxOf(page).waitFor({ state: "detached" });
+  expect(core.sent("markRead").length, "the Escape is the card's alone").toBe(marked);
   await page.keyboard.press("Control+i");
   // What is drawn on the tile lets the press through to it.
   await inboxOf(page).getByText("Who brings plates?").click({ force: true });

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { SwitchEntry, SwitchResults } from "../../shared/core-port/rooms.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { person } from "../../testing/records.ts";
-import { conversations, livelyAccount, people, rooms } from "../../testing/stories.ts";
+import { conversations, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
 
 const openPage = builtPages();
 
@@ -69,6 +69,12 @@ test("Enter opens what was typed last, also before its answer is there, and noth
   (await asking).answer(everything("we", roomEntry(rooms.welcome)));
   await expect.poll(() => chosenRoom(page).getAttribute("aria-label")).toBe("welcome");
   expect(await switcherOf(page).count()).toBe(0);
+
+  core.answers("switchResults", everything("n", { kind: "Space", space: spaces.radio }));
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("n");
+  await page.keyboard.press("Enter");
+  await page.getByRole("navigation", { name: spaces.radio.displayName }).waitFor();
 });
 
 test("its key opens and closes it from inside the field, where the pointer leaves the keyboard", async () => {

@@ -166,17 +166,19 @@ test("Escape on a message leads to the box, and marks nothing read", async () =>
 });
 
 test("a reaction that the reader has made is picked no second time, and its chip takes it away", async () => {
-  const core = account();
+  const core = account().answers("quickReactions", ["👍", "❤️", "🌶️"]);
   const page = await open(core);
   const row = rowOf(page, "Heating mat");
   await row.hover();
   const toolbar = row.getByRole("toolbar", { name: "Message actions" });
   await toolbar.getByRole("button", { name: "React with 👍" }).click();
   await toolbar.getByRole("button", { name: "React with ❤️" }).dblclick();
+  await toolbar.getByRole("button", { name: "React with 🌶️" }).click();
   await row.getByRole("button", { name: "👍 1, reacted by Mara Lind" }).click();
-  await core.asked("react", 2);
+  await core.asked("react", 3);
   expect(core.sent("react").map(([, itemId, key]) => [itemId, key])).toEqual([
     [rows.liked.itemId, "❤️"],
+    [rows.liked.itemId, "🌶️"],
     [rows.liked.itemId, "👍"],
   ]);
 
@@ -267,6 +269,14 @@ test("an edit is saved as typed, closes without a change, and comes back with it
   await edit();
   // The Escape that ends a word being composed is none of the box.
   await box.dispatchEvent("keydown", { key: "Escape", bubbles: true, cancelable: true, isComposing: true });
+  // Nor is the one that closes what the editor offers.
+  core.answers("completions", [{ kind: "RoomMention" }]);
+  await page.keyboard.type(" @");
+  const offered = page.getByRole("region", { name: "Completions" });
+  await offered.waitFor();
+  await page.keyboard.press("Escape");
+  await offered.waitFor({ state: "detached" });
+  for (let times = 0; times < 2; times += 1) await page.keyboard.press("Backspace");
   await page.keyboard.type(" now ");
   await page.keyboard.press("Enter");
   expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24 now "]);

@@ -80,6 +80,22 @@ test("a group opens without those who can't be invited, and says who they are", 
   await page.getByRole("textbox", { name: "Message Weekend hike" }).waitFor();
 });
 
+test("whoever adds somebody to a conversation of two makes a group of all three", async () => {
+  const { jonas, hike } = conversations;
+  const core = livelyAccount({ shown: { kind: "Home" }, room: jonas })
+    .answers("peopleToAdd", [{ kind: "Person", ...people.lea }])
+    .answers("createGroup", { roomId: hike.roomId, refused: [] });
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "Add to DM" }).click();
+  const create = dialog(page).getByRole("button", { name: "Create Group Message" });
+  expect(await create.isDisabled()).toBe(true);
+  await dialog(page).getByRole("checkbox", { name: "Léa Fontaine" }).click();
+  await create.click();
+  await page.getByRole("textbox", { name: "Message Weekend hike" }).waitFor();
+  expect(core.sent("peopleToAdd")).toEqual([[jonas.roomId]]);
+  expect(core.sent("createGroup")).toEqual([[[people.jonas.userId, people.lea.userId], "", undefined]]);
+});
+
 test("the keys alone lead from a name to its conversation", async () => {
   const core = account().answers("openDirectMessage", conversations.lea.roomId);
   const page = await openPage(core);

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { Toast } from "../../../common/controls/toasts/use-toast.ts";
 import type { RequestName } from "../../../shared/core-port/requests.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
-import { room } from "../../../testing/records.ts";
+import { conversation, person, space } from "../../../testing/records.ts";
 import { type RowMenuActions, type RowMenuPlace, rowMenuActions } from "./row-menu-actions.ts";
 
 const pair = pairedCore();
@@ -15,8 +15,15 @@ test.each<[RequestName, string, (actions: RowMenuActions) => void]>([
   ["setRoomPinned", "The conversation could not be pinned: you may not.", ({ pin }) => pin()],
   ["setRoomPinned", "The conversation could not be unpinned: you may not.", ({ unpin }) => unpin()],
   ["closeDirectMessage", "The direct message could not be closed.", ({ closeDm }) => closeDm()],
-  ["leaveRoom", "Tea could not be left: you may not.", ({ leave }) => leave()],
+  ["leaveRoom", "Ada could not be left: you may not.", ({ leave }) => leave()],
   ["roomLink", "The room's link could not be copied.", ({ copyLink }) => copyLink()],
+  ["ignore", "Ada could not be ignored.", ({ ignore }) => ignore()],
+  ["unignore", "Ada could not be unignored.", ({ unignore }) => unignore()],
+  [
+    "invite",
+    "Ada could not be invited to Garden. The homeserver refused the invitation.",
+    ({ inviteToServer }) => inviteToServer(space("Garden")),
+  ],
 ])("the reader hears of it when %s is refused: %s", async (request, text, act) => {
   const toasts: Toast[] = [];
   const place = {
@@ -24,7 +31,7 @@ test.each<[RequestName, string, (actions: RowMenuActions) => void]>([
     chosenPlace: { snapshot: () => undefined },
     system: { copyText: async () => {} },
     clock: () => 0,
-    room: room("Tea"),
+    room: conversation(person("Ada")),
     dialogs: { confirm: async () => true },
     toast: (toast: Toast) => toasts.push(toast),
   };
