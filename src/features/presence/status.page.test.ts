@@ -48,6 +48,10 @@ test("a custom status keeps its end as long as the reader chooses no other, and 
     .refuses("setCustomStatus", "Network", "no connection");
   const { page, dialog, menu, until, audit, choose, key, type, press } = await open(core);
   await openCard(page);
+  await press("Clear Custom Status");
+  await until("Your custom status could not be cleared: no connection");
+  expect(core.sent("setCustomStatus")).toEqual([[undefined, undefined]]);
+  await openCard(page);
   await choose("Planting out");
   await audit("the own status", dialog);
   await dialog.getByRole("button", { name: /^Clear / }).click();

@@ -74,7 +74,8 @@ test("words and filters become one search, and what is typed meanwhile wins over
   ]);
 
   await field.fill("");
-  await page.keyboard.press("Backspace");
+  await page.getByRole("button", { name: "Remove filter" }).first().click();
+  await expect.poll(() => chipsOf(page)).toEqual(["has:link"]);
   await page.keyboard.press("Backspace");
   await expect.poll(() => chipsOf(page)).toEqual([]);
   await page.keyboard.press("Escape");

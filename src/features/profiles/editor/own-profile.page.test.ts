@@ -129,7 +129,7 @@ test("a picture shows before it is saved and after, and its address goes with th
 test("in a space the reader may have another name, and hears which rooms did not take it", async () => {
   const core = livelyAccount()
     .answers("spaceProfile", { name: "Bo", nameDiffersFromGlobal: true, avatarDiffersFromGlobal: false })
-    .answers("setSpaceProfile", [rooms.seedlings.roomId, rooms.welcome.roomId]);
+    .refuses("setSpaceProfile", "Forbidden", "you may not");
   const { page, profile, bar, field, edit, until, press, key } = await editor(core);
   await edit();
   await profile.getByRole("button", { name: "Main Profile" }).click();
@@ -139,9 +139,12 @@ test("in a space the reader may have another name, and hears which rooms did not
   await field.fill("");
   await key("Enter");
   await press("Save Changes");
+  await until("Your profile could not be changed in Rooftop Garden: you may not");
+  core.answers("setSpaceProfile", [rooms.seedlings.roomId, rooms.welcome.roomId]);
+  await press("Save Changes");
   await until("Your profile could not be changed in seedlings, welcome.");
   await bar.waitFor({ state: "detached" });
-  expect(core.sent("setSpaceProfile")).toEqual([[spaces.garden.spaceId, undefined, { kind: "Keep" }]]);
+  expect(core.sent("setSpaceProfile")).toEqual(Array(2).fill([spaces.garden.spaceId, undefined, { kind: "Keep" }]));
 
   core.refuses("spaceProfile", "Network");
   await profile.getByRole("button", { name: spaces.garden.displayName }).click();
