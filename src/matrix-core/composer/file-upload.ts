@@ -1,10 +1,14 @@
 import { type Content, record, text } from "../matrix-event.ts";
 import { encryptFile } from "../media/attachment-cipher.ts";
 import { filmPicture, smallPicture } from "../media/fitted-picture.ts";
-import type { SessionContext } from "../session/session-context.ts";
+import type { Homeserver } from "../session/homeserver.ts";
 import type { StagedFile, StagedFiles } from "./staged-files.ts";
 
-type Uploader = Pick<SessionContext, "homeserver" | "closing">;
+interface Uploader {
+  readonly homeserver: Homeserver;
+  /** Breaks the upload off. */
+  readonly signal: AbortSignal;
+}
 
 /** What the homeserver is told of a file that it can't read, or of which nothing is known. */
 const SOME_BYTES = "application/octet-stream";
@@ -29,7 +33,7 @@ export async function uploadFile(
     : { mimeType: text(record(content.info)?.mimetype) || SOME_BYTES, name: content.filename as string };
   const url = await uploader.homeserver.upload(bytes, {
     ...told,
-    signal: uploader.closing,
+    signal: uploader.signal,
     onProgress: (sent) => onProgress(sent / Math.max(1, bytes.length)),
   });
   const named = isEncrypted ? { file: { ...file.key, url } } : { url };
@@ -38,7 +42,7 @@ export async function uploadFile(
 
 /** A film has its picture beside it. Of a picture the homeserver makes a small one itself, where it can read it. */
 async function uploadSmall(
-  { homeserver, closing: signal }: Uploader,
+  { homeserver, signal }: Uploader,
   files: StagedFiles,
   file: StagedFile,
   { msgtype }: Content,

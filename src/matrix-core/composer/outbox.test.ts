@@ -241,3 +241,43 @@ test("a film goes over a bad line once, though the picture that goes with it is 
   expect(uploaded).toEqual(["image/webp", "image/webp", "video/mp4"]);
   outbox.close();
 });
+
+test("an upload that stands still says so, and the reader can begin it anew or go on without it", async () => {
+  const uploads: AbortSignal[] = [];
+  const sent: unknown[] = [];
+  const outbox = outboxOver(
+    async (body) => {
+      sent.push(body);
+      return { event_id: `$sent ${body}` };
+    },
+    (_, { signal = new AbortController().signal, onProgress }) => {
+      uploads.push(signal);
+      onProgress?.(3);
+      return new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
+    },
+  );
+  const { roomId } = room;
+  const file = await outbox.files.put(Buffer.from("a plan"));
+  const content = { msgtype: "m.file", body: "plan.txt", filename: "plan.txt", info: {} };
+  const failure = { kind: "NotAllowed", message: "no" } as const;
+  const [refused = "", id = ""] = outbox.add(
+    { roomId, type: "m.room.message", content: { body: "refused" }, failure },
+    { roomId, type: "m.room.message", content, file },
+    { roomId, type: "m.room.message", content: { body: "text" } },
+  );
+  const stands = async (times: number): Promise<void> => {
+    await vi.waitFor(() => expect(uploads).toHaveLength(times));
+    expect(outbox.get(id)).toMatchObject({ state: "Sending", uploadPercent: 50, failure: undefined });
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(outbox.get(id)).toMatchObject({ state: "Sending", failure: { kind: "NoAnswer" } });
+  };
+  await stands(1);
+  outbox.cancel(refused);
+  expect(uploads.map(({ aborted }) => aborted)).toEqual([false]);
+  outbox.retry(id);
+  await stands(2);
+  outbox.cancel(id);
+  await settle();
+  expect([uploads.map(({ aborted }) => aborted), sent]).toEqual([[true, true], ["text"]]);
+  outbox.close();
+});

@@ -23,6 +23,8 @@ const TRIES = 4;
 /** A message that waits for longer says why. */
 const PATIENCE_MS = 8000;
 const PROGRESS_STEPS = 20;
+/** An upload that comes no further for so long may stand still for good. */
+const STILL_MS = 30_000;
 
 /** A message on its way out, or one that the homeserver refused. */
 export interface OutgoingMessage {
@@ -68,6 +70,12 @@ interface Tries extends Record<Hitch, number> {
   readonly began: number;
 }
 
+/** What a room's messages are held up by: the wait for the next try, or a message's own upload. */
+interface Holdup {
+  readonly end: AbortController;
+  readonly transactionId?: string;
+}
+
 interface Row {
   transaction_id: string;
   room_id: string;
@@ -95,8 +103,8 @@ export class Outbox {
   readonly #context: SessionContext;
   readonly #ids: ItemIds;
   readonly #messages = new Map<string, OutgoingMessage>();
-  /** The rooms whose messages are going out, each with what ends its wait for the next try. */
-  readonly #sending = new Map<string, AbortController>();
+  /** The rooms whose messages are going out. */
+  readonly #sending = new Map<string, Holdup>();
   readonly #listeners = new Listeners<[string]>();
   readonly #unfollow: () => void;
 
@@ -182,7 +190,7 @@ export class Outbox {
     const message = this.#messages.get(transactionId);
     if (!message || !isHeld(message)) return;
     this.#set(message, { state: "Sending", failure: undefined });
-    this.#sending.get(message.roomId)?.abort();
+    this.#hurry(message);
     void this.#send(message.roomId);
   }
 
@@ -200,7 +208,13 @@ export class Outbox {
     if (!message || !isHeld(message)) return;
     this.#drop([transactionId]);
     this.#tell(message.roomId);
-    this.#sending.get(message.roomId)?.abort();
+    this.#hurry(message);
+  }
+
+  /** Goes on at once, as the reader said something of this message. Another one's upload goes on, too. */
+  #hurry({ roomId, transactionId }: OutgoingMessage): void {
+    const holdup = this.#sending.get(roomId);
+    if (holdup && (holdup.transactionId ?? transactionId) === transactionId) holdup.end.abort();
   }
 
   close(): void {
@@ -231,14 +245,16 @@ export class Outbox {
 
   async #send(roomId: string): Promise<void> {
     if (this.#sending.has(roomId)) return;
-    this.#sending.set(roomId, new AbortController());
+    this.#sending.set(roomId, { end: new AbortController() });
     try {
       await this.#context.synced;
       let tries: Tries | undefined;
       for (let next = this.#next(roomId); next && !this.#context.closing.aborted; next = this.#next(roomId)) {
         const { transactionId } = next;
         if (tries?.transactionId !== transactionId) tries = { transactionId, began: Date.now(), Offline: 0, Fault: 0 };
-        const wait = await this.#attempt(next, tries);
+        const end = new AbortController();
+        this.#sending.set(roomId, { end, transactionId });
+        const wait = await this.#attempt(next, tries, end.signal);
         if (!wait) continue;
         tries[wait.hitch] += 1;
         if (Date.now() + wait.ms - tries.began > PATIENCE_MS) this.#show(transactionId, { failure: wait.failure });
@@ -252,7 +268,7 @@ export class Outbox {
   async #pause(roomId: string, { ms, hitch }: Wait): Promise<void> {
     const { network, closing } = this.#context;
     const waiting = new AbortController();
-    this.#sending.set(roomId, waiting);
+    this.#sending.set(roomId, { end: waiting });
     const end = AbortSignal.any([closing, waiting.signal]);
     await (hitch === "Offline" ? network.wait(ms, end) : pause(ms, end));
   }
@@ -261,15 +277,15 @@ export class Outbox {
     return this.of(roomId).find(({ state }) => state === "Sending");
   }
 
-  /** Sends one message; gives how long to wait when it must be tried again. */
-  async #attempt(message: OutgoingMessage, tries: Tries): Promise<Wait | undefined> {
+  /** Sends one message; gives how long to wait when it must be tried again. `end` breaks its upload off. */
+  async #attempt(message: OutgoingMessage, tries: Tries, end: AbortSignal): Promise<Wait | undefined> {
     const { homeserver, encryption, rooms } = this.#context;
     const { roomId, transactionId } = message;
     let step: SendStep = "Encryption";
     try {
       const isEncrypted = rooms.encryptionOf(roomId) !== undefined;
       step = "File";
-      const content = message.file ? await this.#uploaded(message, message.file, isEncrypted) : message.content;
+      const content = message.file ? await this.#uploaded(message, message.file, isEncrypted, end) : message.content;
       step = "Encryption";
       const { type, content: sent } = await encryption.encrypt(roomId, message.type, content);
       step = "Message";
@@ -279,7 +295,7 @@ export class Outbox {
       this.#arrived(transactionId, eventId);
       return undefined;
     } catch (error) {
-      if (this.#context.closing.aborted) return undefined;
+      if (this.#context.closing.aborted || end.aborted) return undefined;
       if (mayPass(error, tries.Fault)) {
         const hitch = error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Fault";
         return { ms: waitAfter(error, tries[hitch] + 1, LONGEST_WAIT_MS), hitch, failure: delayOf(error) };
@@ -291,25 +307,42 @@ export class Outbox {
     }
   }
 
-  /** Tells how far a file has come, a few times in all. */
-  #watchUpload(transactionId: string): (share: number) => void {
+  /** Tells how far a file has come, a few times in all, and when it comes no further. */
+  #watchUpload(transactionId: string) {
     let told = -1;
-    return (share) => {
+    const standing = setTimeout(() => {
+      told = -1;
+      this.#show(transactionId, { failure: { kind: "NoAnswer", message: "the upload stands still" } });
+    }, STILL_MS);
+    const onProgress = (share: number): void => {
+      standing.refresh();
       const percent = Math.floor(share * PROGRESS_STEPS) * (100 / PROGRESS_STEPS);
       if (percent === told) return;
       told = percent;
       this.#show(transactionId, { uploadPercent: percent, failure: undefined });
     };
+    return { onProgress, end: () => clearTimeout(standing) };
   }
 
   /** The content of a message with its file's address. It is kept, so that the file goes out once. */
-  async #uploaded(message: OutgoingMessage, file: StagedFile, isEncrypted: boolean): Promise<Content> {
+  async #uploaded(
+    message: OutgoingMessage,
+    file: StagedFile,
+    isEncrypted: boolean,
+    end: AbortSignal,
+  ): Promise<Content> {
     const { content, transactionId } = message;
     if (content.url !== undefined || content.file !== undefined) return content;
-    const onProgress = this.#watchUpload(transactionId);
-    const uploaded = await uploadFile(this.#context, this.files, file, content, isEncrypted, onProgress);
-    this.#keepContent(message, uploaded);
-    return uploaded;
+    const { homeserver, closing } = this.#context;
+    const uploader = { homeserver, signal: AbortSignal.any([closing, end]) };
+    const watch = this.#watchUpload(transactionId);
+    try {
+      const uploaded = await uploadFile(uploader, this.files, file, content, isEncrypted, watch.onProgress);
+      this.#keepContent(message, uploaded);
+      return uploaded;
+    } finally {
+      watch.end();
+    }
   }
 
   #keepContent({ transactionId, file }: OutgoingMessage, content: Content): void {
