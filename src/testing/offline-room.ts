@@ -30,11 +30,11 @@ export function offlineRoom(roomId = "!room:test", folder?: string) {
       origin_server_ts: 0,
     });
   }
-  const take = (incoming: readonly IncomingEvent[], gap: boolean): void => {
+  const take = (incoming: readonly IncomingEvent[], gap: boolean, missed = false): void => {
     takeOwnStep(context, () => {
       context.events.appendLive(room, incoming, gap ? { before: "before", since: "since" } : undefined);
       const events = incoming.map(({ event }) => ({ event, live: true }));
-      return changesOf(roomChange({ room, roomId, events, gap }));
+      return { ...changesOf(roomChange({ room, roomId, events, gap })), missed };
     });
   };
   return {
@@ -45,8 +45,10 @@ export function offlineRoom(roomId = "!room:test", folder?: string) {
     open: (aroundEventId?: string) => session.follow(roomId, aroundEventId),
     /** New events, as a sync would bring them. */
     take: (...incoming: readonly IncomingEvent[]): void => take(incoming, false),
+    /** The same after a time in which the reader was away. */
+    takeMissed: (...incoming: readonly IncomingEvent[]): void => take(incoming, false, true),
     /** The same after a gap: what was said before them is to be had from the homeserver, from "since" on. */
-    takeBehindGap: (...incoming: readonly IncomingEvent[]): void => take(incoming, true),
+    takeBehindGap: (...incoming: readonly IncomingEvent[]): void => take(incoming, true, true),
   };
 }
 

@@ -175,6 +175,35 @@ test("the list carries nobody away from the message that they are editing, and g
   await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
 });
 
+test("what came while the reader was away is shown from its beginning, as at an opening", async () => {
+  const core = roomOf(messages(60));
+  const page = await open(core);
+  await core.asked("newestSeen");
+  const missed = [row("ReadMarker"), ...messages(40, "Missed")];
+  core.feeds("timeline", [{ kind: "Append", values: missed }]);
+  const marker = page.getByRole("separator", { name: "New messages" });
+  await marker.waitFor();
+  expect(await topOf(page, marker)).toBe(24);
+  const bar = page.getByRole("region", { name: "New messages" });
+  await bar.getByRole("button", { name: /^40 new messages since/ }).waitFor();
+  expect(core.sent("newestSeen").length).toBe(1);
+  await scrollBy(page, 10_000);
+  await bar.waitFor({ state: "detached" });
+  expect((await core.asked("newestSeen", 2)).at(1)).toBe(missed.at(-1)?.itemId);
+});
+
+test("whoever is led over a gap to the newest messages is told of those that lie in it", async () => {
+  const core = roomOf(messages(60));
+  const page = await open(core);
+  await core.asked("newestSeen");
+  core.answers("unreadStart", { eventId: "$far", timestampMs: Date.now(), count: 3000 });
+  core.feeds("timeline", [{ kind: "PushBack", value: row("Hidden") }]);
+  await core.asked("newestSeen", 2);
+  core.feeds("timeline", reset(messages(50, "New")));
+  await page.getByRole("button", { name: /^3000 new messages since/ }).waitFor();
+  expect(await fromEnd(page)).toBeLessThanOrEqual(1);
+});
+
 test("behind a gap a reader further up keeps their place and reads on, page by page", async () => {
   const core = roomOf(messages(60));
   const page = await open(core);

@@ -122,8 +122,8 @@ export function openSession(
   const loop = startSyncLoop({
     homeserver,
     position: () => syncPosition(rooms),
-    apply: (answer, since) =>
-      applySync(answer, since, { userId: record.userId, database, rooms, events, changes }, encryption),
+    apply: (answer, since, missed) =>
+      applySync(answer, since, { userId: record.userId, database, rooms, events, changes }, encryption, missed),
     onState: (next) => sync.tell(next === "Error" && isDiskFull(folder) ? "DiskFull" : next),
     network,
     begin: isShown,

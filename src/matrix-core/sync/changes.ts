@@ -45,6 +45,8 @@ export interface Changes {
   readonly presence: readonly BareEvent[];
   /** The first fill of the account: hand on whole lists instead of single changes. */
   readonly initial: boolean;
+  /** What came while the app was closed, asleep or without a network: no reader saw it come. */
+  readonly missed?: boolean;
 }
 
 /**

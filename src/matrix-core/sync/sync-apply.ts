@@ -63,12 +63,14 @@ export function syncPosition(rooms: RoomStore): string | undefined {
  * Brings one sync answer into the store. The keys come first and are durable before the position moves: after a crash in
  * between, the homeserver sends the same answer again. The other order would lose keys for good. `since` is the position
  * that the answer goes on from; without one it tells the whole account, of which the store may know much already.
+ * `missed` tells that none had come for a while.
  */
 export async function applySync(
   answer: SyncAnswer,
   since: string | undefined,
   stores: SyncStores,
   encryption: SyncEncryption,
+  missed = false,
 ): Promise<void> {
   await encryption.takeKeys(answer, since === undefined);
   const entries = roomEntries(answer);
@@ -77,7 +79,7 @@ export async function applySync(
   do {
     const batch = entries.slice(start, start + batchSize);
     start += batchSize;
-    await applyBatch(batch, start >= entries.length ? answer : undefined, since, stores, encryption);
+    await applyBatch(batch, start >= entries.length ? answer : undefined, since, stores, encryption, missed);
     if (start < entries.length) await new Promise(setImmediate);
   } while (start < entries.length);
 }
@@ -102,6 +104,7 @@ async function applyBatch(
   since: string | undefined,
   stores: SyncStores,
   encryption: SyncEncryption,
+  missed: boolean,
 ): Promise<void> {
   const clear = await decryptAll(entries, encryption);
   const changes = stores.database.transaction(() => {
@@ -121,6 +124,7 @@ async function applyBatch(
       accountData: (answer?.account_data?.events ?? []).map((event) => writeAccountData(0, event, stores)),
       presence: answer?.presence?.events ?? [],
       initial: since === undefined,
+      missed,
     };
     if (answer) stores.rooms.keep(POSITION, answer.next_batch);
     stores.changes.runDerivers(changes);

@@ -1,3 +1,4 @@
+import { uptime } from "node:os";
 import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
 import { pause } from "../pause.ts";
@@ -23,6 +24,9 @@ const LONGEST_ANSWER_MS = 10 * 60_000;
  */
 const FIRST_TRY_MS = 10_000;
 
+/** After so long without an answer the reader has missed what the next one tells. */
+const MISSED_S = 60;
+
 /** After an answer that brought nothing, though the homeserver should have held it back. */
 const LONGEST_IDLE_WAIT_MS = 5000;
 
@@ -35,8 +39,11 @@ interface SyncLoopOptions {
   readonly homeserver: Homeserver;
   /** Where the next answer goes on; none before the first one. */
   readonly position: () => string | undefined;
-  /** Brings an answer into the store, and with it the new position. `since` is the one that the answer goes on from. */
-  readonly apply: (answer: SyncAnswer, since: string | undefined) => Promise<void>;
+  /**
+   * Brings an answer into the store, and with it the new position. `since` is the one that the answer goes on from; `missed`
+   * tells that it is the first one for a while.
+   */
+  readonly apply: (answer: SyncAnswer, since: string | undefined, missed: boolean) => Promise<void>;
   readonly onState: (state: SyncState) => void;
   readonly network: Network;
   /** The first request waits until this completes. */
@@ -71,6 +78,8 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
   let returned: AbortSignal | undefined;
   /** Answers in a row that came too soon. */
   let idle = 0;
+  /** When the last answer came, by the time that the machine has been up, its sleep included. */
+  let answeredAt = Number.NEGATIVE_INFINITY;
   /** Whether the last request was answered. */
   let isReached = false;
   /** The homeserver doesn't know the position any more: it tells the whole account anew. */
@@ -113,7 +122,9 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
       )
       .finally(() => answered.abort());
     const isTooSoon = performance.now() - began < timeout / 2 && (answer.next_batch === since || isEmpty(answer));
-    await apply(answer, since);
+    const missed = uptime() - answeredAt > MISSED_S;
+    await apply(answer, since, missed);
+    answeredAt = uptime();
     failures = 0;
     isReached = true;
     isForgotten = false;

@@ -135,12 +135,41 @@ test("what comes while the page still tells of the message before it stays unrea
   expect(await room.unreadStart(room.roomId)).toBeUndefined();
 });
 
+test("a line parts what came while the reader was away from what they had seen, and from what they read elsewhere", async () => {
+  const readElsewhere = ({ event_id: eventId }: MatrixEvent) =>
+    room.context.rooms.setReceipt(room.room, room.context.userId, { type: "m.read", thread: "", eventId, time: 1 });
+  const comes = (body: string, take = room.takeMissed) => {
+    const event = said(body);
+    take({ event });
+    return event;
+  };
+  comes("first");
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  const lines = () => chat.outline().slice(2);
+
+  // Nobody has seen the first one yet: the line would hide that.
+  comes("unseen");
+  expect(lines()).toEqual(["first", "unseen"]);
+  chat.seen();
+  comes("seen to come", room.take);
+  expect(lines()).toEqual(["first", "unseen", "seen to come"]);
+  chat.seen();
+  comes("missed");
+  expect(lines()).toEqual(["first", "unseen", "seen to come", "ReadMarker", "missed"]);
+  chat.seen();
+  const [onThePhone, news] = [said("on the phone"), said("news")];
+  readElsewhere(onThePhone);
+  room.takeMissed({ event: onThePhone }, { event: news });
+  expect(lines()).toEqual(["first", "unseen", "seen to come", "missed", "on the phone", "ReadMarker", "news"]);
+});
+
 /** Things said one after another. */
 const talk = (name: string, count: number) => Array.from({ length: count }, (_, index) => said(`${name} ${index + 1}`));
 const bodies = (events: readonly MatrixEvent[]) => events.map(({ content }) => content.body);
 
 /** An open room whose homeserver keeps back most of what was said: the reader has its beginning and its end. */
-async function roomWithGap(missedCount: number) {
+async function roomWithGap(missedCount: number, hasSeen = false) {
   const [early, missed, late] = [talk("early", 3), talk("missed", missedCount), talk("late", 2)];
   const history = [...missed, ...late];
   const messages = async (_: string, { from = "", limit = 0 }: { readonly from?: string; readonly limit?: number }) => {
@@ -151,6 +180,7 @@ async function roomWithGap(missedCount: number) {
   room.take(...early.map((event) => ({ event })));
   const chat = await room.open();
   await chat.reach((rows) => rows.length > 0);
+  if (hasSeen) chat.seen();
   room.takeBehindGap(...late.map((event) => ({ event })));
   // Nothing stands beside the last message before the gap, and the page learns of it by the hidden row.
   expect(chat.outline()).toEqual(["TimelineStart", "DateDivider", ...bodies(early), "Hidden"]);
@@ -166,6 +196,12 @@ test("a small gap closes below the rows that the reader has", async () => {
   expect(chat.batches.filter((batch) => batch.some(({ kind }) => kind === "Reset"))).toHaveLength(1);
   room.take({ event: said("news") });
   expect(chat.texts().at(-1)).toBe("news");
+});
+
+test("a gap that closes under a reader who had seen everything has the line of the unread messages at its beginning", async () => {
+  const { chat, early, missed, late } = await roomWithGap(120, true);
+  await chat.reach((rows) => rows.at(-1)?.body === "late 2");
+  expect(chat.outline().slice(2)).toEqual([...bodies(early), "ReadMarker", ...bodies([...missed, ...late])]);
 });
 
 test("a large gap waits for the reader to read on", async () => {

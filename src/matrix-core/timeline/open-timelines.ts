@@ -217,7 +217,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
     for (const entry of [...open]) {
       const change = step.rooms.get(entry.roomId);
       if (!change) continue;
-      entry.timeline.take(change);
+      entry.timeline.take(change, step.missed);
       if (!change.gap) continue;
       entry.rows.touchAll(({ poll }) => poll !== undefined);
       void closeGap(entry);

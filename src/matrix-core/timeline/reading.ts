@@ -1,6 +1,7 @@
+import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { UnreadStart } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
-import { IS_MESSAGE, readPositionOf, unreadOf } from "../inbox/unread.ts";
+import { hasReceipt, IS_MESSAGE, readPositionOf, unreadOf } from "../inbox/unread.ts";
 import { text } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
@@ -79,6 +80,30 @@ function firstMessageAfter(
 /** The event up to which the reader has read a room, by its marker. */
 export function fullyRead({ rooms }: SessionContext, room: number): string | undefined {
   return text(rooms.accountData(room, FULLY_READ)?.event_id);
+}
+
+/**
+ * The last event of an open room that its reader knows, of whom these rows were on show; none when they have some of them
+ * still to read, or have read on elsewhere, beyond a gap.
+ */
+export function knownUpTo(
+  { database, events, userId }: SessionContext,
+  rows: readonly MessageItem[],
+): string | undefined {
+  const placed = rows.filter(({ eventId, isLocalEcho }) => eventId !== undefined && !isLocalEcho);
+  const newest = placed.at(-1)?.eventId;
+  const others = placed.findLast(({ kind, isOwn }) => !isOwn && (kind === "Message" || kind === "UnableToDecrypt"));
+  const place = newest === undefined ? undefined : events.placeOf(newest);
+  if (!place || (others?.eventId !== undefined && !hasReceipt(database, userId, others.eventId))) return undefined;
+  const readOn = database.get<{ event_id: string }>(
+    `SELECT event_id FROM receipt JOIN event USING (event_id) WHERE receipt.room = ? AND user_id = ?
+     AND thread IN ('', 'main') AND segment = ? AND position > ? ORDER BY position DESC LIMIT 1`,
+    place.room,
+    userId,
+    place.segment,
+    place.position,
+  );
+  return readOn?.event_id ?? newest;
 }
 
 /** Marks a room read up to its newest event, on every device of the reader's. */

@@ -86,8 +86,8 @@ export class TimelineRows {
     return { close: () => void this.#followers.delete(follower) };
   }
 
-  /** Takes in what a step changed in the room. */
-  take(change: RoomChange): void {
+  /** Takes in what a step changed in the room. What lies behind `knownUpTo` came while the reader was away. */
+  take(change: RoomChange, knownUpTo?: string): void {
     const { context, sources, threadRootId } = this.#options;
     const people = sources.view.take(change);
     if (people === "everybody" || people.size > 0) {
@@ -109,6 +109,7 @@ export class TimelineRows {
       this.#marker = undefined;
       this.#markerDue = this.#options.readUpTo();
     }
+    this.#markerDue = knownUpTo ?? this.#markerDue;
     this.refresh();
   }
 
@@ -278,10 +279,11 @@ export class TimelineRows {
     if (readUpTo === undefined) return;
     const index = entries.findIndex(({ eventId }) => eventId === readUpTo);
     if (index === -1) return;
-    this.#markerDue = undefined;
     const later = entries.slice(index + 1);
     const written = later.findLastIndex(({ item }) => item?.isOwn && item.kind !== "System" && !item.isLocalEcho);
     const isUnread = later.slice(written + 1).some(({ item }) => item && !item.isOwn && item.kind !== "System");
+    // What came may lie in a gap, of which nothing is loaded yet.
+    if (isUnread || !this.#options.history.isBehind) this.#markerDue = undefined;
     if (!isUnread) return;
     markers += 1;
     this.#marker = { itemId: `read marker ${markers}`, after: later[written]?.eventId ?? readUpTo };

@@ -289,6 +289,8 @@ export class TimelineStore implements ReadableStore<TimelineState> {
   ): void {
     const kept = isFirst ? undefined : this.#openState();
     const rows = apply(kept?.rows ?? [], batch);
+    // What lies between was never on show. Asked now, the core has not heard yet that the newest rows are.
+    if (kept && !isThread(key) && leapsGap(kept.rows, rows)) void this.#askUnreadStart(key.roomId, this.#opening);
     const around = kept ? aroundAfter(kept, rows) : eventId === undefined ? undefined : { eventId, newer: IDLE };
     this.#set({
       kind: "Open",
@@ -343,6 +345,13 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     this.#state = state;
     this.#subscribers.notify();
   }
+}
+
+/** Whether the rows went on from a gap to the room's newest messages, and not because the reader wrote. */
+function leapsGap(before: readonly MessageItem[], rows: readonly MessageItem[]): boolean {
+  const last = before.findLast(({ eventId }) => eventId !== undefined)?.eventId;
+  const leaps = endInGap(before) && !endInGap(rows) && !rows.at(-1)?.isLocalEcho;
+  return leaps && last !== undefined && !holds(rows, last);
 }
 
 const holds = (rows: readonly MessageItem[], eventId: EventId): boolean => rows.some((row) => row.eventId === eventId);

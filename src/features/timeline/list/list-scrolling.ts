@@ -30,6 +30,7 @@ import {
   openingScrollTop,
   seesNewest,
 } from "./scroll-places.ts";
+import { missedLine } from "./unseen.ts";
 
 /** Keeps where a room's list was left. */
 export interface PositionKeeper {
@@ -97,6 +98,9 @@ export class ListScrolling {
     const before = this.#settled;
     if (!last || !before) {
       this.#open(list);
+    } else if (!last.around && this.followsEnd() && missedLine(last.rows, list.rows) && !editBoxIn(list.list)) {
+      // What came while the reader was away they read from its beginning, as at an opening.
+      this.#move(openingTop(list, undefined));
     } else if (!list.around && (last.around || followsEnd(before) || hasJustSent(list.rows, last.rows))) {
       // Whoever writes looks for their message at the end.
       this.#followEnd(list, before);

@@ -1,4 +1,4 @@
-import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { memo, useLayoutEffect, useMemo, useRef } from "react";
 import { NO_REVEALS, type SpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
@@ -7,6 +7,7 @@ import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { type Mosaics, mosaicsOf, NO_MOSAICS } from "../media/mosaics.ts";
 import type { RowHost } from "../row/row-host.ts";
 import { EmptyRow, TimelineRow } from "../row/timeline-row.tsx";
+import { missedLine } from "./unseen.ts";
 
 interface MessageRowsProps {
   readonly rows: readonly MessageItem[];
@@ -49,15 +50,26 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
 const mayHaveSpoiler = ({ rich, isCut }: MessageItem): boolean =>
   isCut || rich.some(({ runs }) => runs.some(({ spoiler }) => spoiler));
 
-const NO_MARKERS: ReadonlySet<ItemId> = new Set();
+interface DrawnMarkers {
+  readonly rows: readonly MessageItem[];
+  readonly markers: ReadonlySet<ItemId>;
+}
 
-/** The read markers that were there when the list opened: only they draw the divider of the new messages. */
-export function useOpeningMarkers(rows: readonly MessageItem[]): ReadonlySet<ItemId> {
-  const [markers, setMarkers] = useState<ReadonlySet<ItemId>>();
-  if (markers || rows.length === 0) return markers ?? NO_MARKERS;
-  const first = new Set(rows.filter(({ kind }) => kind === "ReadMarker").map(({ itemId }) => itemId));
-  setMarkers(first);
-  return first;
+/**
+ * The read markers that draw the divider of the new messages: only those that were there when the list opened, or that came
+ * with what the reader has missed.
+ */
+export function useDrawnMarkers(rows: readonly MessageItem[]): ReadonlySet<ItemId> {
+  const last = useRef<DrawnMarkers>({ rows: [], markers: new Set() });
+  const drawn = useMemo((): DrawnMarkers => {
+    const { rows: before, markers } = last.current;
+    const line = before.length === 0 ? rows.find(({ kind }) => kind === "ReadMarker") : missedLine(before, rows);
+    return { rows, markers: line ? new Set([...markers, line.itemId]) : markers };
+  }, [rows]);
+  useLayoutEffect(() => {
+    last.current = drawn;
+  }, [drawn]);
+  return drawn.markers;
 }
 
 /** `edited` is drawn as a row of its own, so that the edit has a place. */

@@ -40,7 +40,8 @@ test.each<[string, UnseenEvent[], number | undefined, boolean]>([
   ["messages come below the view", [seen({ atEnd: false }), arrived(), arrived()], 2, true],
   ["messages come while the window is away", [seen({ active: false }), arrived()], 1, true],
   ["the reader writes", [opened, seen({ firstPlace: "Above", atEnd: false }), arrived(true)], undefined, false],
-  ["a second unread start", [opened, { ...opened, unread: { ...opened.unread, count: 9 } }, seen({})], 5, true],
+  ["the same unread start again", [opened, seen({ firstPlace: "InView" }), opened], undefined, false],
+  ["an unread start behind a gap", [opened, { ...opened, unread: { ...opened.unread, count: 9 } }, seen({})], 9, true],
 ])("what is unread, and whether the bar says so: %s", (_, events, count, shows) => {
   const state = events.reduce(nextUnseen, UNSEEN_AT_OPENING);
   expect([state.run?.count, barShows(state)]).toEqual([count, shows]);

@@ -34,36 +34,37 @@ export interface UnseenState {
   readonly run?: UnreadRun | undefined;
   /** Absent until the list has been reported. */
   readonly view?: ViewReport | undefined;
-  /** The room's own count of unread messages has been taken; that happens once. */
-  readonly openingTaken: boolean;
+  /** The room's own count of unread messages that was taken last; each counts once. */
+  readonly taken?: UnreadStart | undefined;
 }
 
 export type UnseenEvent =
   | { readonly kind: "Opened"; readonly unread: UnreadStart }
   | { readonly kind: "Reported"; readonly report: ViewReport }
-  | { readonly kind: "Arrived"; readonly messages: readonly Arrival[] }
+  /** `missed` tells that the reader was away when they came. */
+  | { readonly kind: "Arrived"; readonly messages: readonly Arrival[]; readonly missed?: boolean }
   | { readonly kind: "MarkedRead" }
   /** The room could not be marked read: the run of before comes back. */
   | { readonly kind: "MarkFailed"; readonly run: UnreadRun };
 
-export const UNSEEN_AT_OPENING: UnseenState = { openingTaken: false };
+export const UNSEEN_AT_OPENING: UnseenState = {};
 
 /** The state after an event; the same record when nothing changes. */
 export function nextUnseen(state: UnseenState, event: UnseenEvent): UnseenState {
   switch (event.kind) {
     case "Opened": {
-      if (state.openingTaken) return state;
+      if (state.taken === event.unread) return state;
       const { eventId, timestampMs, count } = event.unread;
       return {
         ...state,
         run: { firstEventId: eventId, sinceMs: timestampMs, count, firstSeen: false },
-        openingTaken: true,
+        taken: event.unread,
       };
     }
     case "Reported":
       return reported(state, event.report);
     case "Arrived":
-      return withRun(state, runWith(state, event.messages));
+      return withRun(state, runWith(state, event.messages, event.missed));
     case "MarkedRead":
       return withRun(state, undefined);
     case "MarkFailed":
@@ -96,26 +97,37 @@ function runAfter(run: UnreadRun, { active, firstPlace, atEnd }: ViewReport): Un
 }
 
 /** The run once messages have arrived; judged by what the reader saw before they came. */
-function runWith({ run, view }: UnseenState, messages: readonly Arrival[]): UnreadRun | undefined {
+function runWith(
+  { run, view }: UnseenState,
+  messages: readonly Arrival[],
+  missed: boolean | undefined,
+): UnreadRun | undefined {
   const [first] = messages;
   if (!view || !first) return run;
   if (messages.some(({ isOwn }) => isOwn)) return undefined;
-  if ((view.active && view.atEnd) || first.eventId === undefined) return run;
+  if ((view.active && view.atEnd && !missed) || first.eventId === undefined) return run;
   if (run) return { ...run, count: run.count + messages.length };
   return { firstEventId: first.eventId, sinceMs: first.sentMs, count: messages.length, firstSeen: false };
 }
 
-/** The messages that have come since the rows were as before; none when those are gone. */
-export function arrivalsSince(before: readonly MessageItem[], rows: readonly MessageItem[]): readonly Arrival[] {
+/** The rows that have come since they were as before; none when those are gone. */
+function rowsSince(before: readonly MessageItem[], rows: readonly MessageItem[]): readonly MessageItem[] {
   const newest = before.findLast(({ kind, isLocalEcho }) => kind !== "Hidden" && !isLocalEcho);
   const index = newest ? rows.findLastIndex(({ itemId }) => itemId === newest.itemId) : -1;
-  if (index < 0) return [];
+  return index < 0 ? [] : rows.slice(index + 1);
+}
+
+/** The line above what came while the reader was away. The core draws it; what they saw come has none. */
+export function missedLine(before: readonly MessageItem[], rows: readonly MessageItem[]): MessageItem | undefined {
+  return rows === before ? undefined : rowsSince(before, rows).find(({ kind }) => kind === "ReadMarker");
+}
+
+/** The messages that have come since the rows were as before. */
+export function arrivalsSince(before: readonly MessageItem[], rows: readonly MessageItem[]): readonly Arrival[] {
   const sentBefore = echoesOf(before);
-  return rows
-    .slice(index + 1)
-    .flatMap(({ kind, itemId, eventId, timestampMs, isOwn }) =>
-      (kind === "Message" || kind === "UnableToDecrypt") && !sentBefore.has(itemId)
-        ? [{ eventId, sentMs: timestampMs ?? 0, isOwn }]
-        : [],
-    );
+  return rowsSince(before, rows).flatMap(({ kind, itemId, eventId, timestampMs, isOwn }) =>
+    (kind === "Message" || kind === "UnableToDecrypt") && !sentBefore.has(itemId)
+      ? [{ eventId, sentMs: timestampMs ?? 0, isOwn }]
+      : [],
+  );
 }

@@ -15,6 +15,7 @@ import { seesNewest } from "./scroll-places.ts";
 import {
   arrivalsSince,
   barShows,
+  missedLine,
   nextUnseen,
   UNSEEN_AT_OPENING,
   type UnseenEvent,
@@ -52,8 +53,9 @@ export function useReading(options: ReadingOptions): Reading {
   // Before the list is placed: arrivals are judged by what the reader saw before them.
   useLayoutEffect(() => {
     const messages = arrivalsSince(counted.current, rows);
+    const missed = missedLine(counted.current, rows) !== undefined;
     counted.current = rows;
-    if (messages.length > 0 && !around && kind === "Room") send({ kind: "Arrived", messages });
+    if (messages.length > 0 && !around && kind === "Room") send({ kind: "Arrived", messages, missed });
   }, [rows, around, kind]);
 
   const reported = useLatest(() => {
