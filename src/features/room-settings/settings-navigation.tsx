@@ -8,7 +8,7 @@ interface SettingsNavigationProps {
   /** Whose settings these are. */
   readonly subject: string;
   /** Absent where the reader can't delete it. */
-  readonly deletion: { readonly isUnderWay: boolean } | undefined;
+  readonly deletion: { readonly progress: string | undefined } | undefined;
   readonly page: SettingsPage;
   readonly onChoose: (page: SettingsPage) => void;
   readonly onDelete: () => void;
@@ -28,7 +28,7 @@ export function SettingsNavigation({ subject, deletion, page, onChoose, onDelete
             <hr className={styles.line} />
             <SettingsNavEntry title="Delete Channel" endIcon="Trash" danger selected={false} onChoose={onDelete} />
             <div className={styles.progress}>
-              <ProgressLine text={deletion.isUnderWay ? "Deleting the channel" : undefined} />
+              <ProgressLine text={deletion.progress} />
             </div>
           </>
         )}

@@ -4,8 +4,8 @@ import { useDialogLayer } from "../../common/controls/dialogs/use-dialog-layer.t
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { ChannelDeletionError, type DeletionStep } from "../../common/core/channel-deletion-error.ts";
 import type { Core } from "../../common/core/core.ts";
+import { RoomWork } from "../../common/core/room-work.ts";
 import { useStore } from "../../common/core/use-store.ts";
-import { ValueStore } from "../../common/core/value-store.ts";
 import { reasonOf } from "../../shared/core-error.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import { Logger } from "../../shared/log.ts";
@@ -32,18 +32,12 @@ function deletionFailureOf(error: unknown): string {
   return `The channel was not deleted: ${failed}${reasonOf(error)}.`;
 }
 
-/** The channels that are being deleted, also from settings that are closed by now. A large one takes long. */
-const deletionsUnderWay = new ValueStore<ReadonlySet<RoomId>>(new Set());
-
-const setUnderWay = (roomId: RoomId, isUnderWay: boolean): void => {
-  const next = new Set(deletionsUnderWay.snapshot());
-  if (isUnderWay) next.add(roomId);
-  else next.delete(roomId);
-  deletionsUnderWay.set(next);
-};
+/** The deletion of a large channel takes long. */
+const deletionsUnderWay = new RoomWork();
 
 interface ChannelDeletion {
-  readonly isUnderWay: boolean;
+  /** Says that it is under way. */
+  readonly progress: string | undefined;
   /** Asks the reader and then ends the channel for everybody. Only one end runs at a time. */
   readonly start: () => void;
 }
@@ -57,7 +51,7 @@ export function useChannelDeletion(
   const dialogs = useDialogLayer();
   const toast = useToast();
   const isAsking = useRef(false);
-  const isUnderWay = useStore(deletionsUnderWay).has(roomId);
+  const progress = useStore(deletionsUnderWay).get(roomId);
   const ask = async (): Promise<boolean> => {
     if (isAsking.current) return false;
     isAsking.current = true;
@@ -66,17 +60,14 @@ export function useChannelDeletion(
     return isWanted;
   };
   const start = async (): Promise<void> => {
-    if (isUnderWay || !(await ask())) return;
-    setUnderWay(roomId, true);
+    if (progress !== undefined || !(await ask())) return;
     try {
-      await core.deleteChannel(roomId);
+      await deletionsUnderWay.during(roomId, "Deleting the channel", () => core.deleteChannel(roomId));
       onDeleted(roomId);
     } catch (error) {
       logger.warn("a channel could not be deleted", { roomId, error });
       toast({ kind: "Failure", text: deletionFailureOf(error) });
-    } finally {
-      setUnderWay(roomId, false);
     }
   };
-  return { isUnderWay, start: () => void start() };
+  return { progress, start: () => void start() };
 }

@@ -4,28 +4,16 @@ import type { LandLater } from "../../../common/controls/room-menus/room-request
 import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
-import { ValueStore } from "../../../common/core/value-store.ts";
+import { RoomWork } from "../../../common/core/room-work.ts";
 import { reasonOf } from "../../../shared/core-error.ts";
-import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/rooms/lists/invitation-answers");
 
-/** The invitations whose answers are on their way, with the words for it. Each takes one answer at a time. */
-export const answersUnderWay = new ValueStore<ReadonlyMap<RoomId, string>>(new Map());
+/** The answers to invitations that are on their way. Each takes one at a time. */
+export const answersUnderWay = new RoomWork();
 
 const isAnswered = ({ roomId }: Pick<RoomSummary, "roomId">): boolean => answersUnderWay.snapshot().has(roomId);
-
-async function answer(roomId: RoomId, words: string, give: () => Promise<void>): Promise<void> {
-  answersUnderWay.set(new Map(answersUnderWay.snapshot()).set(roomId, words));
-  try {
-    await give();
-  } finally {
-    const others = new Map(answersUnderWay.snapshot());
-    others.delete(roomId);
-    answersUnderWay.set(others);
-  }
-}
 
 const declineQuestion = (name: string): ConfirmationQuestion => ({
   title: "Decline Invitation",
@@ -46,7 +34,7 @@ export async function acceptInvitation(
   // Not before: the second press of a double click asks for nothing else.
   const land = landLater();
   try {
-    await answer(roomId, "Joining...", () => core.acceptInvitation(roomId));
+    await answersUnderWay.during(roomId, "Joining...", () => core.acceptInvitation(roomId));
   } catch (error) {
     logger.warn("an invitation could not be accepted", { roomId, error });
     toast({ kind: "Failure", text: `The invitation could not be accepted: ${reasonOf(error)}.` });
@@ -65,7 +53,7 @@ export async function askAndDecline(
   const { roomId, displayName } = room;
   if (isAnswered(room) || !(await dialogs.confirm(declineQuestion(displayName)))) return;
   try {
-    await answer(roomId, "Declining...", () => core.declineInvitation(roomId));
+    await answersUnderWay.during(roomId, "Declining...", () => core.declineInvitation(roomId));
   } catch (error) {
     logger.warn("an invitation could not be declined", { roomId, error });
     toast({ kind: "Failure", text: `The invitation could not be declined: ${reasonOf(error)}.` });
