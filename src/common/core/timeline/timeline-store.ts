@@ -164,7 +164,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     if (!open || !asksPage(open.paging, trigger)) return;
     void this.#page(
       open,
-      (paging) => this.#changeOpen(() => ({ paging })),
+      (paging) => this.#changeOpen({ paging }),
       async (key) => ((await this.#core.paginateBackwards(key, OLDER_PAGE_EVENTS)) ? "StartReached" : "Idle"),
       "an older page could not be loaded",
     );
@@ -177,7 +177,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     if (!around || !asksPage(around.newer, trigger)) return;
     void this.#page(
       open,
-      (newer) => this.#changeOpen(() => ({ around: { ...around, newer } })),
+      (newer) => this.#changeOpen({ around: { ...around, newer } }),
       async (key) => ((await this.#core.paginateForwards(key, NEWER_PAGE_EVENTS)) ? "NewestReached" : "Idle"),
       "a newer page could not be loaded",
     );
@@ -307,7 +307,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
       const unread = await this.#core.unreadStart(roomId);
       if (!unread || opening !== this.#opening) return;
       this.#unread = unread;
-      this.#changeOpen(() => ({ unread }));
+      this.#changeOpen({ unread });
     } catch (error) {
       logger.warn("where the unread messages start could not be read", { roomId, error });
     }
@@ -335,10 +335,9 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     }
   }
 
-  #changeOpen(change: (open: OpenTimeline) => Partial<OpenTimeline> | undefined): void {
+  #changeOpen(changed: Partial<OpenTimeline>): void {
     const open = this.#openState();
-    const changed = open && change(open);
-    if (changed) this.#set({ ...open, ...changed });
+    if (open) this.#set({ ...open, ...changed });
   }
 
   #set(state: TimelineState): void {

@@ -1,6 +1,5 @@
 import { colourThemeIdOf } from "../../../common/core/settings/colour-theme-setting.ts";
 import type { ReaderSettings } from "../../../common/core/settings/reader-settings.ts";
-import { FLAG_DEFAULTS } from "../../../common/core/settings/setting-defaults.ts";
 import { contrastWriting, FORCED_COLOURS_QUERY, writeOwnColours } from "../../../common/look/contrast.ts";
 import { MOTION_QUERY, motionInForce, writeMotion } from "../../../common/look/motion.ts";
 import { COLOUR_SCHEME_QUERY, writeRootTheme } from "../../../common/look/root-theme.ts";
@@ -104,9 +103,9 @@ export class LookApplier {
     for (const stop of this.#stops) stop();
   }
 
+  /** Until the core has answered, the system's contrast is followed and nothing else is on. */
   #isOn(flag: (typeof FLAGS)[number]): boolean {
-    const defaults: Partial<Record<SettingFlag, boolean>> = FLAG_DEFAULTS;
-    return this.#settings.settingFlag(flag).snapshot() ?? defaults[flag] ?? false;
+    return this.#settings.settingFlag(flag).snapshot() ?? flag === "SyncContrast";
   }
 
   readonly #update = (): void => {

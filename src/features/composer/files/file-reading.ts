@@ -1,13 +1,9 @@
+import type { PictureSize } from "../../../common/core/pictures/picture-sizes.ts";
 import type { ReadFile } from "../../../common/core/timeline/staged-files-store.ts";
 import { Logger } from "../../../shared/log.ts";
 import { type MediaReading, type PlayableKind, readWithMediaElement } from "./media-reading.ts";
 
 const logger = new Logger("features/composer/files/file-reading");
-
-interface PictureSize {
-  readonly width: number;
-  readonly height: number;
-}
 
 /** How the page learns what a file's name and type don't tell. A reader that can't read it gives nothing. */
 export interface FileReaders {
