@@ -3,7 +3,6 @@ import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import { ShortcutCaps } from "../../common/controls/shortcuts/key-cap-row.tsx";
-import type { KeyboardSource } from "../../common/controls/shortcuts/key-layout.ts";
 import { useKeyLayout } from "../../common/controls/shortcuts/use-key-layout.ts";
 import type { DesktopPlatform } from "../../shared/bridge/payloads.ts";
 import { shortcutEntry } from "../../shared/shortcuts/shortcut-catalogue.ts";
@@ -15,13 +14,11 @@ const CLOSE = "Close (Escape)";
 interface KeyboardCombosDialogProps {
   readonly platform: DesktopPlatform;
   readonly onClose: () => void;
-  /** What tells the keyboard's layout, where it is not the page's own. */
-  readonly keyboard?: KeyboardSource | undefined;
 }
 
 /** Every shortcut that the reader should know, as the keys of their own keyboard. */
-export function KeyboardCombosDialog({ platform, onClose, keyboard }: KeyboardCombosDialogProps) {
-  const layout = useKeyLayout(keyboard);
+export function KeyboardCombosDialog({ platform, onClose }: KeyboardCombosDialogProps) {
+  const layout = useKeyLayout();
   if (!layout) return null;
   const { name, gestures } = shortcutEntry("KeyboardCombos");
   return (

@@ -5,7 +5,6 @@ import styles from "./search-field.module.css";
 import { TextField } from "./text-field.tsx";
 
 interface SearchFieldProps {
-  readonly id?: string | undefined;
   readonly value: string;
   readonly onChange: (text: string) => void;
   readonly placeholder?: string | undefined;

@@ -39,12 +39,7 @@ export const shownCount = (count: number): number | undefined => (count > 0 ? co
 /** The count of a room's or space's badge, in words. */
 export const mentionsText = (count: number): string => (count === 1 ? "1 mention" : `${count} mentions`);
 
-interface ChannelHashProps {
-  readonly locked: boolean;
-  readonly className?: string | undefined;
-}
-
 /** The sign before a channel's name. */
-export function ChannelHash({ locked, className }: ChannelHashProps) {
-  return <Glyph name={locked ? "HashLock" : "Hash"} className={classNames(styles.hash, className)} />;
+export function ChannelHash({ locked }: { readonly locked: boolean }) {
+  return <Glyph name={locked ? "HashLock" : "Hash"} className={styles.hash} />;
 }

@@ -1,4 +1,3 @@
-import { classNames } from "../class-names.ts";
 import { STATUS_DOT_MEASURES, type StatusDotSize } from "./face-geometry.ts";
 import styles from "./status-dot.module.css";
 
@@ -17,11 +16,10 @@ const SHAPES: Readonly<Record<StatusPresence, string>> = {
 interface StatusDotProps {
   readonly presence: StatusPresence;
   readonly size: StatusDotSize;
-  readonly className?: string | undefined;
 }
 
 /** A person's presence as a small coloured shape; whoever shows it says it in words as well. */
-export function StatusDot({ presence, size, className }: StatusDotProps) {
+export function StatusDot({ presence, size }: StatusDotProps) {
   const { diameter } = STATUS_DOT_MEASURES[size];
   return (
     <svg
@@ -30,7 +28,7 @@ export function StatusDot({ presence, size, className }: StatusDotProps) {
       viewBox="0 0 10 10"
       width={diameter}
       height={diameter}
-      className={classNames(styles.dot, className)}
+      className={styles.dot}
     >
       <path fillRule="evenodd" d={SHAPES[presence]} />
     </svg>

@@ -7,7 +7,7 @@ import { markUrl } from "../../../common/look/product-mark.ts";
 import { APP_ICON_WORDS } from "../failure-words.ts";
 import { APPEARANCE_SECTION_WORDS } from "../navigation/section-words.ts";
 import { SubsectionHeading } from "../pane/subsection-heading.tsx";
-import { useKept } from "./use-kept.ts";
+import { useKept } from "../rows/use-kept.ts";
 
 const covering = (picture: string): string => `url("${picture}") center / cover`;
 

@@ -6,7 +6,7 @@ import { SEARCH_WORDS } from "../failure-words.ts";
 import { APPEARANCE_SECTION_WORDS } from "../navigation/section-words.ts";
 import { SubsectionHeading } from "../pane/subsection-heading.tsx";
 import { SettingLead } from "../rows/setting-text.tsx";
-import { useKept } from "./use-kept.ts";
+import { useKept } from "../rows/use-kept.ts";
 
 const { subsections, rows } = APPEARANCE_SECTION_WORDS;
 

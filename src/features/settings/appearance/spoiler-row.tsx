@@ -4,8 +4,8 @@ import { useStore } from "../../../common/core/use-store.ts";
 import { MESSAGES_WORDS } from "../failure-words.ts";
 import { APPEARANCE_SECTION_WORDS } from "../navigation/section-words.ts";
 import { rowAnchor } from "../pane/anchors.ts";
+import { useKept } from "../rows/use-kept.ts";
 import styles from "./spoiler-row.module.css";
-import { useKept } from "./use-kept.ts";
 
 const row = APPEARANCE_SECTION_WORDS.rows.spoilers;
 

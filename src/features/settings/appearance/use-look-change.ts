@@ -1,7 +1,7 @@
 import type { Core } from "../../../common/core/core.ts";
 import type { LookSettings } from "../../../shared/core-port/settings.ts";
 import type { FailureWords } from "../failure-words.ts";
-import { useKept } from "./use-kept.ts";
+import { useKept } from "../rows/use-kept.ts";
 
 /** Changes single fields of the reader's look. Before the look is known it does nothing. */
 export function useLookChange(

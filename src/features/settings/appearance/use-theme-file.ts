@@ -6,9 +6,9 @@ import { Logger } from "../../../shared/log.ts";
 import { checkLook } from "../../../shared/look/look-settings.ts";
 import { tokenValuesUnder } from "../../../shared/look/token-values.ts";
 import { LOOK_WORDS } from "../failure-words.ts";
+import { useKept } from "../rows/use-kept.ts";
 import { readThemeFile } from "./read-theme-file.ts";
 import { lookWith, themeFileValuesOf } from "./theme-file-values.ts";
-import { useKept } from "./use-kept.ts";
 import { writeThemeFile } from "./write-theme-file.ts";
 
 const logger = new Logger("features/settings/appearance/use-theme-file");

@@ -1,11 +1,11 @@
 import type { Core } from "../../../common/core/core.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { SettingFlag } from "../../../shared/core-port/settings.ts";
-import { useKept } from "../appearance/use-kept.ts";
 import type { FailureWords } from "../failure-words.ts";
 import type { SettingRow } from "../navigation/section-words.ts";
 import { rowAnchor } from "../pane/anchors.ts";
 import { SwitchRow } from "./switch-row.tsx";
+import { useKept } from "./use-kept.ts";
 
 interface FlagRowProps {
   readonly core: Pick<Core, "settingFlag" | "setSettingFlag">;

@@ -12,13 +12,12 @@ interface ReactionChipsProps {
   readonly onToggle: (reaction: string) => void;
   /** Closes the chips with one that adds a reaction. */
   readonly add?: { readonly className?: string | undefined; readonly onAdd: (event: MouseEvent) => void } | undefined;
-  readonly className?: string | undefined;
 }
 
 /** A message's reactions. A press adds the reader's own, or takes it away. */
-export function ReactionChips({ reactions, onToggle, add, className }: ReactionChipsProps) {
+export function ReactionChips({ reactions, onToggle, add }: ReactionChipsProps) {
   return (
-    <ul aria-label="Reactions" className={classNames(styles.chips, add && styles.withAdd, className)}>
+    <ul aria-label="Reactions" className={classNames(styles.chips, add && styles.withAdd)}>
       {reactions.map((reaction) => (
         <li key={reaction.key}>
           <Chip reaction={reaction} onToggle={onToggle} />

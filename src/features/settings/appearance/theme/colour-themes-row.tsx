@@ -7,7 +7,7 @@ import { COLOUR_THEMES, colourThemeGradient } from "../../../../shared/look/colo
 import { THEME_WORDS } from "../../failure-words.ts";
 import { APPEARANCE_SECTION_WORDS } from "../../navigation/section-words.ts";
 import { SettingText } from "../../rows/setting-text.tsx";
-import { useKept } from "../use-kept.ts";
+import { useKept } from "../../rows/use-kept.ts";
 import styles from "./theme-section.module.css";
 
 const BASE_THEMES = { light: "Light", dark: "Dark" } as const;

@@ -5,7 +5,7 @@ import { useStore } from "../../../../common/core/use-store.ts";
 import { THEME_WORDS } from "../../failure-words.ts";
 import { APPEARANCE_SECTION_WORDS } from "../../navigation/section-words.ts";
 import { SettingText } from "../../rows/setting-text.tsx";
-import { useKept } from "../use-kept.ts";
+import { useKept } from "../../rows/use-kept.ts";
 import styles from "./theme-section.module.css";
 
 /** Each with its own ground, for which there is no token that a colour theme doesn't tint. */

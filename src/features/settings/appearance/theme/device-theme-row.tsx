@@ -5,7 +5,7 @@ import { THEME_WORDS } from "../../failure-words.ts";
 import { APPEARANCE_SECTION_WORDS } from "../../navigation/section-words.ts";
 import { rowAnchor } from "../../pane/anchors.ts";
 import { SwitchRow } from "../../rows/switch-row.tsx";
-import { useKept } from "../use-kept.ts";
+import { useKept } from "../../rows/use-kept.ts";
 import { useDeviceDark } from "./use-device-dark.ts";
 
 const { deviceTheme } = APPEARANCE_SECTION_WORDS.rows;
