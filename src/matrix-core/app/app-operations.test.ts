@@ -74,6 +74,20 @@ test("a setting that the disk does not take is in force until the end and fails 
   expect(await openAppParts(folder).operations.roomsPlacement()).toBe("Server");
 });
 
+test("a sign-in forgets the places of the account before, also while the disk takes nothing", async () => {
+  const folder = newFolder();
+  const { operations, forgetPlaces, recentRooms } = openAppParts(folder);
+  await operations.rememberRoom({ kind: "Home" }, "!theirs");
+  new DatabaseSync(join(folder, "app.db")).exec("BEGIN IMMEDIATE");
+  forgetPlaces();
+  expect([recentRooms(), await operations.rememberedPlaces()]).toEqual([
+    [],
+    { shown: { kind: "Home" }, spaceRooms: {} },
+  ]);
+  await expect(operations.rememberRoom({ kind: "Home" }, "!own")).rejects.toMatchObject({ kind: "Store" });
+  expect(recentRooms()).toEqual(["!own"]);
+});
+
 test("a damaged file is set aside, and kept values of a newer version count as never set", async () => {
   const folder = newFolder();
   writeFileSync(join(folder, "app.db"), "this is no database, and it is long enough to be read as one".repeat(20));

@@ -1,14 +1,20 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { Place, RememberedPlaces } from "../../shared/core-port/rooms.ts";
+import { Logger } from "../../shared/log.ts";
 import { texts } from "../matrix-event.ts";
 import type { AppDatabase } from "./app-database.ts";
+
+const log = new Logger("matrix-core/app/places");
 
 const NAME = "rememberedPlaces";
 const RECENT = "recentRooms";
 const MOST_RECENT = 30;
 const FIRST: RememberedPlaces = { shown: { kind: "Home" }, spaceRooms: {} };
 
-/** Where the reader was, so that the next start shows it again. Each write fails with "Store" when it is not kept. */
+/**
+ * Where the reader was, so that the next start shows it again. A write that the disk does not take holds for this run,
+ * and fails with "Store".
+ */
 interface Places {
   read(): RememberedPlaces;
   rememberPlace(place: Place): void;
@@ -16,31 +22,25 @@ interface Places {
   forgetHomeRoom(): void;
   /** The rooms that were open, the latest first. */
   recentRooms(): readonly string[];
-  /** For another account: its places are others. */
+  /** For another account: its places are others. Never fails. */
   forget(): void;
 }
 
 export function openPlaces(database: AppDatabase): Places {
   let places = kept(database.settings.get(NAME));
   let recent = keptRooms(database.settings.get(RECENT));
-  const setRecent = (next: readonly string[]): void => {
-    recent = next;
-    database.keepSetting(RECENT, JSON.stringify(recent));
-  };
-  const set = (next: RememberedPlaces): void => {
+  const set = (next: RememberedPlaces, nextRecent?: readonly string[]): void => {
     places = next;
+    recent = nextRecent ?? recent;
     database.keepSetting(NAME, JSON.stringify(places));
+    if (nextRecent) database.keepSetting(RECENT, JSON.stringify(recent));
   };
   return {
     read: () => places,
     rememberPlace: (place) => set({ ...places, shown: checked(place) }),
     rememberRoom(place, roomId) {
-      const { kind } = checked(place);
-      if (kind === "Home") set({ ...places, homeRoomId: roomId });
-      else if (kind === "Rooms") set({ ...places, roomsRoomId: roomId });
-      else if (place.kind === "Space")
-        set({ ...places, spaceRooms: { ...places.spaceRooms, [place.spaceId]: roomId } });
-      setRecent([roomId, ...recent.filter((other) => other !== roomId)].slice(0, MOST_RECENT));
+      const latestFirst = [roomId, ...recent.filter((other) => other !== roomId)];
+      set({ ...places, ...roomIn(checked(place), roomId, places) }, latestFirst.slice(0, MOST_RECENT));
     },
     forgetHomeRoom() {
       const { homeRoomId: _, ...rest } = places;
@@ -48,10 +48,25 @@ export function openPlaces(database: AppDatabase): Places {
     },
     recentRooms: () => recent,
     forget() {
-      set(FIRST);
-      setRecent([]);
+      try {
+        set(FIRST, []);
+      } catch (error) {
+        log.warn("the places of the account before could not be forgotten for the next start", { error });
+      }
     },
   };
+}
+
+/** What changes in the remembered places with the room that was open last in a place. */
+function roomIn(place: Place, roomId: string, { spaceRooms }: RememberedPlaces): Partial<RememberedPlaces> {
+  switch (place.kind) {
+    case "Home":
+      return { homeRoomId: roomId };
+    case "Rooms":
+      return { roomsRoomId: roomId };
+    case "Space":
+      return { spaceRooms: { ...spaceRooms, [place.spaceId]: roomId } };
+  }
 }
 
 function checked(place: Place): Place {
