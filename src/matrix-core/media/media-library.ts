@@ -20,7 +20,8 @@ const SMALL_SQUARE = 96;
 /** What a picture may weigh that is only to be drawn, and one that the homeserver made small. */
 const PICTURE_BYTES = 24 * 1024 * 1024;
 const SMALL_BYTES = 4 * 1024 * 1024;
-const PICTURE_LIMIT_MS = 60_000;
+/** A slow line brings a picture in the end. One of which nothing comes must not hold up the others. */
+const SILENCE_LIMIT_MS = 60_000;
 /** Whole pictures that are loaded at a time, and lie in memory. */
 const READ_AT_ONCE = 3;
 
@@ -51,7 +52,7 @@ export class MediaLibrary {
 
   /** Draws a picture that no homeserver made small. A message can call anything a picture, of any size. */
   #drawn(source: FileSource, draw: (bytes: Uint8Array) => Promise<Uint8Array>): Promise<Uint8Array> {
-    const limits = { most: PICTURE_BYTES, timeoutMs: PICTURE_LIMIT_MS };
+    const limits = { most: PICTURE_BYTES, timeoutMs: SILENCE_LIMIT_MS };
     return this.#inTurn(async () => draw(await this.#whole(source, limits)));
   }
 

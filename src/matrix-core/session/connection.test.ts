@@ -82,3 +82,23 @@ test("hears of the homeserver as long as an answer comes in", async () => {
   expect(await answer).toEqual({ next_batch: "1" });
   expect(network.heardAt).toBeGreaterThan(before);
 });
+
+test("brings a file over a slow line, and waits for none of which nothing comes any more", async () => {
+  const server = createServer(async ({ url }, answer) => {
+    for (let piece = 0; piece < 8; piece += 1) {
+      answer.write("piece");
+      await sleep(url?.endsWith("slow") ? 100 : 3000);
+    }
+    answer.end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const connection = connect({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}` });
+  onTestFinished(() => {
+    connection.close();
+    server.close();
+  });
+  const load = (name: string) => connection.download(`/media/download/x/${name}`, { timeoutMs: 500 });
+  const silent = expect(load("silent")).rejects.toMatchObject({ kind: "Network" });
+  expect(await load("slow")).toHaveLength(40);
+  await silent;
+});

@@ -59,8 +59,17 @@ const PATIENT = /\/v3\/(keys\/(?!device_signing)|sendToDevice\/|rooms\/[^/]+\/se
 const PATIENT_TRY_MS = 2000;
 const CLIENT_V3 = "/_matrix/client/v3";
 
-/** The most bytes that the call under way may bring. The SDK has no place to hand it through. */
-const mostBytes = new AsyncLocalStorage<number | undefined>();
+interface Download {
+  /** The most bytes that it may bring. */
+  readonly most: number | undefined;
+  /** Hears of each piece that comes. */
+  readonly heard: () => void;
+  /** Breaks it off at any time. The SDK hands a signal on only until an answer begins. */
+  readonly end: AbortSignal;
+}
+
+/** The download under way. The SDK has no place to hand it through. */
+const downloading = new AsyncLocalStorage<Download>();
 
 export function connect(options: ConnectionOptions): Connection {
   const { network = new Network() } = options;
@@ -85,6 +94,9 @@ export function connect(options: ConnectionOptions): Connection {
     const isQuestion = !isSlow && init?.method === "GET";
     if (!isSlow) ends.push(AbortSignal.timeout(isQuestion && network.isOut ? OUT_TIMEOUT_MS : CALL_TIMEOUT_MS));
     if (init?.signal) ends.push(init.signal);
+    // The SDK may renew the session's token on the way, which nothing may break off.
+    const download = isSlow ? downloading.getStore() : undefined;
+    if (download) ends.push(download.end);
     const end = AbortSignal.any(ends);
     const onProgress = init?.body instanceof Uint8Array ? uploads.get(init.body) : undefined;
     const told = (bytes: number): void => {
@@ -103,7 +115,7 @@ export function connect(options: ConnectionOptions): Connection {
         const answer = await fetch(resource, { ...request, signal });
         network.answered();
         if (answer.ok && KEY_LISTS.test(pathname)) return new Response(readableKeys(await answer.text()), answer);
-        return isSlow ? watchedAnswer(answer, mostBytes.getStore(), network) : answer;
+        return isSlow ? watchedAnswer(answer, download, network) : answer;
       } catch (error) {
         if (!PATIENT.test(pathname)) throw error;
         await network.wait(PATIENT_TRY_MS, end);
@@ -153,17 +165,21 @@ export function connect(options: ConnectionOptions): Connection {
     request: send,
     async download(path, { query, prefix, timeoutMs, signal, most } = {}) {
       const { http } = await client();
+      const silence = new AbortController();
+      const timer = timeoutMs === undefined ? undefined : setTimeout(() => silence.abort(), timeoutMs);
+      const end = signal ? AbortSignal.any([signal, silence.signal]) : silence.signal;
       try {
-        const blob = await mostBytes.run(most, () =>
+        const blob = await downloading.run({ most, heard: () => timer?.refresh(), end }, () =>
           http.authedRequest<Blob>("GET" as never, path, plainQuery(query), undefined, {
             prefix: prefix ?? CLIENT_V3,
             rawResponseBody: true,
-            ...endOf(timeoutMs, signal),
           }),
         );
         return new Uint8Array(await blob.arrayBuffer());
       } catch (error) {
         throw homeserverError(error);
+      } finally {
+        clearTimeout(timer);
       }
     },
     async upload(bytes, { mimeType, name, signal, onProgress }) {
@@ -202,13 +218,15 @@ function endOf(timeoutMs: number | undefined, signal: AbortSignal | undefined): 
  * The same answer, which breaks off once it has brought more bytes than `most`. A long one can fill the line so that
  * nothing else comes through: the homeserver is heard of with each of its pieces.
  */
-function watchedAnswer(answer: Response, most: number | undefined, network: Network): Response {
+function watchedAnswer(answer: Response, download: Download | undefined, network: Network): Response {
   if (!answer.ok || !answer.body) return answer;
+  const most = download?.most;
   let left = most ?? Number.POSITIVE_INFINITY;
   if (Number(answer.headers.get("content-length")) > left) left = -1;
   const count = new TransformStream<Uint8Array, Uint8Array>({
     transform(part, controller) {
       network.heard();
+      download?.heard();
       left -= part.length;
       if (left >= 0) controller.enqueue(part);
       else controller.error(new HomeserverError({ kind: "Failed", message: `the file has more than ${most} bytes` }));

@@ -47,7 +47,7 @@ interface DownloadOptions extends RequestOptions {
 export interface Transport {
   /** Fails with a `HomeserverError`. */
   request(method: Method, path: string, options?: RequestOptions): Promise<unknown>;
-  /** The bytes of the answer as they are. */
+  /** The bytes of the answer as they are. However long they take to come, `timeoutMs` is for the silence between them. */
   download(path: string, options?: DownloadOptions): Promise<Uint8Array>;
   upload(bytes: Uint8Array, options: UploadOptions): Promise<string>;
 }
