@@ -182,6 +182,19 @@ test("a clicked notification opens its room in the place that lists it", async (
   await bridge.tells("onOpenRoom", { roomId: rooms.harvest.roomId });
   await band.getByText(spaces.garden.displayName).waitFor();
   await page.getByRole("heading", { level: 1, name: rooms.harvest.displayName }).waitFor();
+
+  // The settings give way to it, but not while they ask something.
+  const settings = page.getByRole("dialog", { name: "Settings" });
+  const question = page.getByRole("dialog", { name: "Sign out" });
+  await page.keyboard.press("Control+,");
+  await settings.getByRole("button", { name: "Sign Out" }).click();
+  await question.waitFor();
+  await bridge.tells("onOpenRoom", { roomId: rooms.welcome.roomId });
+  await page.getByText("Message #welcome").waitFor({ state: "attached" });
+  expect([await settings.count(), await question.count()]).toEqual([1, 1]);
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await bridge.tells("onOpenRoom", { roomId: rooms.harvest.roomId });
+  await settings.waitFor({ state: "detached" });
 });
 
 test("the zoom keys step through the marks and back to the usual zoom", async () => {

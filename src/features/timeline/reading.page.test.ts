@@ -349,6 +349,14 @@ test("a quoted message that is not loaded is shown with those round it, and the 
   await page.keyboard.press("Enter");
   await page.getByText("As I said").waitFor();
   await expect.poll(() => fromEnd(page)).toBeLessThanOrEqual(1);
+
+  // And reading on, down to the newest message.
+  core.answers("paginateForwards", true);
+  await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).click();
+  await item.waitFor();
+  await scrollBy(page, 20_000);
+  await page.getByText("As I said").waitFor();
+  expect(core.follows("timeline").at(-1)?.[1], "the live timeline").toBeUndefined();
 });
 
 test("a jump by key whose rows come late leaves the keyboard to whoever writes by then", async () => {
