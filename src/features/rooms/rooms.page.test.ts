@@ -245,6 +245,7 @@ test("a conversation's menu mutes, invites, ignores and says what failed", async
   expect(await page.getByRole("menuitem", { name: "Night Radio" }).count()).toBe(0);
   await page.getByRole("menuitem", { name: "Slow Readers" }).click();
   await page.getByText("Jonas Weber was invited to Slow Readers.").waitFor();
+  expect(core.sent("invite")).toEqual([[spaces.books.spaceId, people.jonas.userId]]);
 
   await openMenu(page, "Jonas Weber");
   await page.getByRole("menuitem", { name: "Ignore" }).click();
@@ -270,6 +271,11 @@ test("a reader without rights in a space is not offered what they may not do", a
   await core.asked("landingChannel", 3);
   await settled(page);
   expect(await page.getByRole("menu").count()).toBe(0);
+
+  // Who may invite to the channel in which newcomers land can bring people into the space.
+  core.answers("landingChannel", rooms.welcome.roomId);
+  await name.click();
+  await page.getByRole("menuitem", { name: "Invite to Space" }).waitFor();
 });
 
 test("the open channel stands out under the system's forced colours too", async () => {

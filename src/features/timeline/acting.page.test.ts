@@ -151,7 +151,7 @@ test("the focus of a control that goes with its press stays with the message, or
   await expect.poll(() => writes(page)).toBe("Message #seedlings");
 });
 
-test("Escape on a message leads to the box, and marks nothing read", async () => {
+test("Escape on a message or in its edit leads to the box, and marks nothing read", async () => {
   const core = account().answers("unreadStart", {
     eventId: "$before",
     timestampMs: Date.now(),
@@ -162,6 +162,9 @@ test("Escape on a message leads to the box, and marks nothing read", async () =>
   await focusNewest(page);
   await page.keyboard.press("Escape");
   expect(await writes(page)).toBe("Message #seedlings");
+  const edit = await openEdit(page, "It is at 24");
+  await page.keyboard.press("Escape");
+  await edit.waitFor({ state: "detached" });
   expect(core.sent("markRead")).toEqual([]);
 });
 
