@@ -286,9 +286,12 @@ test("an edit is saved as typed, closes without a change, and comes back with it
 
   core.refuses("editMessage", "Forbidden");
   await edit();
+  const refused = page.getByText("The edit could not be saved.");
+  expect(await refused.count()).toBe(0);
   await page.keyboard.type(", or 25");
   await page.getByRole("button", { name: "save" }).click();
-  await page.getByRole("alert").getByText("The edit could not be saved.").waitFor();
+  await page.getByRole("alert").and(refused).waitFor();
+  expect(await refused.count(), "said once").toBe(1);
   expect((await box.innerText()).trim()).toBe("It is at 24, or 25");
 
   await page.keyboard.press("Control+A");

@@ -229,6 +229,7 @@ test("behind a gap a reader further up keeps their place and reads on, page by p
   expect(await topOf(page, "Message 55 of 60")).toBe(reading);
   await page.getByRole("region", { name: "Older messages" }).waitFor();
   expect(core.sent("newestSeen").length).toBe(1);
+  expect(await page.getByRole("region", { name: "New messages" }).count(), "none has just come").toBe(0);
 });
 
 test("at the end of a room that goes on behind a gap the core hears of the reader, also in a window behind others", async () => {
