@@ -142,6 +142,7 @@ const KEPT_CATEGORIES: Readonly<Record<string, string>> = {
   "composition/core-port/stream-stores": "composition/core-port/stream-end",
   "composition/main/main-window": "composition/main/look-wiring",
   "features/composer/kept-text": "features/composer/use-composer-text",
+  "features/settings/rows/use-kept": "features/settings/appearance/use-kept",
   "features/shell/hosts/subject-reading": "features/shell/hosts/invite-host",
   "features/timeline/row/quick-reactions": "features/timeline/row/use-row-actions",
 };

@@ -7,20 +7,18 @@ import {
 } from "../../../common/controls/pictures/picture-choice.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useRead } from "../../../common/controls/use-read.ts";
-import type { Core, ProfileEditCore, SessionReading } from "../../../common/core/core.ts";
+import type { Core, ProfileEditCore } from "../../../common/core/core.ts";
 import { CountStore } from "../../../common/core/count-store.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
+import { useSpaceTree } from "../../../common/core/places/use-space-tree.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { ProfileRights, SpaceProfile } from "../../../shared/core-port/people.ts";
-import type { SpaceTree } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import { editorStateOf, type ProfileDraft, type ProfileTarget, UNTOUCHED } from "./profile-draft.ts";
 import { type ProfileField, saveDraft } from "./profile-saving.ts";
 
 const logger = new Logger("features/profiles/editor/use-profile-editor");
-
-const NO_TREE: SessionReading<SpaceTree> = { subscribe: () => () => {}, snapshot: () => undefined };
 
 /** The name and the picture may well be changed: the homeserver decides when it is asked to. */
 const READ_FAILED: ProfileRights = { canChangeName: true, canChangeAvatar: true, canSetCustomStatus: false };
@@ -98,7 +96,7 @@ export function useProfileEditor(core: Core, urls: ObjectUrls, opening: ProfileT
   const { target, draft } = editing;
 
   const own = useStore(core.ownProfile);
-  const tree = useStore(target.kind === "Space" ? core.spaceTree(target.space.spaceId) : NO_TREE);
+  const tree = useSpaceTree(core, target.kind === "Space" ? target.space.spaceId : undefined);
   const spaceProfile = useSpaceProfile(core, target, saves);
   const read = useRead(core, [], readRights);
   const rights = read === "Reading" ? undefined : read;

@@ -4,7 +4,7 @@ import { CoreError, reasonOf } from "../../../shared/core-error.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { FailureWords } from "../failure-words.ts";
 
-const logger = new Logger("features/settings/rows/use-kept");
+const logger = new Logger("features/settings/appearance/use-kept");
 
 /** Gives what watches the write of a setting and tells the reader when it was not kept. */
 export function useKept(): (change: Promise<unknown>, words: FailureWords) => void {
@@ -12,7 +12,7 @@ export function useKept(): (change: Promise<unknown>, words: FailureWords) => vo
   return useCallback(
     (change, { notSaved, refused }) => {
       change.catch((error) => {
-        logger.warn("a setting was not kept", { error });
+        logger.warn("a choice of Appearance was not kept", { error });
         const kind = error instanceof CoreError ? error.kind : undefined;
         if (kind === "Store") toast({ kind: "Failure", text: notSaved });
         if (kind === "InvalidSetting") toast({ kind: "Failure", text: `${refused}: ${reasonOf(error)}.` });

@@ -1,24 +1,20 @@
 import { roomDrawingIn } from "../../../common/controls/room-drawing.ts";
-import type { SessionReading } from "../../../common/core/core.ts";
 import { placementListsOf } from "../../../common/core/places/places.ts";
 import { roomInTree } from "../../../common/core/places/room-in-tree.ts";
+import { useSpaceTree } from "../../../common/core/places/use-space-tree.ts";
 import { useStore } from "../../../common/core/use-store.ts";
-import { ValueStore } from "../../../common/core/value-store.ts";
-import type { SpaceTree } from "../../../shared/core-port/rooms.ts";
 import { homeStoresOf, NO_ROOMS } from "../../rooms/lists/home-lists.ts";
 import { ShownRoom } from "./shown-room.tsx";
 import type { ShownRoomProps } from "./shown-room-props.ts";
 
 type RoomContentProps = Omit<ShownRoomProps, "room" | "spaceId" | "drawing">;
 
-const NO_TREE: SessionReading<SpaceTree> = new ValueStore(undefined);
-
 /** Finds the open room in the lists of its place. The view of the room stays from one place to the next. */
 export function RoomContent(props: RoomContentProps) {
   const { core, place, roomId } = props;
   const lists = placementListsOf(useStore(core.roomsPlacement));
   const spaceId = place.kind === "Space" ? place.spaceId : undefined;
-  const tree = useStore(spaceId === undefined ? NO_TREE : core.spaceTree(spaceId));
+  const tree = useSpaceTree(core, spaceId);
   const { direct, rooms } =
     place.kind === "Home"
       ? homeStoresOf(core, lists)

@@ -21,8 +21,8 @@ import { useSearchRun, useSearchSort } from "../../search/results/use-search-run
 import type { PlaybackStore } from "../../timeline/players/playback-store.ts";
 import { heldSearch } from "../column/column-state.ts";
 import type { ColumnToggles } from "../column/use-column-toggles.ts";
+import { useFieldEmptying } from "../column/use-field-emptying.ts";
 import { contentOf } from "../content-kind.ts";
-import { useFieldEmptying } from "../people/use-field-emptying.ts";
 import type { PeopleOperations } from "../people/use-people-layer.ts";
 import { CaughtFocus } from "../room/caught-focus.tsx";
 import { RoomContent } from "../room/room-content.tsx";
