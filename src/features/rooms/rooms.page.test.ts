@@ -60,6 +60,11 @@ test("a channel joins once however often it is pressed, and opens only where the
   await row(page, "compost").click();
   await page.getByRole("button", { name: "Slow Readers" }).click();
   await row(page, "off-topic").waitFor();
+  await page.getByRole("button", { name: "Rooftop Garden" }).first().click();
+  await page.getByText("Joining…").waitFor();
+  await row(page, "compost").click();
+  await page.getByRole("button", { name: "Slow Readers" }).click();
+  await row(page, "off-topic").waitFor();
   (await joining).answer(undefined);
   await settled(page);
   await page.getByRole("button", { name: "Rooftop Garden" }).first().click();

@@ -1,18 +1,15 @@
 import { memo } from "react";
 import { rovingItemProps } from "../../../common/controls/focus/roving-focus.ts";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
-import { ELLIPSIS } from "../../../common/controls/progress-lines.ts";
 import type { JoinableRoom } from "../../../shared/core-port/rooms.ts";
 import { RowFrame, RowHash } from "../rows/row-frame.tsx";
 import { FAINT_LOOK } from "../rows/row-look.ts";
 import styles from "./joinable-row.module.css";
 
-const JOINING = `Joining${ELLIPSIS}`;
-
 interface JoinableRowProps {
   readonly room: JoinableRoom;
-  /** The press has been made, and the homeserver takes its time. */
-  readonly isJoining: boolean;
+  /** Says that the reader is joining it. */
+  readonly underWay: string | undefined;
   readonly tabStop: boolean;
   readonly onFocused: (key: string) => void;
   readonly onJoin: (room: JoinableRoom) => void;
@@ -23,7 +20,7 @@ interface JoinableRowProps {
 /** A channel that a press joins. */
 export const JoinableRow = memo(function JoinableRow({
   room,
-  isJoining,
+  underWay,
   tabStop,
   onFocused,
   onJoin,
@@ -33,7 +30,7 @@ export const JoinableRow = memo(function JoinableRow({
   return (
     <RowFrame
       name={room.displayName}
-      state={isJoining ? JOINING : undefined}
+      state={underWay}
       look={FAINT_LOOK}
       shape="Channel"
       icon={<RowHash locked={false} />}
@@ -43,7 +40,7 @@ export const JoinableRow = memo(function JoinableRow({
       number={number}
       count={count}
     >
-      {isJoining ? <span className={styles.joining}>{JOINING}</span> : <Glyph name="Plus" />}
+      {underWay ? <span className={styles.joining}>{underWay}</span> : <Glyph name="Plus" />}
     </RowFrame>
   );
 });

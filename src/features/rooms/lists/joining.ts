@@ -1,10 +1,12 @@
-import { useState } from "react";
 import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../../common/controls/problem-lines.ts";
+import { ELLIPSIS } from "../../../common/controls/progress-lines.ts";
 import { type ShowToast, useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { stillThere } from "../../../common/core/places/still-there.ts";
+import { RoomWork } from "../../../common/core/room-work.ts";
+import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { JoinableRoom } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -18,7 +20,7 @@ const JOINABLE_PROBLEMS: ProblemLines = {
 };
 
 /** Joins a channel of a space and gives whether that went well. Never fails: the reader is told. */
-export async function join(
+async function join(
   core: Pick<Core, "joinSpaceRoom">,
   toast: ShowToast,
   { roomId, via }: JoinableRoom,
@@ -34,13 +36,15 @@ export async function join(
   }
 }
 
+const joinsUnderWay = new RoomWork();
+
 /** Joins the channels that the reader presses, each once at a time, and opens the last one. */
 export function useJoinableRows(
   core: Core,
   chosenPlace: ChosenPlaceStore,
-): { readonly onJoin: (room: JoinableRoom) => void; readonly joining: ReadonlySet<RoomId> } {
+): { readonly onJoin: (room: JoinableRoom) => void; readonly joining: ReadonlyMap<RoomId, string> } {
   const toast = useToast();
-  const [joining, setJoining] = useState<ReadonlySet<RoomId>>(() => new Set());
+  const joining = useStore(joinsUnderWay);
   const joinAndOpen = async (room: JoinableRoom): Promise<void> => {
     const isStillThere = stillThere(chosenPlace);
     if (!(await join(core, toast, room)) || !isStillThere()) return;
@@ -51,9 +55,8 @@ export function useJoinableRows(
   };
   const onJoin = useLatest((room: JoinableRoom): void => {
     const { roomId } = room;
-    if (joining.has(roomId)) return;
-    setJoining((before) => new Set([...before, roomId]));
-    void joinAndOpen(room).finally(() => setJoining((before) => before.difference(new Set([roomId]))));
+    if (joinsUnderWay.snapshot().has(roomId)) return;
+    void joinsUnderWay.during(roomId, `Joining${ELLIPSIS}`, () => joinAndOpen(room));
   });
   return { onJoin, joining };
 }

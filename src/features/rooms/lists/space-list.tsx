@@ -92,8 +92,8 @@ interface ListedRoomsProps {
   readonly editable: ReadonlySet<RoomId>;
   readonly inviting: Inviting;
   readonly onJoin: (room: JoinableRoom) => void;
-  /** The channels that the reader is joining. */
-  readonly joining: ReadonlySet<RoomId>;
+  /** The channels that the reader is joining, with the words for it. */
+  readonly joining: ReadonlyMap<RoomId, string>;
 }
 
 /** The rooms that stand in the space itself or in one category, the joined ones first. */
@@ -114,7 +114,7 @@ function ListedRooms(props: ListedRoomsProps) {
         draw: (place) => (
           <JoinableRow
             {...{ room, onJoin, ...place }}
-            isJoining={joining.has(room.roomId)}
+            underWay={joining.get(room.roomId)}
             tabStop={room.roomId === stop}
             onFocused={focused}
           />
