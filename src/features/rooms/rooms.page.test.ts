@@ -272,6 +272,9 @@ test("a reader without rights in a space is not offered what they may not do", a
   await page.getByRole("menu").waitFor({ state: "detached" });
   expect(await page.getByRole("button", { name: "Invite People" }).count()).toBe(0);
   expect(await page.getByRole("button", { name: "Create Channel" }).count()).toBe(0);
+  await row(page, "welcome").hover();
+  await settled(page);
+  expect(await page.getByRole("button", { name: "Invite to Channel" }).count()).toBe(0);
   await row(page, "Growing").click({ button: "right" });
   await core.asked("landingChannel", 3);
   await settled(page);
