@@ -228,6 +228,15 @@ test("a channel is deleted after a question, and a failure names its step", asyn
   await page.getByRole("navigation", { name: "# WELCOME" }).waitFor();
 });
 
+test("the settings of a deleted channel close with it", async () => {
+  const { page, press, dialog } = await open(account().answers("deleteChannel", undefined));
+  await openSettings(page);
+  await press("Delete Channel");
+  const question = page.getByRole("dialog", { name: "Delete Channel" });
+  await question.getByRole("button", { name: "Delete Channel" }).click();
+  await dialog.waitFor({ state: "detached" });
+});
+
 test("a role is written and read once; what was accepted stays, whatever can't be read again", async () => {
   const core = account().answers("setActionRole", undefined);
   const { page, press, audit, dialog, until } = await open(core);
