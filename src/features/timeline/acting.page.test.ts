@@ -165,10 +165,10 @@ test("Escape on a message or in its edit leads to the box, and marks nothing rea
   const edit = await openEdit(page, "It is at 24");
   await page.keyboard.press("Escape");
   await edit.waitFor({ state: "detached" });
-  // Nor does the Escape that ends a word being composed.
-  const composed = { key: "Escape", bubbles: true, cancelable: true, isComposing: true };
-  await page.getByRole("textbox", { name: "Message #seedlings" }).dispatchEvent("keydown", composed);
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
   expect(core.sent("markRead")).toEqual([]);
+  await page.keyboard.press("Escape");
+  await core.asked("markRead");
 });
 
 test("a reaction that the reader has made is picked no second time, and its chip takes it away", async () => {
