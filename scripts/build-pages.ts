@@ -1,20 +1,25 @@
 import { createHash } from "node:crypto";
+import { rmSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
 import { build, type InlineConfig, type Plugin } from "vite";
 import { PLAYER_ORIGINS } from "../src/shared/bridge/player-origins.ts";
+import { startScript } from "./start-script.ts";
 
 const root = resolve(fileURLToPath(import.meta.url), "../..");
 
-/** One letter beyond Latin-1 doubles what a script takes in memory, so such letters are written as escapes. */
+/**
+ * One letter beyond Latin-1 doubles what a script takes in memory, and the shell may tell the engine of another encoding than
+ * ours. So only plain letters are written as they are.
+ */
 const plainLetters: Plugin = {
   name: "plain-letters",
   generateBundle: (_, bundle) => {
     for (const part of Object.values(bundle)) {
       if (part.type !== "chunk") continue;
       part.code = part.code.replace(
-        /[\u0100-\uffff]/g,
+        /[\u0080-\uffff]/g,
         (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`,
       );
     }
@@ -90,22 +95,14 @@ const fetchAhead: Plugin = {
   name: "fetch-ahead",
   transformIndexHtml: {
     order: "post",
-    handler: (_, { bundle = {}, chunk }) => {
+    handler: (_, { bundle = {} }) => {
       const ahead = (file: string, attrs: Record<string, string>) => ({
         tag: "link",
         attrs: { ...attrs, crossorigin: true, href: `../${file}` },
         injectTo: "head" as const,
       });
-      const next = (chunk?.dynamicImports ?? []).flatMap((file) => {
-        const part = bundle[file];
-        const sheets = part?.type === "chunk" ? [...(part.viteMetadata?.importedCss ?? [])] : [];
-        return [
-          ahead(file, { rel: "modulepreload" }),
-          ...sheets.map((sheet) => ahead(sheet, { rel: "preload", as: "style" })),
-        ];
-      });
       const fonts = Object.keys(bundle).filter((file) => TEXT_FONTS.test(file));
-      return [...fonts.map((font) => ahead(font, { rel: "preload", as: "font", type: "font/woff2" })), ...next];
+      return fonts.map((font) => ahead(font, { rel: "preload", as: "font", type: "font/woff2" }));
     },
   },
 };
@@ -155,7 +152,7 @@ const oneLateSheet: Plugin = {
           seen.add(file);
           return [...sheetsOf(chunk.imports), ...(chunk.viteMetadata?.importedCss ?? [])];
         });
-      const atOnce = chunks.filter(({ isEntry }) => isEntry).flatMap((each) => [each.fileName, ...each.dynamicImports]);
+      const atOnce = chunks.filter(({ isEntry }) => isEntry).map(({ fileName }) => fileName);
       const early = new Set(sheetsOf(atOnce));
       const late = new Set(sheetsOf(chunks.map(({ fileName }) => fileName))).difference(early);
 
@@ -171,23 +168,26 @@ const oneLateSheet: Plugin = {
 
 /** Builds the windows' pages into a folder. They load from any origin with nothing but that folder. */
 export async function buildPages(outDir: string): Promise<void> {
+  rmSync(outDir, { recursive: true, force: true });
+  await buildPage(outDir, "startup");
+  await buildPage(outDir, "renderer", startScript("renderer"));
+}
+
+async function buildPage(outDir: string, name: string, ...plugins: readonly Plugin[]): Promise<void> {
   const composition = resolve(root, "src/composition");
   await buildAsShipped({
     ...SHARED,
     root: composition,
     base: "./",
-    plugins: [SHARED.plugins, react(), holdPolicy, fetchAhead, drawAtOnce, oneLateSheet],
+    plugins: [SHARED.plugins, react(), holdPolicy, fetchAhead, drawAtOnce, oneLateSheet, ...plugins],
     build: {
       target: "chrome130",
       outDir,
-      emptyOutDir: true,
+      emptyOutDir: false,
       chunkSizeWarningLimit: 2000,
       rolldownOptions: {
         checks: { pluginTimings: false },
-        input: {
-          renderer: resolve(composition, "renderer/index.html"),
-          startup: resolve(composition, "startup/index.html"),
-        },
+        input: { [name]: resolve(composition, name, "index.html") },
       },
     },
   });

@@ -125,6 +125,8 @@ export interface AppWindow {
   /** Until it is set, the page has the zoom that its entry's pages had last, in an earlier run too. */
   setZoomFactor(factor: number): void;
   setIcon(picture: Picture): void;
+  /** Keeps what the engine has made of the page's script so far: the next start goes on from there. */
+  keepScript(): void;
   /** Asks for the close: the rule of `holdClose` decides. */
   close(): void;
   /** The one rule that every close goes through, the reader's and the system's; true keeps the window. */

@@ -28,6 +28,7 @@ import { showLauncherBadge } from "./linux/launcher-badge.ts";
 import { openSessionBus } from "./linux/session-bus.ts";
 import { openTray } from "./linux/tray.ts";
 import { X11Display } from "./linux/x11-display.ts";
+import { KeptScript } from "./pages/kept-script.ts";
 import { pageAddress } from "./pages/page-address.ts";
 import { PageServer } from "./pages/page-server.ts";
 import { openWithSystem } from "./processes/open-with-system.ts";
@@ -95,7 +96,8 @@ export class Shell implements DesktopShell {
     this.#display = display;
     this.#bus = process.platform === "linux" ? openSessionBus() : Promise.resolve(undefined);
     this.#notifications = this.#bus.then((open) => open && new BusNotifications(open));
-    this.#server = new PageServer(link, relay, options);
+    const keptScript = new KeptScript(options.profile);
+    this.#server = new PageServer(link, relay, { ...options, keptScript });
     const colour = keptWindowColour(options.profile);
     this.#extension = new ExtensionLink(link, join(scriptFolder, "window-extension"));
     this.#natives =
@@ -111,6 +113,7 @@ export class Shell implements DesktopShell {
       scripts,
       natives: this.#natives,
       extension: this.#extension,
+      keptScript,
       firstAddress: firstWindow && pageAddress(firstWindow.entry),
       colour,
     });

@@ -42,9 +42,10 @@ export function testPage(body: string, script: string, style = ""): PageFiles {
   };
 }
 
-export async function startShellRun(files: PageFiles, windowManager?: string): Promise<ShellRun> {
-  const folder = mkdtempSync(join(tmpdir(), "talvero-shell-"));
-  const desktop = await openTestDesktop(windowManager);
+/** `kept` is the folder of earlier runs, which the test removes itself. */
+export async function startShellRun(files: PageFiles, kept?: string): Promise<ShellRun> {
+  const folder = kept ?? mkdtempSync(join(tmpdir(), "talvero-shell-"));
+  const desktop = await openTestDesktop();
   Object.assign(process.env, desktop.environment);
   const relay = new PortRelay();
   const shell = await startDesktopShell({
@@ -68,7 +69,7 @@ export async function startShellRun(files: PageFiles, windowManager?: string): P
     close: async () => {
       await shell.close();
       desktop.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      if (kept === undefined) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }
@@ -85,7 +86,9 @@ export async function openLoaded(shell: DesktopShell, options: Partial<WindowOpt
     ...options,
   });
   await new Promise<void>((begun) => window.page.onDocument(begun));
-  await (window.page as ShellPage).call("() => new Promise((loaded) => addEventListener('load', loaded))");
+  await (window.page as ShellPage).call(
+    "() => document.readyState === 'complete' || new Promise((loaded) => addEventListener('load', loaded))",
+  );
   return window;
 }
 

@@ -48,6 +48,9 @@ const logger = new Logger("composition/main/app-windows");
 /** How long a start at login waits for the desktop's tray before it shows its window after all. */
 const TRAY_COMES_MS = 20_000;
 
+/** The open room's messages are drawn by then, and all that the page loads ahead comes later. */
+const SCRIPT_KEPT_AFTER_MS = 1000;
+
 /** The run that the windows belong to. */
 interface AppParts {
   readonly run: RunRecord;
@@ -80,6 +83,7 @@ export class AppWindows {
   readonly #installed: InstalledCopy | undefined;
   readonly #updater: Updater;
   readonly #schedule: UpdateSchedule;
+  #keepsScript = false;
   /** Completes with the page's first report of itself: it is drawn, and the core answers it. */
   readonly #pageReady = Promise.withResolvers<void>();
   #window: AppWindow | undefined;
@@ -304,6 +308,14 @@ export class AppWindows {
     this.#updater.setAutomatic(state.autoUpdates);
     this.#schedule.report(state.autoUpdates);
     this.#pageReady.resolve();
+    if (state.chosenRoomId !== undefined) this.#keepScript();
+  }
+
+  /** Most of the page's script has run once a room is open. Nobody should wait for this one. */
+  #keepScript(): void {
+    if (this.#keepsScript) return;
+    this.#keepsScript = true;
+    setTimeout(() => this.#window?.keepScript(), SCRIPT_KEPT_AFTER_MS);
   }
 
   async #startTray(restartToUpdate: () => void): Promise<void> {

@@ -5,6 +5,7 @@ import { afterAll, expect, it } from "vitest";
 import type { ProtocolLink, ProtocolParams, ProtocolRecord } from "../engine/protocol-link.ts";
 import { PortRelay } from "../ports/port-relay.ts";
 import { pageAddress } from "./page-address.ts";
+import type { PageFile } from "./page-files.ts";
 import { PageServer } from "./page-server.ts";
 
 const PAGE = pageAddress("renderer");
@@ -17,7 +18,12 @@ writeFileSync(join(scriptFolder, "port-worker.js"), "worker");
 afterAll(() => rmSync(scriptFolder, { recursive: true }));
 
 /** The engine as far as a request goes: it asks, and hears what becomes of it. */
-async function answerTo(frameId: string, resourceType: string, url: string) {
+async function answerTo(
+  frameId: string,
+  resourceType: string,
+  url: string,
+  file: PageFile = { bytes: Buffer.from("file"), type: "text/plain" },
+) {
   let pause: (request: ProtocolRecord) => void = () => undefined;
   const { promise: answered, resolve } = Promise.withResolvers<readonly [method: string, params: ProtocolRecord]>();
   const browser = {
@@ -31,9 +37,10 @@ async function answerTo(frameId: string, resourceType: string, url: string) {
   relay.newPorts();
   relay.toPage(1, "", [{ id: 1, bytes: Buffer.from("secret") }]);
   const server = new PageServer({ browser } as unknown as ProtocolLink, relay, {
+    keptScript: { take: () => false },
     scriptFolder,
     players: { origins: [PLAYER], embedPath: "/embed/", referer: REFERER },
-    files: async () => ({ bytes: Buffer.from("file"), type: "text/plain" }),
+    files: async () => file,
   });
   await server.start();
   const left: string[] = [];
@@ -70,4 +77,17 @@ it("loads a player's page with the app as where it comes from", async () => {
       { name: "Referer", value: REFERER },
     ],
   ]);
+});
+
+it("names the page's script and sheet before its text, and nothing of a page that has none", async () => {
+  const linkOf = async (text: string): Promise<string | undefined> => {
+    const file = { bytes: Buffer.from(text), type: "text/html; charset=utf-8" };
+    const { params } = await answerTo("main", "Document", PAGE, file);
+    return params.responseHeaders.find(({ name }: { name: string }) => name === "link")?.value;
+  };
+  const sheet = '<link rel="preload" as="style" crossorigin href="../assets/a.css">';
+  expect(await linkOf(`<script defer src="../assets/a.js"></script>${sheet}`)).toBe(
+    "<../assets/a.js>;rel=preload;as=script,<../assets/a.css>;rel=preload;as=style;crossorigin",
+  );
+  expect(await linkOf("<p>Words</p>")).toBeUndefined();
 });

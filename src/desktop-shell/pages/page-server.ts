@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { Logger } from "../../shared/log.ts";
 import type { ProtocolLink, ProtocolRecord, ProtocolSession } from "../engine/protocol-link.ts";
 import type { PortRelay } from "../ports/port-relay.ts";
+import type { KeptScript } from "./kept-script.ts";
 import { BLANK_PATH, HOST } from "./page-address.ts";
 import type { PageFile, PageFiles } from "./page-files.ts";
 import { PART_LENGTH, PORT_PATH, WORKER_PATH } from "./page-wire.ts";
@@ -25,6 +26,29 @@ interface PageServerOptions {
   /** The folder of the shell's own page scripts. */
   readonly scriptFolder: string;
   readonly players: PlayerFrames;
+  readonly keptScript: Pick<KeptScript, "take">;
+}
+
+/**
+ * The engine reads through a long script before the page runs it, also where it has been made already. It can't do so in
+ * this encoding, which leaves plain letters as they are.
+ */
+const NOT_READ_AHEAD = "text/javascript; charset=x-user-defined";
+
+/** What a page's text asks for at once: the engine gets to know of it with the answer's head, before it reads the text. */
+const FIRST_LOADS = [
+  [/<script defer src="([^"]*)"/, "as=script"],
+  [/<link rel="preload" as="style" crossorigin href="([^"]*)"/, "as=style;crossorigin"],
+] as const;
+
+function linksOf({ bytes, type }: PageFile): string | undefined {
+  if (!type.startsWith("text/html")) return undefined;
+  const text = Buffer.from(bytes).toString();
+  const links = FIRST_LOADS.flatMap(([tag, how]) => {
+    const address = tag.exec(text)?.[1];
+    return address === undefined ? [] : [`<${address}>;rel=preload;${how}`];
+  });
+  return links.length === 0 ? undefined : links.join();
 }
 
 const BLANK: PageFile = { bytes: new Uint8Array(), type: "text/html" };
@@ -75,6 +99,11 @@ export class PageServer {
     return () => this.#frames.delete(id);
   }
 
+  /** Lets a frame of a page load the page's files, but no document; answers what ends that. */
+  admit(id: string): () => void {
+    return this.allow(id, { address: "", prepared: Promise.resolve(), leaves: () => undefined });
+  }
+
   async #answer(request: ProtocolRecord): Promise<void> {
     const url = new URL(request.request.url);
     const isDocument = request.resourceType === "Document";
@@ -101,7 +130,8 @@ export class PageServer {
     const file = path === BLANK_PATH ? BLANK : await this.#options.files(path);
     if (file === undefined && request.resourceType === "Document")
       log.error("the page could not be loaded", { entry: path.split("/")[1], error: "its file is missing" });
-    this.#fulfil(request, file);
+    const isMade = file !== undefined && this.#options.keptScript.take(request.request.url);
+    this.#fulfil(request, isMade ? { ...file, type: NOT_READ_AHEAD } : file);
   }
 
   #loadPlayer(request: ProtocolRecord, url: URL): void {
@@ -123,10 +153,12 @@ export class PageServer {
   }
 
   #fulfil({ requestId }: ProtocolRecord, file: PageFile | undefined, policy?: string): void {
+    const links = file && linksOf(file);
     const headers = [
       { name: "content-type", value: file?.type ?? "text/plain" },
       { name: "cache-control", value: "no-store" },
       { name: "x-content-type-options", value: "nosniff" },
+      ...(links === undefined ? [] : [{ name: "link", value: links }]),
       ...(policy === undefined ? [] : [{ name: "content-security-policy", value: policy }]),
     ];
     this.#engine.post("Fetch.fulfillRequest", {

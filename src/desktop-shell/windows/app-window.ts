@@ -5,6 +5,7 @@ import { within } from "../../shared/within.ts";
 import type { ProtocolLink, ProtocolSession } from "../engine/protocol-link.ts";
 import type { AppWindow, Bounds, Picture, Size, Stop, ThemeSource, WindowOptions } from "../interface.ts";
 import { type PageScripts, ShellPage } from "../pages/app-page.ts";
+import type { KeptScript } from "../pages/kept-script.ts";
 import { pageAddress } from "../pages/page-address.ts";
 import type { PageServer } from "../pages/page-server.ts";
 import type { BandParts, PageEvent } from "../pages/page-wire.ts";
@@ -27,6 +28,7 @@ export interface WindowSurroundings {
   readonly server: PageServer;
   readonly relay: PortRelay;
   readonly scripts: PageScripts;
+  readonly keptScript: KeptScript;
   readonly frameless: boolean;
   /** The ground of a page whose own styles are still to come. */
   readonly colour: string | undefined;
@@ -252,6 +254,14 @@ export class ShellWindow implements AppWindow {
 
   setIcon(picture: Picture): void {
     void this.#do(({ native }) => native.setIcon(picture));
+  }
+
+  keepScript(): void {
+    const { server, keptScript, link } = this.#around;
+    void this.#do(async ({ session }) => {
+      const { product } = await link.browser.call("Browser.getVersion");
+      await keptScript.keep(session, product, (frame) => server.admit(frame));
+    });
   }
 
   setThemeSource(source: ThemeSource): void {

@@ -4,6 +4,7 @@ import type { ExtensionLink } from "../engine/extension-link.ts";
 import type { ProtocolLink } from "../engine/protocol-link.ts";
 import type { PageOptions, Stop, ThemeSource, WindowOptions } from "../interface.ts";
 import type { PageScripts } from "../pages/app-page.ts";
+import type { KeptScript } from "../pages/kept-script.ts";
 import { blankAddress } from "../pages/page-address.ts";
 import type { PageServer } from "../pages/page-server.ts";
 import type { PortRelay } from "../ports/port-relay.ts";
@@ -35,6 +36,7 @@ interface OpenerParts {
   readonly scripts: PageScripts;
   readonly natives: NativeWindows;
   readonly extension: ExtensionLink;
+  readonly keptScript: KeptScript;
   /** The address with which the engine was started; none where it opened no window then. */
   readonly firstAddress: string | undefined;
   /** The windows' colour when the last run ended. */
@@ -184,16 +186,19 @@ export class WindowOpener {
   /** The engine began to load this page before anybody could answer it, so it is sent to its address anew. */
   async #takeFirstPage(window: ShellWindow): Promise<number> {
     const { sessionId, targetId } = await this.#firstPage.promise;
-    this.#attach(window, { sessionId, targetId });
-    this.#link.session(sessionId).post("Page.navigate", { url: window.address });
+    this.#attach(window, { sessionId, targetId }, window.address);
     const { windowId } = await this.#link.browser.call("Browser.getWindowForTarget", { targetId });
     return windowId;
   }
 
-  #attach(window: ShellWindow, { sessionId, targetId }: EnginePage): void {
+  /** `url` is where the page has still to go. */
+  #attach(window: ShellWindow, { sessionId, targetId }: EnginePage, url?: string): void {
+    const session = this.#link.session(sessionId);
     window
-      .attach(this.#link.session(sessionId), targetId, this.#themeSource)
+      .attach(session, targetId, this.#themeSource)
       .catch((error) => window.destroyed || log.error("a window's page could not be set up", { error }));
+    if (url !== undefined) session.post("Page.navigate", { url });
+    this.#parts.keptScript.give(session, window.address);
   }
 
   /** A page that the engine opened: the one that a window waits for, or one that nobody asked for. */

@@ -154,7 +154,7 @@ test("the dialogues bring one sheet of styles between them, and it goes behind t
   await page.keyboard.press("Control+,");
   await page.getByRole("dialog", { name: "Settings" }).waitFor();
   const names = () => [...document.styleSheets].flatMap(({ href }) => href?.match(/[^/]+(?=-.{8}\.css)/) ?? []);
-  expect(await page.evaluate(names)).toEqual(["contrast", "renderer", "session-frame", "late"]);
+  expect(await page.evaluate(names)).toEqual(["renderer", "late"]);
 });
 
 test("with reduced motion a change shows everywhere at once", async () => {

@@ -1,7 +1,6 @@
 import { AppIconChoiceProvider } from "../../common/controls/app-icon-choice.tsx";
 import { DialogLayer } from "../../common/controls/dialogs/dialog-layer.tsx";
 import { ToastHost } from "../../common/controls/toasts/toast-host.tsx";
-import { lateModule } from "../../common/core/late-module.ts";
 import { signedInUser } from "../../common/core/signed-in-user.ts";
 import { useStore, useStorePart } from "../../common/core/use-store.ts";
 import { pageOf } from "../../common/core/window-page.ts";
@@ -12,13 +11,10 @@ import { SignInPage } from "../sign-in/sign-in-page.tsx";
 import { CaptionButtons } from "./caption-buttons.tsx";
 import { ClosingPage } from "./closing-page.tsx";
 import { Frame } from "./frame.tsx";
+import { SessionFrame } from "./session-frame.tsx";
 import styles from "./shell.module.css";
 import type { Surroundings } from "./surroundings.ts";
 import { TitleBand } from "./title-band.tsx";
-
-/** Most of the page's script. It loads while the core restores the session. */
-const sessionFrame = lateModule(() => import("./session-frame.tsx"));
-void sessionFrame.load();
 
 interface ShellProps extends Surroundings {
   readonly bridge: PageBridge;
@@ -54,11 +50,10 @@ function AccountFrame({ bridge, ...surroundings }: ShellProps) {
   const { core } = surroundings;
   const account = useStore(core.account);
   const closing = useStore(core.closing);
-  const session = useStore(sessionFrame);
   if (closing !== undefined) return <Frame band={<TitleBand title="" />} page={<ClosingPage />} />;
-  if (account.kind === "SignedIn" && session) {
+  if (account.kind === "SignedIn") {
     return (
-      <session.SessionFrame
+      <SessionFrame
         key={account.userId}
         {...surroundings}
         account={account}
@@ -72,7 +67,7 @@ function AccountFrame({ bridge, ...surroundings }: ShellProps) {
     <Frame
       band={<TitleBand title="" />}
       page={page === "SignIn" && <SignInPage core={core} />}
-      restoring={account.kind === "Restoring" || account.kind === "SignedIn"}
+      restoring={account.kind === "Restoring"}
     />
   );
 }
