@@ -48,7 +48,12 @@ export async function preparedReader(): Promise<PreparedReader> {
   const file = join(KEPT, "facts.json");
   if (!existsSync(file)) await prepare();
   const { reader, friend, talk, port, answers } = JSON.parse(readFileSync(file, "utf8")) as Facts;
-  const join_ = { ...manyRooms(ROOMS, reader), [talk]: { timeline: { events: chatterOf(friend) } } };
+  const read = { [`$harbour-${MESSAGES - 1}`]: { "m.read": { [reader]: { ts: Date.now() } } } };
+  const chatter = {
+    timeline: { events: chatterOf(friend) },
+    ephemeral: { events: [{ type: "m.receipt", content: read }] },
+  };
+  const join_ = { ...manyRooms(ROOMS, reader), [talk]: chatter };
   const homeserver = await openQuietHomeserver(port, answers, { rooms: { join: join_ } });
   return {
     copyData: (folder) => cpSync(join(KEPT, "data"), folder, { recursive: true }),
