@@ -2,6 +2,7 @@ import { ListStore } from "../../common/core/list-store.ts";
 import type { OnPage, RoomSummary } from "../../common/core/page-records.ts";
 import type { Source } from "../../common/core/readable-store.ts";
 import { StreamedStore } from "../../common/core/streamed-store.ts";
+import { wholeRoom, withRows } from "../../shared/core-port/listed-room.ts";
 import { CoreError, type Rejection } from "../../shared/core-error.ts";
 import type { StreamArgs, StreamItem, StreamName } from "../../shared/core-port/streams.ts";
 import { Logger } from "../../shared/log.ts";
@@ -52,5 +53,7 @@ export function sessionStore<Name extends StreamName>(
 type RoomListStream = "roomsByName" | "directMessages" | "conversations" | "roomsByActivity" | "invitations";
 
 export function roomListStore(client: PortClient, stream: RoomListStream): ListStore<RoomSummary> {
-  return new ListStore(sessionSource(client, stream, []));
+  return new ListStore((receive) =>
+    followSession(client, stream, [], (changes) => receive(withRows(changes, wholeRoom))),
+  );
 }

@@ -10,10 +10,11 @@ import type {
   VerificationStart,
 } from "./encryption.ts";
 import type { EventId, RoomId, SpaceId, UserId } from "./identifiers.ts";
+import type { ListedRoom } from "./listed-room.ts";
 import type { MessageItem } from "./messages.ts";
 import type { Friend, MemberGroups, OwnProfile, OwnStatus, PersonPresence, TypingPerson } from "./people.ts";
 import type { PinnedList, RoomFile, RoomPins, ThreadEntry } from "./reading.ts";
-import type { Rail, RoomSummary, SpaceTree, UnreadRoom } from "./rooms.ts";
+import type { Rail, SpaceTree, UnreadRoom } from "./rooms.ts";
 
 type Batch<Row> = readonly ListDiff<Row>[];
 
@@ -24,13 +25,13 @@ interface Streams {
   /** Told while the app closes and has to wait. */
   closing(): ClosingKind;
   /** The rooms that lie in no space, by name. */
-  roomsByName(): Batch<RoomSummary>;
-  directMessages(): Batch<RoomSummary>;
+  roomsByName(): Batch<ListedRoom>;
+  directMessages(): Batch<ListedRoom>;
   /** The direct messages and the rooms that lie in no space, as one list. */
-  conversations(): Batch<RoomSummary>;
+  conversations(): Batch<ListedRoom>;
   /** The rooms that lie in no space, by their latest message. */
-  roomsByActivity(): Batch<RoomSummary>;
-  invitations(): Batch<RoomSummary>;
+  roomsByActivity(): Batch<ListedRoom>;
+  invitations(): Batch<ListedRoom>;
   rail(): Rail;
   spaceTree(spaceId: SpaceId): SpaceTree;
   ownProfile(): OwnProfile;

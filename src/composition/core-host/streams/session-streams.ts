@@ -1,4 +1,5 @@
 import type { CoreSession, Follower, ListChanges, RoomListName } from "../../../matrix-core/interface.ts";
+import { listedRoom, withRows } from "../../../shared/core-port/listed-room.ts";
 import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
 import type { STREAMS, StreamArgs, StreamItem, StreamName } from "../../../shared/core-port/streams.ts";
 import { fromEncryptionNotice, fromRecoveryStep, fromVerificationStage } from "../encryption/encryption-records.ts";
@@ -55,7 +56,12 @@ function handOn<Value, Item>(sink: StreamSink<Item>, convert: (value: Value) => 
 const roomList =
   (list: RoomListName) =>
   (session: CoreSession, sink: StreamSink<StreamItem<"roomsByName">>): Follower =>
-    session.followRoomList(list, handOn<ListChanges<RoomSummary>, StreamItem<"roomsByName">>(sink, fromBindingDiffs));
+    session.followRoomList(
+      list,
+      handOn<ListChanges<RoomSummary>, StreamItem<"roomsByName">>(sink, (changes) =>
+        withRows(fromBindingDiffs(changes), listedRoom),
+      ),
+    );
 
 /** How each stream is followed in the Matrix core. */
 const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
