@@ -65,7 +65,10 @@ export class KeptScript {
     this.#kept = readKept(this.#file);
   }
 
-  /** Hands it to the document for which the page is on its way to an address. */
+  /**
+   * Hands it to the document for which the page has just been sent to its address: the engine keeps it for that while it
+   * readies the document's process. What it gets later has the document's files wait.
+   */
   give(session: ProtocolSession, page: string): void {
     if (this.#kept === undefined || new URL(this.#kept.address).host !== new URL(page).host) return;
     const { address, code } = this.#kept;

@@ -186,19 +186,18 @@ export class WindowOpener {
   /** The engine began to load this page before anybody could answer it, so it is sent to its address anew. */
   async #takeFirstPage(window: ShellWindow): Promise<number> {
     const { sessionId, targetId } = await this.#firstPage.promise;
-    this.#attach(window, { sessionId, targetId }, window.address);
+    const session = this.#link.session(sessionId);
+    this.#attach(window, { sessionId, targetId });
+    session.post("Page.navigate", { url: window.address });
+    this.#parts.keptScript.give(session, window.address);
     const { windowId } = await this.#link.browser.call("Browser.getWindowForTarget", { targetId });
     return windowId;
   }
 
-  /** `url` is where the page has still to go. */
-  #attach(window: ShellWindow, { sessionId, targetId }: EnginePage, url?: string): void {
-    const session = this.#link.session(sessionId);
+  #attach(window: ShellWindow, { sessionId, targetId }: EnginePage): void {
     window
-      .attach(session, targetId, this.#themeSource)
+      .attach(this.#link.session(sessionId), targetId, this.#themeSource)
       .catch((error) => window.destroyed || log.error("a window's page could not be set up", { error }));
-    if (url !== undefined) session.post("Page.navigate", { url });
-    this.#parts.keptScript.give(session, window.address);
   }
 
   /** A page that the engine opened: the one that a window waits for, or one that nobody asked for. */

@@ -402,8 +402,10 @@ describe("files", () => {
   });
 
   test("can be pasted and dropped; a paste of both leaves the text out", async () => {
-    const { field, text, tiles } = await openBox();
-    await field.evaluate((element) => {
+    const { page, text, tiles } = await openBox();
+    await page.evaluate(() => {
+      // The field may be another one by now: the editor takes the first one's place, and its focus.
+      const element = document.activeElement ?? document.body;
       const files = new DataTransfer();
       files.items.add(new File(["x"], "pasted.txt", { type: "text/plain" }));
       files.setData("text/plain", "words");
