@@ -27,7 +27,7 @@ export function SessionFrame({ account, zoomKeys, ...surroundings }: SessionFram
   const { explore } = chosenPlace;
   const step = useStore(core.recoveryStep);
   const [held, setHeld] = useState(false);
-  useFollowedLists(core);
+  useFollowedLists(core, step !== undefined);
   const page = pageOf(account, step, held, undefined);
 
   if (page === "Workspace") {
