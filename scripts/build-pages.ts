@@ -90,20 +90,19 @@ const holdPolicy: Plugin = {
 
 const TEXT_FONTS = /nunito-latin-\d+-normal-[^/]*\.woff2$/;
 
-/** Has the page fetch what it needs next while its first script still runs, and its fonts before the first word. */
-const fetchAhead: Plugin = {
-  name: "fetch-ahead",
+/** Has the page fetch its fonts before the first word needs them. */
+const fontsAhead: Plugin = {
+  name: "fonts-ahead",
   transformIndexHtml: {
     order: "post",
-    handler: (_, { bundle = {} }) => {
-      const ahead = (file: string, attrs: Record<string, string>) => ({
-        tag: "link",
-        attrs: { ...attrs, crossorigin: true, href: `../${file}` },
-        injectTo: "head" as const,
-      });
-      const fonts = Object.keys(bundle).filter((file) => TEXT_FONTS.test(file));
-      return fonts.map((font) => ahead(font, { rel: "preload", as: "font", type: "font/woff2" }));
-    },
+    handler: (_, { bundle = {} }) =>
+      Object.keys(bundle)
+        .filter((file) => TEXT_FONTS.test(file))
+        .map((file) => ({
+          tag: "link",
+          attrs: { rel: "preload", as: "font", type: "font/woff2", crossorigin: true, href: `../${file}` },
+          injectTo: "head",
+        })),
   },
 };
 
@@ -170,7 +169,7 @@ const oneLateSheet: Plugin = {
 export async function buildPages(outDir: string): Promise<void> {
   rmSync(outDir, { recursive: true, force: true });
   await buildPage(outDir, "startup");
-  await buildPage(outDir, "renderer", startScript("renderer"));
+  await buildPage(outDir, "renderer", oneLateSheet, startScript);
 }
 
 async function buildPage(outDir: string, name: string, ...plugins: readonly Plugin[]): Promise<void> {
@@ -179,7 +178,7 @@ async function buildPage(outDir: string, name: string, ...plugins: readonly Plug
     ...SHARED,
     root: composition,
     base: "./",
-    plugins: [SHARED.plugins, react(), holdPolicy, fetchAhead, drawAtOnce, oneLateSheet, ...plugins],
+    plugins: [SHARED.plugins, react(), holdPolicy, fontsAhead, drawAtOnce, ...plugins],
     build: {
       target: "chrome130",
       outDir,

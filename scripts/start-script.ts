@@ -9,14 +9,14 @@ const SHARED = "startParts";
  * The parts that load late are modules still. They import what they share with the entry from a small module in its place,
  * which hands on what the script left.
  */
-export const startScript = (entry: string): Plugin => ({
+export const startScript: Plugin = {
   name: "start-script",
   generateBundle: {
     order: "post",
     handler(_, bundle) {
-      const chunk = Object.values(bundle).find((part) => part.type === "chunk" && part.isEntry && part.name === entry);
+      const chunk = Object.values(bundle).find((part) => part.type === "chunk" && part.isEntry);
       const page = Object.values(bundle).find(({ fileName }) => fileName.endsWith(".html"));
-      if (chunk?.type !== "chunk" || page?.type !== "asset") throw new Error(`${entry} has no entry or no page`);
+      if (chunk?.type !== "chunk" || page?.type !== "asset") throw new Error("there is no entry or no page");
       if (chunk.imports.length > 0) throw new Error(`the start's script imports ${chunk.imports.join()}`);
 
       let { code } = chunk;
@@ -48,4 +48,4 @@ export const startScript = (entry: string): Plugin => ({
       if (!page.source.includes(fileName)) throw new Error("the page doesn't ask for its script as expected");
     },
   },
-});
+};

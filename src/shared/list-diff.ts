@@ -18,6 +18,14 @@ export function apply<Row>(rows: readonly Row[], batch: readonly ListDiff<Row>[]
   return next;
 }
 
+/** The same batch with each of its rows turned into another. */
+export function withRows<From, To>(batch: readonly ListDiff<From>[], turn: (row: From) => To): ListDiff<To>[] {
+  return batch.map((diff) => {
+    if ("values" in diff) return { ...diff, values: diff.values.map(turn) };
+    return "value" in diff ? { ...diff, value: turn(diff.value) } : diff;
+  });
+}
+
 /** Applies one change to `rows` in place. A change that does not fit them fails with a `RangeError`. */
 function applyOne<Row>(rows: Row[], diff: ListDiff<Row>): void {
   const { length } = rows;

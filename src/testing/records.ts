@@ -1,4 +1,5 @@
 /** Records of the core port for tests: whole ones, of which a test names only the fields that matter to it. */
+import { wholeRoom } from "../shared/core-port/listed-room.ts";
 import type { MessageItem, MessageLine, Reaction } from "../shared/core-port/messages.ts";
 import type { MemberFace, PersonFace } from "../shared/core-port/people.ts";
 import type { RoomSummary, SpaceSummary } from "../shared/core-port/rooms.ts";
@@ -33,26 +34,13 @@ export function member(displayName: string, more: Partial<MemberFace> = {}): Mem
 
 /** A joined room without anything unread: "general" is !general:talvero.test. */
 export function room(displayName: string, more: Partial<RoomSummary> = {}): RoomSummary {
-  return {
+  return wholeRoom({
     roomId: `!${slugOf(displayName)}:${SERVER}`,
     displayName,
     ...faceOf(displayName),
-    topic: "",
-    isDm: false,
-    isGroupDm: false,
-    isBridged: false,
-    isPrivate: true,
-    isSpace: false,
-    isMuted: false,
-    isUnread: false,
-    isPinned: false,
     memberCount: 2,
-    unreadMessages: 0,
-    unreadMentions: 0,
-    faces: [],
-    groupMemberIds: [],
     ...more,
-  };
+  });
 }
 
 /** The direct conversation with somebody. */

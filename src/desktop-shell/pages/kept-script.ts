@@ -32,7 +32,8 @@ interface Kept {
   /** The script's address, whose name changes with its text. */
   readonly address: string;
   readonly engine: string;
-  readonly code: Uint8Array;
+  /** Only until it was handed over. */
+  readonly code?: Uint8Array;
 }
 
 const digestOf = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
@@ -70,8 +71,10 @@ export class KeptScript {
    * readies the document's process. What it gets later has the document's files wait.
    */
   give(session: ProtocolSession, page: string): void {
-    if (this.#kept === undefined || new URL(this.#kept.address).host !== new URL(page).host) return;
-    const { address, code } = this.#kept;
+    if (this.#kept === undefined) return;
+    const { address, engine, code } = this.#kept;
+    this.#kept = { address, engine };
+    if (code === undefined || new URL(address).host !== new URL(page).host) return;
     session.post("Page.addCompilationCache", { url: address, data: code });
     this.#given = address;
   }
@@ -98,7 +101,7 @@ export class KeptScript {
       log.warn("the engine doesn't tell what it has made of the page's script, so the next start makes it anew");
       return;
     }
-    this.#kept = { address, engine, code };
+    this.#kept = { address, engine };
     const head = `${JSON.stringify({ address, engine, digest: digestOf(code) })}\n`;
     await writeFile(`${this.#file}.new`, Buffer.concat([Buffer.from(head), code]));
     await rename(`${this.#file}.new`, this.#file);

@@ -1,4 +1,3 @@
-import type { ListDiff } from "../list-diff.ts";
 import type { RoomSummary } from "./rooms.ts";
 
 /** What most rooms have. */
@@ -31,11 +30,3 @@ export const listedRoom = (room: RoomSummary): ListedRoom =>
   Object.fromEntries(Object.entries(room).filter(([name, value]) => !isUsual(name, value))) as unknown as ListedRoom;
 
 export const wholeRoom = <Room extends object>(room: Room) => ({ ...USUAL, ...room });
-
-/** The changes of a list with each of their rows turned into another. */
-export function withRows<From, To>(changes: readonly ListDiff<From>[], turn: (row: From) => To): ListDiff<To>[] {
-  return changes.map((change) => {
-    if ("values" in change) return { ...change, values: change.values.map(turn) };
-    return "value" in change ? { ...change, value: turn(change.value) } : change;
-  });
-}

@@ -1,5 +1,6 @@
 import type { CoreSession, Follower, ListChanges, RoomListName } from "../../../matrix-core/interface.ts";
-import { listedRoom, withRows } from "../../../shared/core-port/listed-room.ts";
+import { listedRoom } from "../../../shared/core-port/listed-room.ts";
+import { withRows } from "../../../shared/list-diff.ts";
 import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
 import type { STREAMS, StreamArgs, StreamItem, StreamName } from "../../../shared/core-port/streams.ts";
 import { fromEncryptionNotice, fromRecoveryStep, fromVerificationStage } from "../encryption/encryption-records.ts";
