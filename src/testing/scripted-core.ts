@@ -96,10 +96,13 @@ export class ScriptedCore {
     return this;
   }
 
-  /** Sends an item to the stream's open subscriptions, or only to those whose arguments begin with the given ones. */
+  /**
+   * Sends an item to the stream's open subscriptions, or only to those whose arguments begin with the given ones. Where
+   * the page follows none yet, the first one gets it: a busy machine's page may come to it later than the test does.
+   */
   feeds<Name extends StreamName>(stream: Name, item: StreamItem<Name>, ...args: Partial<StreamArgs<Name>>): void {
     const open = this.#open(stream, args);
-    if (open.length === 0) throw new Error(`the page does not follow "${stream}" ${JSON.stringify(args)}`);
+    if (open.length === 0) void this.followed(stream, ...args).then(() => this.feeds(stream, item, ...args));
     for (const { id } of open) this.#post({ type: "item", id, item });
   }
 

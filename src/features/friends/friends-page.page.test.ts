@@ -40,10 +40,11 @@ test("whoever comes to Home finds friends and invitations there, and no list tha
   const invitation = { ...room("Chess night"), inviterName: "Yuki Tanaka" };
   const core = livelyAccount().starts("invitations", [{ kind: "Reset", values: [invitation] }]);
   const page = await openPage(core);
-  await page.getByRole("region", { name: "User panel" }).waitFor();
+  const streams = ["invitations", "friends", "presence"] as const;
+  for (const stream of streams) await core.followed(stream);
   core.feeds("presence", { userId: people.priya.userId, state: "Idle" });
   // What is asked for only now is long in coming.
-  for (const stream of ["invitations", "friends", "presence"] as const) core.starts(stream, () => undefined);
+  for (const stream of streams) core.starts(stream, () => undefined);
   await page.getByRole("button", { name: "Direct Messages" }).click();
   await page.getByRole("heading", { name: "Online – 1" }).waitFor();
   await page.getByRole("list", { name: "Invitations" }).getByText("Chess night").waitFor();
