@@ -4,7 +4,7 @@ import { onSinglePress } from "../../common/controls/buttons/on-single-press.ts"
 import { NoticeLine, NoticeStrip } from "../../common/controls/notices/notice-strip.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { VerificationStore } from "../../common/core/encryption/verification-store.ts";
+import type { VerificationState, VerificationStore } from "../../common/core/encryption/verification-store.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { IncomingRequest, VerificationLine } from "../../shared/core-port/encryption.ts";
 import { Logger } from "../../shared/log.ts";
@@ -26,7 +26,7 @@ interface VerificationNoticeProps {
 export function VerificationNotice({ line, core, verification }: VerificationNoticeProps) {
   const state = useStore(verification);
   const look = stateLineOf(line, state);
-  useUnseenEnd(look ? undefined : endTextOf(state), verification);
+  useUnseenEnd(state, look !== undefined, verification);
   if (line?.kind === "Request") {
     return (
       <NoticeStrip>
@@ -55,14 +55,22 @@ export function VerificationNotice({ line, core, verification }: VerificationNot
   );
 }
 
+/** The ends that a line has told, until it went: for a request, or as the device was verified by another way. */
+const toldEnds = new WeakSet<VerificationState>();
+
 /** A verified device has no line of its own, so how its verification of another one came to nothing is told in passing. */
-function useUnseenEnd(text: string | undefined, verification: VerificationStore): void {
+function useUnseenEnd(state: VerificationState, hasLine: boolean, verification: VerificationStore): void {
   const toast = useToast();
   useEffect(() => {
-    if (text === undefined) return;
+    const text = endTextOf(state);
+    if (text === undefined || toldEnds.has(state)) return;
+    if (hasLine) {
+      toldEnds.add(state);
+      return;
+    }
     toast({ kind: "Failure", text });
     verification.dismiss();
-  }, [text, toast, verification]);
+  }, [state, hasLine, toast, verification]);
 }
 
 interface RequestLineProps {

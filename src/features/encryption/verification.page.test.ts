@@ -110,6 +110,21 @@ it("says on a verified device, too, that its verification of another one came to
   await page.getByText("Verification cancelled.").waitFor();
 });
 
+it("tells the end of a verification once: not again as the device is verified by another way", async () => {
+  core.starts("encryptionNotice", { verification: { kind: "Unverified" } });
+  const page = await openPage(core);
+  await button(page, "Verify with another device").click();
+  await core.followed("verification");
+  core.feeds("verification", { kind: "Cancelled", reason: "by them" });
+  core.ends("verification");
+  const told = page.getByText("Verification cancelled.");
+  await told.waitFor();
+  core.starts("encryptionNotice", { recovery: "EnterKey" });
+  await button(page, "Enter recovery key").click();
+  await page.getByRole("dialog", { name: "Enter your recovery key" }).waitFor();
+  expect(await told.count()).toBe(0);
+});
+
 it("shows a person's verification in its dialogue, and only there", async () => {
   const request: IncomingRequest = { flowId: "flow", userId: people.jonas.userId, isOwnDevice: false };
   core.starts("encryptionNotice", { verification: { kind: "Request", request } });
