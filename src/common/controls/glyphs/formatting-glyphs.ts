@@ -1,11 +1,15 @@
-import { fill, glyph, line } from "./drawing.ts";
+import { fill, glyph, line, turned } from "./drawing.ts";
 
 export const FORMATTING_GLYPHS = {
   CodeSimple: glyph(line(24, "M88 64l-64 64 64 64M168 64l64 64-64 64")),
+  // The closing marks turned round.
   Quotes: glyph(
-    fill(
-      "M44 60h52a16 16 0 0 1 16 16v68c0 34-20 56-50 62a11 11 0 0 1-5-21c18-5 29-15 31-29H44a16 16 0 0 1-16-16V76a16 16 0 0 1 16-16z",
-      "M160 60h52a16 16 0 0 1 16 16v68c0 34-20 56-50 62a11 11 0 0 1-5-21c18-5 29-15 31-29h-44a16 16 0 0 1-16-16V76a16 16 0 0 1 16-16z",
+    turned(
+      180,
+      fill(
+        "M44 60h52a16 16 0 0 1 16 16v68c0 34-20 56-50 62a11 11 0 0 1-5-21c18-5 29-15 31-29H44a16 16 0 0 1-16-16V76a16 16 0 0 1 16-16z",
+        "M160 60h52a16 16 0 0 1 16 16v68c0 34-20 56-50 62a11 11 0 0 1-5-21c18-5 29-15 31-29h-44a16 16 0 0 1-16-16V76a16 16 0 0 1 16-16z",
+      ),
     ),
   ),
   TextB: glyph(line(28, "M72 48h64a38 38 0 0 1 0 76H72zM72 124h76a42 42 0 0 1 0 84H72zM72 48v160")),
