@@ -133,6 +133,7 @@ const AREAS: readonly Area[] = [
 /** Loggers that keep a name which log readers know, although their module is called otherwise. */
 const KEPT_CATEGORIES: Readonly<Record<string, string>> = {
   "common/controls/editor/completion": "common/controls/editor/use-completion",
+  "common/controls/emoji/silhouette": "common/controls/emoji/emoji-button",
   "common/controls/links/open-link": "features/timeline/row/use-row-actions",
   "common/core/encryption/device-list-store": "common/core/encryption/device-list",
   "common/core/pictures/avatar-images": "common/core/avatar-images",
