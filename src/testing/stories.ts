@@ -329,7 +329,7 @@ function answerPeople(core: ScriptedCore): void {
     }))
     .answers("personPermissions", { role: { role: "Member" }, choices: [], allowed: [] })
     .answers("sharedRooms", [...shared, ...channels])
-    .answers("sharedRoomCount", shared.length + channels.length)
+    .answers("sharedRoomCount", channels.length)
     .answers("customStatusLimits", { textBytes: 256, emojiBytes: 64 })
     .answers("readerName", { name: mara.displayName, differsFromGlobal: false })
     .answers("profileRights", { canChangeName: true, canChangeAvatar: true, canSetCustomStatus: true })

@@ -32,7 +32,7 @@ test("a message from a person's card goes out as typed and leads to the conversa
   await sender(page, "Jonas Weber").click();
   const card = page.getByRole("dialog", { name: "Jonas Weber", exact: true });
   const field = card.getByRole("textbox", { name: "Message @Jonas Weber" });
-  await card.getByText("5 Shared Rooms").waitFor();
+  await card.getByText("3 Shared Rooms").waitFor();
   core.feeds("presence", { userId: jonas.userId, state: "Idle", customStatus: { emoji: "🌱", text: "Repotting" } });
   await card.getByText("🌱 Repotting").waitFor();
   await card.getByRole("img", { name: "Idle" }).waitFor();
@@ -159,7 +159,7 @@ test("the profile beside a conversation follows the person, and leads to all tha
   const core = livelyAccount({ shown: { kind: "Home" }, room: conversations.jonas });
   const { page, key, audit, menu } = await open(core);
   const column = page.getByRole("complementary", { name: "User profile" });
-  await column.getByText("5 Shared Rooms").waitFor();
+  await column.getByText("3 Shared Rooms").waitFor();
   expect((await core.asked("watchPresence"))[1]).toEqual([jonas.userId]);
   await column.getByRole("button", { name: "View Full Profile" }).click();
   const profile = page.getByRole("dialog", { name: "Full profile" });

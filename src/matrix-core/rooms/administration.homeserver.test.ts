@@ -152,4 +152,9 @@ test("a room is found by its address and in the directory, and joined; the switc
   expect(await reader.readerName(room)).toEqual({ name: "Sailor", differsFromGlobal: true });
   await reader.setRoomNickname(room);
   expect((await reader.readerName(room)).differsFromGlobal).toBe(false);
+
+  await reader.invite(space, ada.userId);
+  await ada.join(space);
+  await expect.poll(() => reader.sharedRooms(ada.userId)).toHaveLength(2);
+  expect(await reader.sharedRoomCount(ada.userId), "a space is no room").toBe(1);
 });

@@ -108,7 +108,7 @@ export function startRooms(
         );
     },
     async sharedRoomCount(person: string): Promise<number> {
-      return (await operations.sharedRooms(person)).length;
+      return (await operations.sharedRooms(person)).filter(({ isSpace }) => !isSpace).length;
     },
   };
 
