@@ -47,7 +47,11 @@ export function HeaderCard({ glyph, title, width, opening, children }: HeaderCar
       onKeyDown={(event) => leaveToOpener(event, opener)}
       className={styles.card}
     >
-      <div ref={tileFocus} className={styles.column} style={{ maxHeight }}>
+      <div
+        ref={tileFocus}
+        className={styles.column}
+        style={{ maxHeight: `calc(${maxHeight}px - 2 * var(--size-line))` }}
+      >
         <CardHead glyph={glyph} title={title} />
         {children}
       </div>
