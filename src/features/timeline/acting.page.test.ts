@@ -1,6 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
+import { textBlock, textRun } from "../../testing/messages.ts";
 import { message, reaction } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
@@ -239,6 +240,19 @@ test("the menu asks before it deletes; with Shift, the menu and the toolbar don'
   await page.keyboard.up("Shift");
   expect(await core.asked("deleteMessage", 3)).toEqual([KEY, rows.own.itemId]);
   expect(await page.getByRole("dialog").count()).toBe(0);
+});
+
+test("a spoiler that is uncovered in the question about its message is uncovered in the list too", async () => {
+  const rich = [textBlock(["It was ", textRun("the slugs", { spoiler: true })])];
+  const page = await open(
+    account().starts("timeline", [{ kind: "Reset", values: [message(mara, "It was", { ...mine, rich })] }]),
+  );
+  await rowOf(page, "It was").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete Message" }).click();
+  const question = page.getByRole("dialog", { name: "Delete Message" });
+  await question.getByRole("button", { name: "Spoiler" }).click();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await rowOf(page, "It was").locator("[data-spoiler=Revealed]").getByText("the slugs").waitFor();
 });
 
 test("the question whether to delete a file without words names the file", async () => {

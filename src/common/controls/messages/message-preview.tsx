@@ -35,7 +35,13 @@ export function MessagePreview({ item, size, nowMs, avatars, reveals, system }: 
   // The preview was made with the question, and hears of nothing that is revealed behind it.
   const own = useSpoilerReveals(false);
   const shown = useMemo(
-    () => ({ isRevealed: (key: string) => reveals.isRevealed(key) || own.isRevealed(key), reveal: own.reveal }),
+    () => ({
+      isRevealed: (key: string) => reveals.isRevealed(key) || own.isRevealed(key),
+      reveal: (key: string) => {
+        own.reveal(key);
+        reveals.reveal(key);
+      },
+    }),
     [reveals, own],
   );
   const copyCode = (text: string) => void copyOrSay(system, toast, text, "The code could not be copied.");
