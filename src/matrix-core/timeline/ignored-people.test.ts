@@ -9,12 +9,13 @@ import { takeOwnAccountData } from "../sync/own-step.ts";
 const ADA = "@ada:test";
 const CLEO = { sender: "@cleo:test" };
 
-test("whom the reader ignores is not quoted, pinned or in threads either, until they are heard again", async () => {
+test("whom the reader ignores is not quoted, pinned, in threads or under messages either, until they are heard again", async () => {
   const room = offlineRoom();
   onTestFinished(() => room.close());
   const inThread = (event_id: string) => ({ "m.relates_to": { rel_type: "m.thread", event_id } });
   const answering = (event_id: string) => ({ "m.relates_to": { "m.in_reply_to": { event_id } } });
   const [hers, other] = [said("Ada's"), said("Cleo's", CLEO)];
+  const reacting = { "m.relates_to": { rel_type: "m.annotation", event_id: other.event_id, key: "👍" } };
   const events = [
     hers,
     other,
@@ -22,6 +23,7 @@ test("whom the reader ignores is not quoted, pinned or in threads either, until 
     said("Cleo under Cleo's", { ...CLEO, content: inThread(other.event_id) }),
     said("Ada under Cleo's", { content: inThread(other.event_id) }),
     said("an answer", { ...CLEO, content: answering(hers.event_id) }),
+    said("", { type: "m.reaction", content: reacting }),
     said("Ada's last"),
   ];
   room.take(...events.map((event) => ({ event })));
@@ -52,6 +54,7 @@ test("whom the reader ignores is not quoted, pinned or in threads either, until 
     return {
       quoted: chat.find("an answer").reply?.kind,
       replies: chat.find("Cleo's").thread?.replyCount,
+      reactions: chat.find("Cleo's").reactions.length,
       threads: threads.map(({ root, latest }) => [root.preview, latest?.preview]),
       pinned: [...messages.map(({ body }) => body), failed],
       latest: latest(room.roomId)?.preview,
@@ -61,6 +64,7 @@ test("whom the reader ignores is not quoted, pinned or in threads either, until 
   expect(before).toEqual({
     quoted: "Ready",
     replies: 2,
+    reactions: 1,
     threads: [
       ["Cleo's", "Ada under Cleo's"],
       ["Ada's", "under Ada's"],
@@ -73,6 +77,7 @@ test("whom the reader ignores is not quoted, pinned or in threads either, until 
   expect(await seen()).toEqual({
     quoted: "Unavailable",
     replies: 1,
+    reactions: 0,
     threads: [["Cleo's", "Cleo under Cleo's"]],
     pinned: ["Cleo's", 0],
     latest: "an answer",

@@ -201,11 +201,12 @@ export function replyOf(
 const MOST_REACTIONS = 100;
 
 /** The reactions in the order in which each was made first. */
-function reactionsOf(eventId: string, { context, view, underWay }: ItemSources): readonly Reaction[] {
+function reactionsOf(eventId: string, { context, view, underWay, isIgnored }: ItemSources): readonly Reaction[] {
   const people = new Map<string, Set<string>>();
   for (const reaction of context.events.related(eventId, "m.annotation")) {
     const key = text(record(reaction.event.content["m.relates_to"])?.key);
     if (reaction.event.type !== "m.reaction" || isRedacted(reaction) || !key || key.length > LINE_LENGTH) continue;
+    if (isIgnored(reaction.event.sender)) continue;
     const known = people.get(key);
     if (known) known.add(reaction.event.sender);
     else people.set(key, new Set([reaction.event.sender]));
