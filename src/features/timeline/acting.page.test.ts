@@ -173,7 +173,7 @@ test("Escape on a message or in its edit leads to the box, and marks nothing rea
 });
 
 test("a reaction that the reader has made is picked no second time, and its chip takes it away", async () => {
-  const core = account().answers("quickReactions", ["👍", "❤️", "🌶️"]);
+  const core = account().answers("quickReactions", ["👍\uFE0F", "❤️", "🌶️"]);
   const page = await open(core);
   const row = rowOf(page, "Heating mat");
   await row.hover();

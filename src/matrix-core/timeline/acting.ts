@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { CoreError } from "../../shared/core-error.ts";
+import { bareEmoji } from "../../shared/core-port/emoji.ts";
 import type { PollAnswerId } from "../../shared/core-port/identifiers.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
@@ -34,11 +35,14 @@ export class Acting {
   }
 
   /** Adds the reader's reaction or takes it away, as they see it; gives whether it is there then. */
-  async react(eventId: string, key: string): Promise<boolean> {
-    const last = this.#underWay.of(eventId, "Reaction").findLast((reaction) => reaction.key === key);
+  async react(eventId: string, picked: string): Promise<boolean> {
+    // Written as others have written it, so that every program counts it with theirs.
+    const [first] = this.#reactions(eventId, picked);
+    const key = (first && keyOf(first.event)) ?? picked;
+    const last = this.#underWay.of(eventId, "Reaction").findLast((reaction) => isSameKey(reaction.key, key));
     const isAdded = !(last?.isAdded ?? this.#ownReactions(eventId, key).length > 0);
     await this.#underWay.show(eventId, { kind: "Reaction", key, isAdded }, () =>
-      this.#context.turns.run(`react ${eventId} ${key}`, async () => {
+      this.#context.turns.run(`react ${eventId} ${bareEmoji(key)}`, async () => {
         const own = this.#ownReactions(eventId, key);
         if (!isAdded) for (const { event } of own) await this.#redact(event.event_id);
         else if (own.length === 0) await this.#addReaction(eventId, key);
@@ -47,11 +51,14 @@ export class Acting {
     return isAdded;
   }
 
-  #ownReactions(eventId: string, key: string): readonly StoredEvent[] {
+  #reactions(eventId: string, key: string): readonly StoredEvent[] {
     return this.#context.events
       .related(eventId, "m.annotation")
-      .filter(({ event }) => event.sender === this.#context.userId && keyOf(event) === key)
-      .filter((reaction) => !isRedacted(reaction));
+      .filter((reaction) => isSameKey(keyOf(reaction.event), key) && !isRedacted(reaction));
+  }
+
+  #ownReactions(eventId: string, key: string): readonly StoredEvent[] {
+    return this.#reactions(eventId, key).filter(({ event }) => event.sender === this.#context.userId);
   }
 
   async #addReaction(eventId: string, key: string): Promise<void> {
@@ -175,6 +182,9 @@ export class Acting {
 function keyOf(event: MatrixEvent): string | undefined {
   return text(record(event.content["m.relates_to"])?.key);
 }
+
+const isSameKey = (one: string | undefined, other: string): boolean =>
+  one !== undefined && bareEmoji(one) === bareEmoji(other);
 
 function relationOf(event: MatrixEvent): Content {
   const relation = event.content["m.relates_to"];

@@ -1,3 +1,4 @@
+import { bareEmoji } from "../../shared/core-port/emoji.ts";
 import type { MessageItem, MessageItemKind, Reaction, Reply, Undecryptable } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { mentionsPerson } from "../inbox/push-rules.ts";
@@ -202,24 +203,25 @@ const MOST_REACTIONS = 100;
 
 /** The reactions in the order in which each was made first. */
 function reactionsOf(eventId: string, { context, view, underWay, isIgnored }: ItemSources): readonly Reaction[] {
-  const people = new Map<string, Set<string>>();
+  const made = new Map<string, { readonly key: string; readonly senders: Set<string> }>();
+  const sendersOf = (key: string): Set<string> => {
+    const reaction = made.get(bareEmoji(key)) ?? { key, senders: new Set() };
+    made.set(bareEmoji(key), reaction);
+    return reaction.senders;
+  };
   for (const reaction of context.events.related(eventId, "m.annotation")) {
     const key = text(record(reaction.event.content["m.relates_to"])?.key);
     if (reaction.event.type !== "m.reaction" || isRedacted(reaction) || !key || key.length > LINE_LENGTH) continue;
-    if (isIgnored(reaction.event.sender)) continue;
-    const known = people.get(key);
-    if (known) known.add(reaction.event.sender);
-    else people.set(key, new Set([reaction.event.sender]));
+    if (!isIgnored(reaction.event.sender)) sendersOf(key).add(reaction.event.sender);
   }
   for (const { key, isAdded } of underWay.of(eventId, "Reaction")) {
-    const known = people.get(key) ?? new Set();
-    if (isAdded) known.add(view.userId);
-    else known.delete(view.userId);
-    if (known.size > 0) people.set(key, known);
-    else people.delete(key);
+    if (isAdded) sendersOf(key).add(view.userId);
+    else sendersOf(key).delete(view.userId);
   }
-  const shown = [...people].filter(([, senders], index) => index < MOST_REACTIONS || senders.has(view.userId));
-  return shown.map(([key, senders]) => ({
+  const shown = [...made.values()]
+    .filter(({ senders }) => senders.size > 0)
+    .filter(({ senders }, index) => index < MOST_REACTIONS || senders.has(view.userId));
+  return shown.map(({ key, senders }) => ({
     key,
     count: senders.size,
     reactedByMe: senders.has(view.userId),

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
@@ -446,7 +446,7 @@ test("a long message comes in portions, and whole to whoever copies or edits it"
   expect(await timeline.editTextOf(itemId)).toBe(text);
 });
 
-test("a reaction counts everybody who made it, once each, and nobody who took it back", async () => {
+test("a reaction counts everybody who made it, once each, however their programs write it, and nobody who took it back", async () => {
   const asked = said("coming?");
   const react = (sender: string, key: string) =>
     said("", {
@@ -455,7 +455,7 @@ test("a reaction counts everybody who made it, once each, and nobody who took it
       content: { "m.relates_to": { rel_type: "m.annotation", event_id: asked.event_id, key } },
     });
   const [ada, ben, eve, kim] = ["@ada:test", "@ben:test", "@eve:test", room.context.userId];
-  const made = [react(ada, "👍"), react(ada, "👍"), react(eve, "👍"), react(ada, "🎉")] as const;
+  const made = [react(ada, "👍"), react(ada, "👍"), react(eve, "👍\uFE0F"), react(ada, "🎉")] as const;
   room.take(...[asked, ...made].map((event) => ({ event })));
   const chat = await room.open();
   await chat.reach((rows) => rows.length > 0);
@@ -479,12 +479,14 @@ test("a reaction counts everybody who made it, once each, and nobody who took it
   // Another device of the reader's was faster: the reaction is there, as they wanted it.
   const refusal = { kind: "Failed", status: 400, code: "M_DUPLICATE_ANNOTATION", message: "there already" } as const;
   const answer = Promise.withResolvers<never>();
-  Object.assign(room.context.homeserver, { send: () => answer.promise });
+  const send = vi.fn(() => answer.promise);
+  Object.assign(room.context.homeserver, { send });
   const { itemId } = chat.find("coming?");
-  const reacting = chat.timeline.composer().react(itemId, "👍");
+  const reacting = chat.timeline.composer().react(itemId, "👍\uFE0F");
   expect(reactions()[0]).toEqual(["👍", 3, true, `${ada} ${ben} ${kim}`]);
   answer.reject(new HomeserverError(refusal));
   expect(await reacting).toBe(true);
+  expect(JSON.stringify(send.mock.calls)).toContain('"key":"👍"');
 });
 
 test("a message that could not be sent can be taken away, mended or tried again", async () => {

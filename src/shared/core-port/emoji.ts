@@ -18,3 +18,9 @@ export interface EmojiSection {
 export const SKIN_TONES = ["Default", "Light", "MediumLight", "Medium", "MediumDark", "Dark"] as const;
 
 export type SkinTone = (typeof SKIN_TONES)[number];
+
+/**
+ * An emoji without the mark that asks for its coloured form. Programs differ in whether they write that: to a reader both
+ * are the same.
+ */
+export const bareEmoji = (emoji: string): string => emoji.replaceAll("\uFE0F", "");

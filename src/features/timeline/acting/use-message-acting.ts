@@ -4,6 +4,7 @@ import type { MenuEntry, MenuModifiers } from "../../../common/controls/menus/me
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { ReadableStore } from "../../../common/core/readable-store.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
+import { bareEmoji } from "../../../shared/core-port/emoji.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { RowMarkStore } from "../row/row-marks.ts";
@@ -99,7 +100,8 @@ export function useMessageActing(sources: ActingSources): MessageActing {
     // The second press of a double click comes before the row shows the first, and would take the reaction back.
     const picked = new WeakMap<MessageItem, string>();
     const pick = (item: MessageItem, reaction: string): void => {
-      const isMade = item.reactions.some(({ key, reactedByMe }) => key === reaction && reactedByMe);
+      const emoji = bareEmoji(reaction);
+      const isMade = item.reactions.some(({ key, reactedByMe }) => bareEmoji(key) === emoji && reactedByMe);
       if (isMade || picked.get(item) === reaction) return;
       picked.set(item, reaction);
       toggle(item, reaction);
