@@ -50,6 +50,8 @@ export class PageStores {
   readonly threads = new OpeningRequests<ThreadToOpen>();
   readonly seeds = new OpeningRequests<BoxSeed>();
   readonly mentions = new MentionRequests<MentionRequest>();
+  /** A dialogue fills the window: what comes into the open room and its thread meanwhile is not seen. */
+  readonly covered = new ValueStore(false);
   readonly objectUrls: ObjectUrls;
   readonly avatars: AvatarImages;
   readonly chosenPlace: ChosenPlaceStore;

@@ -51,8 +51,8 @@ async function start(): Promise<void> {
     const root = document.getElementById("root");
     if (!root) throw new Error("the page has no root element");
     const stores = new PageStores(core);
-    const { avatars, chosenPlace, opener, threads, memberList, threadTimeline } = stores;
-    const mainProcessLink = new MainProcessLink(talvero, core, { chosen: chosenPlace, thread: threadTimeline }, opener);
+    const { avatars, chosenPlace, opener, threads, memberList } = stores;
+    const mainProcessLink = new MainProcessLink(talvero, core, stores);
     const presenceLink = new PresenceLink(talvero, core, visibilityOf(document));
     const reconnectLink = new ReconnectLink(core, window);
     const windowNeedLink = new WindowNeedLink(talvero, core.account);

@@ -70,7 +70,8 @@ export function Timeline(props: TimelineProps) {
   const kind = timelineKindOf(timelineKey);
   const store = kind === "Thread" ? reading.threadTimeline : reading.timeline;
   const state = shownState(useStore(store), timelineKey);
-  const active = useWindowActive() && !props.covered;
+  const isCovered = useStore(reading.covered) || props.covered;
+  const active = useWindowActive() && !isCovered;
   const list = useRef<MessageListHandle>(null);
   const [pollClock] = useState(() => new PollClock(clock));
   const today = useToday(clock);

@@ -93,11 +93,12 @@ test("the main process hears of the open thread, and a clicked reply in a thread
   host.answers("desktopNotifications", true).answers("autoUpdates", true).starts("unreadTotal", 2);
   host.answers("rememberedPlaces", { shown: { kind: "Home" }, spaceRooms: {} });
   await pair.signIn("@ada:home");
-  const { chosenPlace: chosen, threadTimeline: thread, opener, threads, jumps } = new PageStores(core);
+  const stores = new PageStores(core);
+  const { threadTimeline: thread, threads, jumps, chosenPlace, covered } = stores;
   const reports: PageState[] = [];
   const clicked = signal<RoomToOpen>();
   const bridge = { reportPageState: (state: PageState) => void reports.push(state), onOpenRoom: clicked.follow };
-  const link = new MainProcessLink(bridge, core, { chosen, thread }, opener);
+  const link = new MainProcessLink(bridge, core, stores);
   const plain = { desktopNotifications: true, autoUpdates: true, unreadTotal: 2 };
   await vi.waitFor(() => expect(reports.at(-1)).toEqual(plain));
   thread.open({ roomId: "!a", threadRootId: "$t" });
@@ -107,6 +108,13 @@ test("the main process hears of the open thread, and a clicked reply in a thread
   host.answers("roomPlace", { isDirect: true }).answers("rememberPlace", undefined).answers("rememberRoom", undefined);
   clicked.tell({ roomId: "!b", eventId: "$e", threadRootId: "$r" });
   await vi.waitFor(() => expect(threads.snapshot()).toEqual({ roomId: "!b", threadRootId: "$r" }));
-  expect([jumps.snapshot(), reports.at(-1)]).toEqual([undefined, { ...plain, chosenRoomId: "!b" }]);
+  const inRoom = { ...plain, chosenRoomId: "!b" };
+  expect([jumps.snapshot(), reports.at(-1)]).toEqual([undefined, inRoom]);
+
+  // What lies under a dialogue that fills the window, or gave way to Explore, is on no screen.
+  covered.set(true);
+  covered.set(false);
+  chosenPlace.explore.show();
+  expect(reports.slice(-3)).toEqual([plain, inRoom, plain]);
   link.close();
 });

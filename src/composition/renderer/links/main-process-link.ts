@@ -1,42 +1,35 @@
 import type { Core } from "../../../common/core/core.ts";
-import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
-import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
+import type { PageStores } from "../../../common/core/page-stores.ts";
 import { signedInUser } from "../../../common/core/signed-in-user.ts";
 import { timelineKeyOfState } from "../../../common/core/timeline/timeline-state.ts";
-import type { TimelineStore } from "../../../common/core/timeline/timeline-store.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import type { PageState, RoomToOpen } from "../../../shared/bridge/payloads.ts";
 
 const FIELDS = ["desktopNotifications", "autoUpdates", "unreadTotal", "chosenRoomId", "openThreadRootId"] as const;
 
+type LinkedStores = Pick<PageStores, "chosenPlace" | "threadTimeline" | "covered" | "opener">;
+
 /** Tells the main process what the page shows, and opens the room of a clicked notification. */
 export class MainProcessLink {
   readonly #bridge: Pick<PageBridge, "reportPageState" | "onOpenRoom">;
   readonly #core: Core;
-  readonly #chosen: ChosenPlaceStore;
-  readonly #thread: TimelineStore;
+  readonly #page: LinkedStores;
   readonly #stops: readonly (() => void)[];
   /** Present while a signed-in session is followed. */
   #stopSession: (() => void) | undefined;
   #reported: PageState | undefined;
 
-  constructor(
-    bridge: Pick<PageBridge, "reportPageState" | "onOpenRoom">,
-    core: Core,
-    page: { readonly chosen: ChosenPlaceStore; readonly thread: TimelineStore },
-    opener: RoomOpener,
-  ) {
+  constructor(bridge: Pick<PageBridge, "reportPageState" | "onOpenRoom">, core: Core, page: LinkedStores) {
     this.#bridge = bridge;
     this.#core = core;
-    this.#chosen = page.chosen;
-    this.#thread = page.thread;
+    this.#page = page;
     this.#stops = [
       core.account.subscribe(this.#followSession),
       core.desktopNotifications.subscribe(this.#report),
       core.autoUpdates.subscribe(this.#report),
       bridge.onOpenRoom(({ roomId, eventId, threadRootId }: RoomToOpen) => {
-        if (threadRootId === undefined) void opener.open(roomId, eventId);
-        else void opener.openThread({ roomId, threadRootId });
+        if (threadRootId === undefined) void page.opener.open(roomId, eventId);
+        else void page.opener.openThread({ roomId, threadRootId });
       }),
     ];
     this.#followSession();
@@ -53,7 +46,9 @@ export class MainProcessLink {
       this.#stopSession?.();
       this.#stopSession = undefined;
     } else if (!this.#stopSession) {
-      const stops = [this.#chosen, this.#thread, this.#core.unreadTotal].map((store) => store.subscribe(this.#report));
+      const { chosenPlace, threadTimeline, covered } = this.#page;
+      const stores = [chosenPlace, chosenPlace.explore, threadTimeline, covered, this.#core.unreadTotal];
+      const stops = stores.map((store) => store.subscribe(this.#report));
       this.#stopSession = () => {
         for (const stop of stops) stop();
       };
@@ -73,10 +68,14 @@ export class MainProcessLink {
 
   #sessionState(): Partial<PageState> {
     if (!this.#stopSession) return {};
-    const chosenRoomId = this.#chosen.snapshot()?.roomId;
-    const openThreadRootId = timelineKeyOfState(this.#thread.snapshot())?.threadRootId;
+    const unreadTotal = this.#core.unreadTotal.snapshot() ?? 0;
+    const { chosenPlace, threadTimeline, covered } = this.#page;
+    // The reader is to be notified of what they can't see here.
+    if (covered.snapshot() || chosenPlace.explore.snapshot()) return { unreadTotal };
+    const chosenRoomId = chosenPlace.snapshot()?.roomId;
+    const openThreadRootId = timelineKeyOfState(threadTimeline.snapshot())?.threadRootId;
     return {
-      unreadTotal: this.#core.unreadTotal.snapshot() ?? 0,
+      unreadTotal,
       ...(chosenRoomId !== undefined && { chosenRoomId }),
       ...(openThreadRootId !== undefined && { openThreadRootId }),
     };

@@ -108,6 +108,25 @@ test("in a narrow window a thread lies over the conversation, which it would squ
   await thread.waitFor({ state: "detached" });
 });
 
+test("what comes into the open room behind the settings is neither seen nor kept from the reader's notifications", async () => {
+  const core = livelyAccount();
+  const bridge = new StubBridge();
+  const page = await openPage(core, { bridge });
+  const { roomId } = rooms.seedlings;
+  const shownRoom = () => bridge.called("reportPageState").at(-1)?.[0].chosenRoomId;
+  await core.asked("newestSeen");
+  await expect.poll(shownRoom).toBe(roomId);
+  await page.keyboard.press("Control+,");
+  await expect.poll(shownRoom).toBeUndefined();
+  core.feeds("timeline", [{ kind: "PushBack", value: message(people.kofi, "They have arrived!") }], { roomId });
+  await page.getByText("They have arrived!").waitFor({ state: "attached" });
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  expect(core.sent("newestSeen").length).toBe(1);
+  await page.keyboard.press("Escape");
+  await core.asked("newestSeen", 2);
+  await expect.poll(shownRoom).toBe(roomId);
+});
+
 test("Tab leads to the members that lie over a narrow room before it leads to what they cover", async () => {
   const page = await openPage(livelyAccount(), { width: LEAST_SIZE.width });
   await page.getByRole("button", { name: "Member list" }).press("Enter");

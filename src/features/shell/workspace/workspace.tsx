@@ -62,6 +62,11 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   const [noticesHost] = useState(() => new NoticesHost());
   const [notices] = useState(<NoticesPlace host={noticesHost} />);
   useEffect(() => void loadModulesAhead(), []);
+  const isCovered = readerDialogs.settingsOpen || dialogs.settings.asked !== undefined;
+  useEffect(() => {
+    reading.covered.set(isCovered);
+    return () => reading.covered.set(false);
+  }, [reading, isCovered]);
   const { show } = readerDialogs.switcher;
   const slots = useMemo(() => ({ find: <FindButton onOpen={show} /> }), [show]);
   const listRef = useRef<HTMLDivElement>(null);
