@@ -463,6 +463,13 @@ describe("the box's keys", () => {
   });
 });
 
+test("the reply bar is as round as the box that it stands on", async () => {
+  const { page, replyBar } = await openBox();
+  await reply(page);
+  await page.evaluate(() => document.documentElement.style.setProperty("--radius-medium", "3px"));
+  expect(await replyBar.evaluate((bar) => getComputedStyle(bar).borderRadius)).toBe("3px 3px 0px 0px");
+});
+
 test("the reply's mention follows the reader's setting, which is shown once it is kept", async () => {
   const { core, page, type, press, replyBar, toast } = await openBox();
   await reply(page);
