@@ -339,3 +339,20 @@ test("an older answer brings back no invitation that was revoked", async () => {
   await page.getByRole("dialog", { name: "Unban 'Rolf Adler'" }).getByRole("button", { name: "Unban" }).click();
   await page.getByText("The list could not be read: no answer.").waitFor();
 });
+
+test("an invitation that is revoked after its page was left is gone from the page opened since", async () => {
+  const core = account().answers("invitedMembers", [{ person: people.yuki }]);
+  const { page, press } = await open(core);
+  await openSettings(page);
+  await press("Invites");
+  await press("Revoke");
+  const revoking = core.holds("revokeInvitation");
+  await page.getByRole("dialog", { name: "Revoke Invite" }).getByRole("button", { name: "Revoke" }).click();
+  const { answer } = await revoking;
+  await press("Bans");
+  await press("Invites");
+  await page.getByRole("listitem", { name: "Yuki Tanaka" }).waitFor();
+  core.answers("invitedMembers", []);
+  answer(undefined);
+  await page.getByText("No one is invited and waiting to join.").waitFor();
+});

@@ -1,9 +1,10 @@
-import { useCallback, useEffect, useState } from "react";
 import { useDialogLayer } from "../../../common/controls/dialogs/use-dialog-layer.ts";
 import { revokeAfterAsking, unbanAfterAsking } from "../../../common/controls/person-menus/moderating.ts";
+import { moderationWrites } from "../../../common/controls/person-menus/moderation-writes.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
-import { useNewest } from "../../../common/controls/use-newest.ts";
+import { useRead } from "../../../common/controls/use-read.ts";
 import type { Core } from "../../../common/core/core.ts";
+import { useStore } from "../../../common/core/use-store.ts";
 import { reasonOf } from "../../../shared/core-error.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { ModeratedPerson } from "../../../shared/core-port/people.ts";
@@ -25,41 +26,33 @@ type ModeratedList =
       readonly act: (entry: ModeratedPerson) => void;
     };
 
-const readList = (core: ListCore, roomId: RoomId, kind: ListKind): Promise<readonly ModeratedPerson[]> =>
-  kind === "Invites" ? core.invitedMembers(roomId) : core.bannedMembers(roomId);
+/** Never fails: gives what the reader is told then. */
+async function readList(
+  core: ListCore,
+  roomId: RoomId,
+  kind: ListKind,
+): Promise<readonly ModeratedPerson[] | { readonly problem: string }> {
+  try {
+    return await (kind === "Invites" ? core.invitedMembers(roomId) : core.bannedMembers(roomId));
+  } catch (error) {
+    logger.warn("a room's moderated list could not be read", { roomId, kind, error });
+    return { problem: `The list could not be read: ${reasonOf(error)}.` };
+  }
+}
 
 export function useModeratedList(core: ListCore, roomId: RoomId, kind: ListKind): ModeratedList {
   const dialogs = useDialogLayer();
   const toast = useToast();
-  const [answer, setAnswer] = useState<readonly ModeratedPerson[] | { readonly problem: string }>();
-  const reads = useNewest();
+  // Also one that was on its way when its page was left, and this one opened.
+  const writes = useStore(moderationWrites);
+  const answer = useRead(core, [roomId, kind], readList, writes);
 
-  /** Of several reads that run at once only the newest tells what is so now. */
-  const read = useCallback(async (): Promise<void> => {
-    const isNewest = reads.next();
-    try {
-      const entries = await readList(core, roomId, kind);
-      if (isNewest()) setAnswer(entries);
-    } catch (error) {
-      logger.warn("a room's moderated list could not be read", { roomId, kind, error });
-      if (isNewest()) setAnswer({ problem: `The list could not be read: ${reasonOf(error)}.` });
-    }
-  }, [core, roomId, kind, reads]);
-
-  useEffect(() => {
-    void read();
-    return () => {
-      reads.end();
-      setAnswer(undefined);
-    };
-  }, [read, reads]);
-
-  const act = async ({ person }: ModeratedPerson): Promise<void> => {
-    const actAfterAsking = kind === "Invites" ? revokeAfterAsking : unbanAfterAsking;
-    if (await actAfterAsking(core, dialogs, toast, roomId, person)) await read();
-  };
-
-  if (!answer) return { kind: "Reading" };
+  if (answer === "Reading") return { kind: "Reading" };
   if ("problem" in answer) return { kind: "Failed", problem: answer.problem };
-  return { kind: "Read", entries: answer, act: (entry) => void act(entry) };
+  const actAfterAsking = kind === "Invites" ? revokeAfterAsking : unbanAfterAsking;
+  return {
+    kind: "Read",
+    entries: answer,
+    act: ({ person }) => void actAfterAsking(core, dialogs, toast, roomId, person),
+  };
 }
