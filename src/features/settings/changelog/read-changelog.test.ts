@@ -13,7 +13,7 @@ No kind of change yet.
 
 ### Features
 
-- **threads:** They open \`beside\` the room: **at once**.
+- **threads:** They open \`beside\` the room **at once:**
   - passed over, for the scope is closed
 - **settings:**
 
@@ -45,7 +45,7 @@ test("the changelog is read by its form, and what is not in it is left out", () 
         {
           title: "Features",
           items: [
-            { scope: "threads", entries: ["They open `beside` the room: **at once**."] },
+            { scope: "threads", entries: ["They open `beside` the room **at once:**"] },
             { scope: "settings", entries: ["A first change", "A second one"] },
             { scope: undefined, entries: ["A plain one"] },
           ],

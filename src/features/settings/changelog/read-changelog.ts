@@ -59,8 +59,9 @@ function groupsOf(lines: readonly string[]): readonly ChangelogGroup[] {
       continue;
     }
     if (!line.startsWith("- ")) continue;
-    const [, openedScope] = SCOPE.exec(line) ?? [];
     const [, scope, entry = line.slice(2)] = SCOPED_ENTRY.exec(line) ?? [];
+    // An entry may end like a scope does.
+    const [, openedScope] = (scope === undefined && SCOPE.exec(line)) || [];
     const entries = openedScope === undefined ? [entry] : [];
     items.push({ scope: openedScope ?? scope, entries });
     open = openedScope === undefined ? undefined : entries;
