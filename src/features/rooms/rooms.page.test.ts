@@ -40,6 +40,21 @@ test("a space's list is one stop of the Tab order, without the rows of folded ca
   await row(page, "seedlings").waitFor();
 });
 
+test("a category unfolds where it stands, also with the open room far down in it", async () => {
+  const many = Array.from({ length: 40 }, (_, index) => room(`bed-${index}`));
+  const category = { spaceId: "!beds:talvero.test", displayName: "Beds", rooms: many, joinable: [] };
+  const shown = { kind: "Space", spaceId: spaces.garden.spaceId } as const;
+  const core = livelyAccount({ shown, ...(many[39] && { room: many[39] }) });
+  const page = await openPage(core.starts("spaceTree", { ...gardenTree, categories: [category] }));
+  await row(page, "Beds").scrollIntoViewIfNeeded();
+  const before = await row(page, "Beds").boundingBox();
+  await row(page, "Beds").click();
+  await row(page, "bed-39").waitFor({ state: "detached" });
+  await row(page, "Beds").click();
+  await row(page, "bed-39").waitFor();
+  expect(await row(page, "Beds").boundingBox()).toEqual(before);
+});
+
 test("the arrow keys pass a channel that stands in several categories", async () => {
   const [growing, together] = gardenTree.categories;
   if (!growing || !together) throw new Error("the garden has two categories");

@@ -56,7 +56,7 @@ export function ChannelList({ core, chosenPlace, avatars, clock, system, request
     }),
     [core, chosenPlace, avatars, requests, onCloseDm, onLeaveGroup],
   );
-  const context = { ...column, chosenRoom: chosen?.roomId, menuRoom: menu?.room.roomId, scroller };
+  const context = { ...column, chosen, menuRoom: menu?.room.roomId, scroller };
   const place = chosen?.place;
   const showsFind = place?.kind === "Home" && slots.find !== undefined;
   return (

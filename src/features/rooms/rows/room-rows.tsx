@@ -3,6 +3,7 @@ import type { RovingFocus } from "../../../common/controls/focus/roving-focus.ts
 import { isConversation, type RoomDrawing } from "../../../common/controls/room-drawing.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
+import type { ChosenPlace } from "../../../common/core/places/chosen-place-store.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { conversationDot, conversationLine } from "./conversation-lines.ts";
@@ -17,7 +18,7 @@ export interface ColumnContext
   extends Required<Pick<RoomRowProps, "avatars" | "onChoose" | "onMenu" | "onCloseDm" | "onLeaveGroup">> {
   readonly presence: Core["presence"];
   readonly onSettings: (roomId: RoomId) => void;
-  readonly chosenRoom?: RoomId | undefined;
+  readonly chosen?: ChosenPlace | undefined;
   /** The room whose menu is open. */
   readonly menuRoom?: RoomId | undefined;
   /** The element that scrolls the lists. */
@@ -60,7 +61,7 @@ export function RoomRows({
   drawn = "ByRoom",
   further = [],
 }: RoomRowsProps) {
-  const { avatars, onChoose, onMenu, onSettings, onCloseDm, onLeaveGroup, chosenRoom, menuRoom, roving } = context;
+  const { avatars, onChoose, onMenu, onSettings, onCloseDm, onLeaveGroup, chosen, menuRoom, roving } = context;
   const people = useStore(context.presence);
   const box = useRef<HTMLUListElement>(null);
   const shapes = [
@@ -69,10 +70,10 @@ export function RoomRows({
   ];
   const keys = [...rooms.map(({ roomId }) => roomId), ...further.map(({ key }) => key)];
   const placeOf = (wanted: string | undefined): number => (wanted === undefined ? -1 : keys.indexOf(wanted));
-  const open = placeOf(chosenRoom);
+  const open = placeOf(chosen?.roomId);
   const always = [open, placeOf(roving.stop)];
-  const opened = open < 0 ? undefined : chosenRoom;
-  const { rows, rest, samples } = useLongList({ scroller: context.scroller, list: box, shapes, always, open: opened });
+  const opened = open < 0 ? undefined : chosen;
+  const { rows, rest, samples } = useLongList({ scroller: context.scroller, list: box, shapes, always, opened });
   const count = samples && shapes.length;
   return (
     <ul ref={box} aria-label={name} className={styles.rows}>
@@ -91,7 +92,7 @@ export function RoomRows({
                 shape={isTalk ? "Conversation" : "Channel"}
                 dot={isTalk ? conversationDot(room, people) : undefined}
                 line={isTalk ? conversationLine(room, people) : undefined}
-                selected={room.roomId === chosenRoom}
+                selected={room.roomId === chosen?.roomId}
                 menuOpen={room.roomId === menuRoom}
                 tabStop={room.roomId === roving.stop}
                 onFocused={roving.focused}

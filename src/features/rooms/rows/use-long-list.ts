@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { drawnRows, useRowsInView } from "../../../common/controls/use-rows-in-view.ts";
-import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { ChosenPlace } from "../../../common/core/places/chosen-place-store.ts";
 import type { RowShape } from "./row-frame.tsx";
 
 /** Lists of up to so many rows are drawn whole. */
@@ -17,9 +17,12 @@ interface LongListInputs {
   readonly shapes: readonly RowShape[];
   /** The places of the rows that are drawn wherever the list stands. */
   readonly always: readonly number[];
-  /** The open room where it is in the list: its row is scrolled into view. */
-  readonly open: RoomId | undefined;
+  /** The choice of the open room where it is in the list: its row is scrolled into view. */
+  readonly opened: ChosenPlace | undefined;
 }
+
+/** The choices whose rows were brought into view. Later the reader scrolls as they like, and unfolds categories. */
+const brought = new WeakSet<ChosenPlace>();
 
 interface LongList {
   /** The rows to draw, each with the space of those left out before it. */
@@ -31,7 +34,7 @@ interface LongList {
 }
 
 /** Tells which rows a list of rooms draws: of a long one those near the view, with space in place of the others. */
-export function useLongList({ scroller, list, shapes, always, open }: LongListInputs): LongList {
+export function useLongList({ scroller, list, shapes, always, opened }: LongListInputs): LongList {
   const isLong = shapes.length > SHORT;
   const samples = useRef<HTMLLIElement>(null);
   const [heights, setHeights] = useState<RowHeights>();
@@ -52,10 +55,11 @@ export function useLongList({ scroller, list, shapes, always, open }: LongListIn
   const isPlaced = !isLong || heights !== undefined;
   // The room may have been opened from elsewhere, and stand far down its list.
   useLayoutEffect(() => {
-    if (!isPlaced || open === undefined) return;
+    if (!isPlaced || !opened || brought.has(opened)) return;
+    brought.add(opened);
     const row = list.current?.querySelector("[aria-current]");
     row?.closest("li")?.scrollIntoView({ block: "nearest" });
-  }, [list, isPlaced, open]);
+  }, [list, isPlaced, opened]);
   const near = useRowsInView(
     scroller,
     list,
