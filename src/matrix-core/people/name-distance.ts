@@ -1,6 +1,9 @@
 /** The distance of names that don't hold what was typed. */
 export const NO_MATCH = 3;
 
+/** No name is looked for by more letters. Each word of a pasted article would be looked for in each of thousands. */
+const MOST_LETTERS = 255;
+
 /** In small letters without accents: whoever is in a hurry types "lea" for Léa. */
 export const plainForm = (text: string): string =>
   text
@@ -13,6 +16,7 @@ export const plainForm = (text: string): string =>
  * words begin with the words typed, 2 when it only holds them.
  */
 export function nameDistance(typed: string, ...names: readonly string[]): number {
+  if (typed.length > MOST_LETTERS) return NO_MATCH;
   const words = typed.split(/\s+/).filter(Boolean);
   const distanceOf = (whole: string): number => {
     const name = whole.replace(/^[#@!]/, "");

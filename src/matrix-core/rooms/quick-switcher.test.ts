@@ -4,7 +4,7 @@ import { quickSwitcherOperations } from "./quick-switcher.ts";
 
 type Inputs = Parameters<typeof quickSwitcherOperations>;
 
-test("somebody with several conversations is offered once", async () => {
+test("somebody with several conversations is offered once, and nobody for a pasted article", async () => {
   const summaries = [
     conversation(person("Ada"), { roomId: "!older:x" }),
     conversation(person("Ada"), { roomId: "!newer:x" }),
@@ -20,5 +20,6 @@ test("somebody with several conversations is offered once", async () => {
   ]);
   const found = await switcher.switchResults("ada");
   expect(found.entries.map(({ kind }) => kind)).toEqual(["Room", "Person"]);
+  expect((await switcher.switchResults("ada ".repeat(10_000))).entries).toEqual([]);
   expect((await switcher.previousChannels()).map(({ kind }) => kind)).toEqual(["Person", "Room"]);
 });

@@ -97,8 +97,9 @@ export function quickSwitcherOperations(
     async switchResults(typed: string): Promise<CoreSwitchResults> {
       const scope = SCOPES[typed.trimStart()[0] ?? ""] ?? "Everything";
       const term = (scope === "Everything" ? typed : typed.trimStart().slice(1)).trim();
+      const wanted = plainForm(term);
       const entries = candidates(scope, term !== "")
-        .map((candidate) => ({ ...candidate, distance: nameDistance(plainForm(term), ...candidate.names) }))
+        .map((candidate) => ({ ...candidate, distance: nameDistance(wanted, ...candidate.names) }))
         .filter(({ distance }) => distance < NO_MATCH)
         .sort(
           (a, b) =>
