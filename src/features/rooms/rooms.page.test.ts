@@ -66,6 +66,20 @@ test("the arrow keys pass a channel that stands in several categories", async ()
   expect(await page.getByRole("navigation").last().locator("[data-roving-item][tabindex='0']").count()).toBe(1);
 });
 
+test("a list stays where it is as the reader presses the second row of a channel that two categories have", async () => {
+  const beds = Array.from({ length: 40 }, (_, index) => room(`bed-${index}`));
+  const [growing, together] = gardenTree.categories;
+  if (!growing || !together) throw new Error("the garden has two categories");
+  const categories = [{ ...growing, rooms: [rooms.harvest, ...beds] }, together];
+  const page = await openPage(livelyAccount().starts("spaceTree", { ...gardenTree, categories }));
+  const second = row(page, "harvest-party").last();
+  await second.scrollIntoViewIfNeeded();
+  const before = await second.boundingBox();
+  await second.click();
+  await page.getByRole("textbox", { name: "Message #harvest-party" }).waitFor();
+  expect(await second.boundingBox()).toEqual(before);
+});
+
 test("a channel joins once however often it is pressed, and opens only where the reader still is", async () => {
   const core = livelyAccount().answers("joinSpaceRoom", undefined);
   const page = await openPage(core);

@@ -57,9 +57,11 @@ export function useLongList({ scroller, list, shapes, always, opened }: LongList
   useLayoutEffect(() => {
     if (!isPlaced || !opened || brought.has(opened)) return;
     brought.add(opened);
-    const row = list.current?.querySelector("[aria-current]");
+    // A channel may stand in several categories, and the reader sees the row that they press.
+    const pressed = scroller.current?.querySelector("[aria-current]:focus");
+    const row = pressed ?? list.current?.querySelector("[aria-current]");
     row?.closest("li")?.scrollIntoView({ block: "nearest" });
-  }, [list, isPlaced, opened]);
+  }, [scroller, list, isPlaced, opened]);
   const near = useRowsInView(
     scroller,
     list,
