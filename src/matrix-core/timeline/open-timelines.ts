@@ -16,6 +16,7 @@ import { itemOf } from "./item-builder.ts";
 import type { ItemIds } from "./item-ids.ts";
 import type { ItemSources } from "./item-sources.ts";
 import { rowsOf } from "./layout.ts";
+import { lateTelling } from "./late-telling.ts";
 import { LinkedPages } from "./linked-pages.ts";
 import { OpenTimeline } from "./open-timeline.ts";
 import type { OwnPolls } from "./own-polls.ts";
@@ -68,6 +69,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
   const { own, rooms, events, changes, encryption } = context;
   const open = new Set<OpenEntry>();
   const pages = new LinkedPages(context.homeserver);
+  const tellOfReading = lateTelling(context);
   /** Rooms whose locked messages were tried again. Once is enough: keys that come later open theirs by themselves. */
   const retried = new Set<string>();
 
@@ -144,7 +146,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       history,
       rows,
       acting,
-      tracker: new ReadTracker(context, roomId, threadRootId),
+      tracker: new ReadTracker(context, tellOfReading, roomId, threadRootId),
       library,
       pages,
       gifs,

@@ -1,9 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterEach, expect, inject, test } from "vitest";
+import { afterEach, expect, inject, onTestFinished, test } from "vitest";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { TypingPerson } from "../../shared/core-port/people.ts";
 import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { followRows, openMessages } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
 
@@ -82,6 +83,28 @@ test("whoever writes has read what others said meanwhile, and finds the line bel
   const again = await follow(room);
   await again.reach((rows) => rows.at(-1)?.body === "later");
   expect(again.outline().slice(-3)).toEqual(["mine", "ReadMarker", "later"]);
+});
+
+test("what is read without a network is read here at once, and for everybody once the network is back", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [kim, ada] = await Promise.all([newAccount(proxy.address, "kim"), newAccount(inject("homeserver"), "ada")]);
+  const room = await ada.createRoom({ open: true });
+  await kim.join(room);
+  const news = await ada.say(room, "news");
+  const adas = await (await reader(ada)).follow(room);
+  const { follow } = await reader(kim);
+  const chat = await follow(room);
+  await chat.reach((rows) => rows.at(-1)?.eventId === news);
+
+  proxy.disconnect();
+  chat.seen();
+  expect(await chat.timeline.leave()).toBe(true);
+  await chat.timeline.close();
+  proxy.connect();
+  await adas.reach((rows) => rows.at(-1)?.readBy.some((face) => face.userId === kim.userId) ?? false);
+  const marker = `/user/${encodeURIComponent(kim.userId)}/rooms/${encodeURIComponent(room)}/account_data/m.fully_read`;
+  await expect.poll(() => kim.call("GET", marker)).toEqual({ event_id: news });
 });
 
 test("a room whose newest message lies in a thread can be read", async () => {

@@ -8,6 +8,7 @@ import type { Database } from "../storage/database.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
 import type { EventSource } from "./event-source.ts";
+import type { TellOfReading } from "./late-telling.ts";
 
 const log = new Logger("matrix-core/timeline/reading");
 
@@ -135,14 +136,16 @@ function takeReceipt(context: SessionContext, roomId: string, eventId: string, t
 /** Sends the reader's receipts for one open timeline, and the room's read marker when they leave it. */
 export class ReadTracker {
   readonly #context: SessionContext;
+  readonly #tell: TellOfReading;
   readonly #roomId: string;
   readonly #threadRootId: string | undefined;
   #seen: string | undefined;
   #sent: string | undefined;
   #timer: NodeJS.Timeout | undefined;
 
-  constructor(context: SessionContext, roomId: string, threadRootId: string | undefined) {
+  constructor(context: SessionContext, tell: TellOfReading, roomId: string, threadRootId: string | undefined) {
     this.#context = context;
+    this.#tell = tell;
     this.#roomId = roomId;
     this.#threadRootId = threadRootId;
   }
@@ -154,10 +157,10 @@ export class ReadTracker {
     takeReceipt(this.#context, this.#roomId, eventId, this.#threadRootId ?? "main");
     // Held back while one has just gone out: the next one tells of both.
     if (this.#timer) return;
-    this.#sendLogged();
+    void this.#send();
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
-      this.#sendLogged();
+      void this.#send();
     }, RECEIPT_PAUSE_MS);
   }
 
@@ -169,27 +172,23 @@ export class ReadTracker {
     await this.#send();
     const { homeserver, rooms } = this.#context;
     const room = rooms.numberOf(this.#roomId);
-    if (this.#threadRootId !== undefined || room === undefined || fullyRead(this.#context, room) === seen) return false;
-    await homeserver.readMarkers(this.#roomId, { [FULLY_READ]: seen });
+    if (this.#threadRootId !== undefined || room === undefined) return false;
+    const before = fullyRead(this.#context, room);
+    if (before === seen) return false;
+    await this.#tell(`${this.#roomId} marker`, async () => {
+      // When the homeserver hears it late, the reader may have moved the marker on.
+      const now = fullyRead(this.#context, room);
+      if (now === before || now === seen) await homeserver.readMarkers(this.#roomId, { [FULLY_READ]: seen });
+    });
     takeOwnAccountData(this.#context, FULLY_READ, { event_id: seen }, this.#roomId);
     return true;
-  }
-
-  #sendLogged(): void {
-    this.#send().catch((error: unknown) => {
-      log.debug("a read receipt could not be sent", { roomId: this.#roomId, error });
-    });
   }
 
   async #send(): Promise<void> {
     const seen = this.#seen;
     if (seen === undefined || seen === this.#sent) return;
     this.#sent = seen;
-    try {
-      await this.#context.homeserver.receipt(this.#roomId, seen, this.#threadRootId ?? "main");
-    } catch (error) {
-      this.#sent = undefined;
-      throw error;
-    }
+    const thread = this.#threadRootId ?? "main";
+    await this.#tell(`${this.#roomId} ${thread}`, () => this.#context.homeserver.receipt(this.#roomId, seen, thread));
   }
 }

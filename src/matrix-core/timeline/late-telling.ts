@@ -1,0 +1,46 @@
+import { Logger } from "../../shared/log.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+
+const log = new Logger("matrix-core/timeline/late-telling");
+
+const RETRY_MS = 60_000;
+
+type Tell = () => Promise<unknown>;
+
+/**
+ * Tells the homeserver what the reader has read. `what` names that of which only the latest counts. It completes also when
+ * the homeserver can't hear it now, and tells it the latest once it is back.
+ */
+export type TellOfReading = (what: string, tell: Tell) => Promise<void>;
+
+export function lateTelling({ network, closing }: Pick<SessionContext, "network" | "closing">): TellOfReading {
+  const untold = new Map<string, Tell>();
+  let isWaiting = false;
+
+  const attempt = async (what: string, tell: Tell): Promise<void> => {
+    try {
+      await tell();
+    } catch (error) {
+      log.debug("the homeserver did not take what was read", { what, error });
+      if (error instanceof HomeserverError && error.mayPass) return;
+    }
+    if (untold.get(what) === tell) untold.delete(what);
+  };
+
+  const tellLate = async (): Promise<void> => {
+    if (isWaiting) return;
+    isWaiting = true;
+    while (untold.size > 0 && !closing.aborted) {
+      await network.wait(RETRY_MS, closing);
+      for (const [what, tell] of [...untold]) await attempt(what, tell);
+    }
+    isWaiting = false;
+  };
+
+  return async (what, tell) => {
+    untold.set(what, tell);
+    await attempt(what, tell);
+    if (untold.get(what) === tell) void tellLate();
+  };
+}
