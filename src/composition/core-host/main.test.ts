@@ -9,6 +9,7 @@ import { PortRelay } from "../../desktop-shell/ports/port-relay.ts";
 import { startChildProgram } from "../../desktop-shell/processes/child-program.ts";
 import type { CoreHostMessage, PageMessage } from "../../shared/core-port/port-messages.ts";
 import { CoreHostProcess } from "../main/core-host-process.ts";
+import { loadBinding } from "./load-binding.ts";
 
 const from = (path: string): string => fileURLToPath(new URL(path, import.meta.url));
 const OPERATIONS = ["testSecrets", "open", "version", "pruneLogs", "accentFamily", "saturatedColours"];
@@ -80,4 +81,9 @@ it("runs as a process of its own: opens the core, serves a page, outlives stray 
   expect(lines.join("\n")).toContain("a failure reached nobody error=Error: no such column: damage");
   expect(lines.join("\n")).toContain("the core is open product=1.2.3");
   expect(lines.at(-1)).toContain("the core is closed");
+});
+
+it("is not loaded on a system that the core is not made for", async () => {
+  const loading = loadBinding(folder, { platform: "linux", arch: "ia32" });
+  await expect(loading).rejects.toThrow("no core module is built for linux on ia32");
 });

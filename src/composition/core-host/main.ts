@@ -1,18 +1,14 @@
-import { join } from "node:path";
-import { pathToFileURL } from "node:url";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { openParentChannel } from "../../desktop-shell/child/parent-channel.ts";
-import type { CoreModule } from "../../matrix-core/interface.ts";
 import type { ToCoreHost } from "../../shared/core-host-messages.ts";
 import { HOST_LOG_PREFIX, Logger, startLog } from "../../shared/log.ts";
 import { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
+import { loadBinding } from "./load-binding.ts";
 import { mainProcessMessages } from "./message-queue.ts";
 
 /** The core host: the process that loads the Matrix core and serves the page. */
 const logger = new Logger("composition/core-host/main");
-
-const CORE_MODULE = "talvero-core.mjs";
 
 /** By then the first window is drawn, and little is made from then on. */
 const START_MS = 2500;
@@ -27,7 +23,7 @@ async function exit(code: number): Promise<void> {
 
 const receive = mainProcessMessages({
   toMain: (message) => channel.post(message),
-  loadBinding: async (folder): Promise<CoreModule> => import(pathToFileURL(join(folder, CORE_MODULE)).href),
+  loadBinding,
   startLogFiles: (folder) => {
     logFiles = new DailyFileWriter(folder, HOST_LOG_PREFIX);
     startLog(logFiles.sink());
