@@ -61,6 +61,9 @@ const editOf = ({ event_id }: MatrixEvent, body: string, more: Partial<MatrixEve
     content: { "m.new_content": { msgtype: "m.text", body }, "m.relates_to": { rel_type: "m.replace", event_id } },
   });
 
+const asked = (question: string): MatrixEvent =>
+  said("", { type: "m.poll.start", content: { "m.poll": { question: { "m.text": [{ body: question }] } } } });
+
 it("follows edits, deletions and keys that come late, each at once", async () => {
   const rose = said("a red rose");
   const sealed: MatrixEvent = { ...said(""), type: "m.room.encrypted", content: { session_id: "s" } };
@@ -97,25 +100,31 @@ it("keeps a message in the form that the blocks on the disk have", () => {
 it("knows an account of before, and what came right before the process was killed", async () => {
   await room.close();
   rmSync(join(folder, "store.db"));
-  new Database(join(folder, "store.db"), SESSION_TABLES.slice(0, -1)).close();
-  const before = new Database(join(folder, "store.db"), SESSION_TABLES.slice(0, -1));
-  const event = said("an old rose");
-  before.run("INSERT INTO room (number, room_id) VALUES (1, ?)", room.roomId);
-  before.run(
-    `INSERT INTO event (room, segment, position, event_id, sender, time, type, event) VALUES (1, 1, 1, ?, ?, ?, ?, ?)`,
-    event.event_id,
-    event.sender,
-    event.origin_server_ts,
-    event.type,
-    JSON.stringify(event),
+  const stepsBefore = SESSION_TABLES.slice(
+    0,
+    SESSION_TABLES.findIndex((step) => step.includes("search_due")),
   );
+  new Database(join(folder, "store.db"), stepsBefore).close();
+  const before = new Database(join(folder, "store.db"), stepsBefore);
+  before.run("INSERT INTO room (number, room_id) VALUES (1, ?)", room.roomId);
+  for (const [index, event] of [said("an old rose"), asked("Which rose?")].entries()) {
+    before.run(
+      `INSERT INTO event (room, segment, position, event_id, sender, time, type, event) VALUES (1, 1, ?, ?, ?, ?, ?, ?)`,
+      index,
+      event.event_id,
+      event.sender,
+      event.origin_server_ts,
+      event.type,
+      JSON.stringify(event),
+    );
+  }
   before.close();
   open();
-  expect(await search("rose")).toEqual(["an old rose"]);
-  room.take({ event: said("a new rose") });
+  expect(await search("rose")).toEqual(["Which rose?", "an old rose"]);
+  room.take({ event: said("a new rose") }, { event: asked("A rose or a tulip?") });
   await room.close();
   open();
-  expect(await search("rose")).toEqual(["a new rose", "an old rose"]);
+  expect(await search("rose")).toEqual(["A rose or a tulip?", "a new rose", "Which rose?", "an old rose"]);
 });
 
 it.each<[string, Asked, readonly string[]]>([

@@ -20,8 +20,8 @@ export const OWN_TAKEN_OUT = `
 `;
 
 /** What a trigger does for each message that came or changed; an edit changes the message that it is of. */
-const DUE_FOR_SEARCH = `
-  WHEN new.state_key IS NULL AND new.type IN ('m.room.message', 'm.sticker') BEGIN
+const dueForSearch = (types: string): string => `
+  WHEN new.state_key IS NULL AND new.type IN (${types}) BEGIN
     INSERT OR IGNORE INTO search_due SELECT number FROM event
       WHERE event_id = CASE new.relation_type WHEN 'm.replace' THEN new.relation ELSE new.event_id END;
     INSERT OR IGNORE INTO search_block VALUES (new.number / 256, new.time, new.time);
@@ -29,6 +29,10 @@ const DUE_FOR_SEARCH = `
       WHERE number = new.number / 256 AND (oldest > new.time OR newest < new.time);
   END;
 `;
+
+/** The types of what a search finds, by the steps that made them due. */
+const SEARCHED_AT_FIRST = "'m.room.message', 'm.sticker'";
+const SEARCHED_SINCE = "'m.poll.start', 'org.matrix.msc3381.poll.start'";
 
 /** Where the files lie that the table "media" names. */
 export const MEDIA_FOLDER = "media";
@@ -195,11 +199,11 @@ export const SESSION_TABLES: Migrations = [
   CREATE TABLE search_due (number INTEGER PRIMARY KEY);
 
   INSERT INTO search_due SELECT number FROM event
-    WHERE state_key IS NULL AND type IN ('m.room.message', 'm.sticker');
+    WHERE state_key IS NULL AND type IN (${SEARCHED_AT_FIRST});
   INSERT INTO search_block SELECT number / 256, min(time), max(time) FROM search_due JOIN event USING (number)
     GROUP BY number / 256;
-  CREATE TRIGGER search_new AFTER INSERT ON event ${DUE_FOR_SEARCH}
-  CREATE TRIGGER search_changed AFTER UPDATE OF type, event, clear ON event ${DUE_FOR_SEARCH}
+  CREATE TRIGGER search_new AFTER INSERT ON event ${dueForSearch(SEARCHED_AT_FIRST)}
+  CREATE TRIGGER search_changed AFTER UPDATE OF type, event, clear ON event ${dueForSearch(SEARCHED_AT_FIRST)}
   `,
   `
   -- The rooms' own messages: neither edits nor reactions, replies in threads or what was deleted.
@@ -207,5 +211,15 @@ export const SESSION_TABLES: Migrations = [
     WHERE (type IN ('m.room.message', 'm.room.encrypted', 'm.sticker', 'm.poll.start', 'org.matrix.msc3381.poll.start')
     AND state_key IS NULL AND coalesce(relation_type, '') NOT IN ('m.replace', 'm.thread', 'm.annotation', 'm.reference')
     AND event ->> '$.unsigned.redacted_because' IS NULL) IS TRUE;
+  `,
+  `
+  -- Polls are found by their questions, as messages are by their texts.
+  INSERT OR IGNORE INTO search_due SELECT number FROM event
+    WHERE state_key IS NULL AND type IN (${SEARCHED_SINCE});
+  INSERT INTO search_block SELECT number / 256, min(time), max(time) FROM event
+    WHERE state_key IS NULL AND type IN (${SEARCHED_SINCE}) GROUP BY number / 256
+    ON CONFLICT DO UPDATE SET oldest = min(oldest, excluded.oldest), newest = max(newest, excluded.newest);
+  CREATE TRIGGER search_new_poll AFTER INSERT ON event ${dueForSearch(SEARCHED_SINCE)}
+  CREATE TRIGGER search_changed_poll AFTER UPDATE OF type, event, clear ON event ${dueForSearch(SEARCHED_SINCE)}
   `,
 ];
