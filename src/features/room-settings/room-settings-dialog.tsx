@@ -1,12 +1,14 @@
 import { useState } from "react";
 import { classNames } from "../../common/controls/class-names.ts";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
+import { useGivingWay } from "../../common/controls/dialogs/use-giving-way.ts";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import { useCallingOff } from "../../common/controls/menus/use-calling-off.ts";
 import { ChangesBar } from "../../common/controls/notices/changes-bar.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
+import type { PageBridge } from "../../shared/bridge/page-bridge.ts";
 import type { RoomId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { RoomSettings } from "../../shared/core-port/rooms.ts";
 import { PageBody } from "./page-body.tsx";
@@ -26,6 +28,7 @@ interface RoomSettingsDialogProps {
   readonly spaceId?: SpaceId | undefined;
   readonly avatars: AvatarImages;
   readonly objectUrls: ObjectUrls;
+  readonly notifications: Pick<PageBridge, "onOpenRoom">;
   readonly onInvite: (settings: RoomSettings) => void;
   /** Runs once the channel is deleted. */
   readonly onDeleted: (roomId: RoomId) => void;
@@ -40,18 +43,20 @@ export function RoomSettingsDialog(props: RoomSettingsDialogProps) {
   const [page, setPage] = useState<SettingsPage>("Overview");
   const [nudges, setNudges] = useState(0);
   useCallingOff(!editor, onClose, undefined);
-  if (!editor) return null;
-
-  const { loaded, unsaved } = editor;
-  const { settings, placement, mayDelete } = loaded;
-  const { isSpace } = settings;
-  const title = pageTitleOf(page, isSpace);
-  const lead = pageLeadOf(page, isSpace);
+  const unsaved = editor?.unsaved === true;
   /** Changes that are not saved are neither lost nor forgotten: the bar that holds them asks for a decision. */
   const unlessUnsaved = (leave: () => void): void => {
     if (unsaved) setNudges((before) => before + 1);
     else leave();
   };
+  useGivingWay(props.notifications, true, () => unlessUnsaved(onClose));
+  if (!editor) return null;
+
+  const { loaded } = editor;
+  const { settings, placement, mayDelete } = loaded;
+  const { isSpace } = settings;
+  const title = pageTitleOf(page, isSpace);
+  const lead = pageLeadOf(page, isSpace);
 
   return (
     <DialogOverlay label={isSpace ? "Space Settings" : "Channel Settings"} onClose={onClose}>

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { auditedPages } from "../../testing/audited-page.ts";
 import { gardenTree, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+import { StubBridge } from "../../testing/stub-bridge.ts";
 
 const open = auditedPages();
 const { roomId } = rooms.committee;
@@ -63,6 +64,22 @@ test("a channel gets another name, topic and category, and keeps what is typed w
   await bar(page).waitFor({ state: "detached" });
   expect(await page.getByLabel("Channel Name").and(page.locator(":focus")).count(), "the keyboard goes on").toBe(1);
   expect(core.sent("moveChannel")).toHaveLength(1);
+});
+
+test("the settings give way to the room of a clicked notification, but not with changes in them", async () => {
+  const bridge = new StubBridge();
+  const core = account();
+  const { page, dialog, press } = await open(core, { bridge });
+  await openSettings(page);
+  await page.getByLabel("Channel Topic").fill("Minutes");
+  await bar(page).waitFor();
+  await bridge.tells("onOpenRoom", { roomId: rooms.harvest.roomId });
+  await core.followed("timeline", { roomId: rooms.harvest.roomId });
+  expect(await dialog.count()).toBe(1);
+  await press("Reset");
+  await bar(page).waitFor({ state: "detached" });
+  await bridge.tells("onOpenRoom", { roomId: rooms.seedlings.roomId });
+  await dialog.waitFor({ state: "detached" });
 });
 
 test("settings that are read late come up under nobody's hands", async () => {

@@ -1,5 +1,4 @@
-import { useEffect } from "react";
-import { useDialogSlots } from "../../../common/controls/dialogs/dialog-slots.ts";
+import { useGivingWay } from "../../../common/controls/dialogs/use-giving-way.ts";
 import { lateView } from "../../../common/controls/late-view.tsx";
 import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
@@ -89,13 +88,8 @@ interface SettingsHostProps {
 export function SettingsHost(props: SettingsHostProps) {
   const { shown, seeds, opener, notifications, open, setOpen, editOwnProfile } = props;
   const toast = useToast();
-  // The room of a clicked notification would open beneath them. What the settings ask comes first.
-  const isAsking = useDialogSlots().stack.length > 1;
-  const giveWay = useLatest(() => {
-    if (!isAsking) setOpen(false);
-  });
+  useGivingWay(notifications, open, () => setOpen(false));
   const areSettingsOpen = useLatest(() => open);
-  useEffect(() => (open ? notifications.onOpenRoom(giveWay) : undefined), [open, notifications, giveWay]);
   if (!open) return null;
   const { settings, ...surroundings } = shown;
   const { core, avatars, clock, diagnostics } = surroundings;

@@ -6,6 +6,7 @@ import type { AvatarImages } from "../../../common/core/pictures/avatar-images.t
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import type { System } from "../../../common/core/system.ts";
+import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import { EditGroupHost, type EditGroupRequest, useEditGroupRequest } from "../../room-settings/edit-group.tsx";
 import { InviteHost, type InviteRequest, useInviteRequest } from "./invite-host.tsx";
 import { JoiningHost, type JoiningRequest, useJoiningRequest } from "./joining-host.tsx";
@@ -38,6 +39,7 @@ export function useRoomDialogs(core: Core, chosenPlace: ChosenPlaceStore, opener
 interface RoomDialogsProps {
   readonly dialogs: RoomDialogRequests;
   readonly objectUrls: ObjectUrls;
+  readonly notifications: Pick<PageBridge, "onOpenRoom">;
   readonly shown: {
     readonly core: Core;
     readonly avatars: AvatarImages;
@@ -47,7 +49,7 @@ interface RoomDialogsProps {
   };
 }
 
-export function RoomDialogs({ dialogs, objectUrls, shown }: RoomDialogsProps) {
+export function RoomDialogs({ dialogs, objectUrls, notifications, shown }: RoomDialogsProps) {
   const { core, avatars, chosenPlace, system, opener } = shown;
   const { inviting, messaging, editing, settings, joining } = dialogs;
   return (
@@ -60,6 +62,7 @@ export function RoomDialogs({ dialogs, objectUrls, shown }: RoomDialogsProps) {
         core={core}
         avatars={avatars}
         objectUrls={objectUrls}
+        notifications={notifications}
         inviting={inviting}
         chosenPlace={chosenPlace}
       />

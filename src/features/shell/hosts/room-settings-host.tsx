@@ -7,6 +7,7 @@ import type { AvatarImages } from "../../../common/core/pictures/avatar-images.t
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { followedListsOf, placementListsOf } from "../../../common/core/places/places.ts";
 import { roomInTree } from "../../../common/core/places/room-in-tree.ts";
+import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
 import type { InviteRequest } from "./invite-host.tsx";
@@ -58,6 +59,7 @@ interface RoomSettingsHostProps {
   readonly core: Core;
   readonly avatars: AvatarImages;
   readonly objectUrls: ObjectUrls;
+  readonly notifications: Pick<PageBridge, "onOpenRoom">;
   readonly inviting: InviteRequest;
   readonly chosenPlace: ChosenPlaceStore;
 }
@@ -67,6 +69,7 @@ export function RoomSettingsHost({
   core,
   avatars,
   objectUrls,
+  notifications,
   inviting,
   chosenPlace,
 }: RoomSettingsHostProps) {
@@ -79,6 +82,7 @@ export function RoomSettingsHost({
       spaceId={asked.spaceId}
       avatars={avatars}
       objectUrls={objectUrls}
+      notifications={notifications}
       onInvite={({ isSpace, displayName }) => {
         if (isSpace) inviting.inviteToSpace(asked.roomId as SpaceId);
         else inviting.inviteToRoom(inviteRoomOf(core, asked, displayName));

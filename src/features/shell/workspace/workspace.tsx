@@ -110,6 +110,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
       <RoomDialogs
         dialogs={dialogs}
         objectUrls={profiles.objectUrls}
+        notifications={props.notifications}
         shown={{ core, avatars, chosenPlace, system, opener }}
       />
       <SwitcherHost shown={{ core, avatars, chosenPlace, opener }} switcher={readerDialogs.switcher} />
