@@ -176,6 +176,7 @@ it("signs out and stops ignoring only after a yes", async () => {
   refuse("Network");
   await settings(page).getByRole("alert").getByText("The sign-out failed. The log holds the details.").waitFor();
   await button(page, "Sign Out").click();
+  await page.getByRole("dialog", { name: "Sign out" }).waitFor();
   await page.keyboard.press("Escape");
   expect(await settings(page).getByRole("alert").count()).toBe(0);
 
