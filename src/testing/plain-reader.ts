@@ -7,6 +7,7 @@ import type { Follower, ListChanges, RoomListName } from "../matrix-core/interfa
 import { startPeople } from "../matrix-core/people/people.ts";
 import { startRooms } from "../matrix-core/rooms/rooms.ts";
 import { EventSource } from "../matrix-core/timeline/event-source.ts";
+import { startReading } from "../matrix-core/timeline/reading.ts";
 import type { Rail, RoomSummary } from "../shared/core-port/rooms.ts";
 import { apply } from "../shared/list-diff.ts";
 import type { TestAccount } from "./homeserver.ts";
@@ -23,7 +24,8 @@ export function plainReader(account: TestAccount, folder?: string) {
   const attention = watchAttention(session.context);
   const rooms = startRooms(session.context, attention);
   const people = startPeople(session.context, rooms.book, NO_TRUST);
-  const inbox = startInbox(session.context, attention, rooms, new EventSource(session.context), people);
+  const messages = { source: new EventSource(session.context), ...startReading(session.context) };
+  const inbox = startInbox(session.context, attention, rooms, messages, people);
   const end = async (): Promise<void> => {
     inbox.close();
     people.close();

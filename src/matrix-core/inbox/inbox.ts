@@ -12,7 +12,7 @@ import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
 import type { EventSource } from "../timeline/event-source.ts";
-import { markRead } from "../timeline/reading.ts";
+import type { Reading } from "../timeline/reading.ts";
 import { type AlertRules, followAlerts } from "./alerts.ts";
 import { openMentions } from "./mentions.ts";
 import type { PushRules } from "./push-rules.ts";
@@ -31,7 +31,7 @@ export function startInbox(
   context: SessionContext,
   attention: RoomAttention,
   { book, latest }: Pick<Rooms, "book" | "latest">,
-  source: EventSource,
+  { source, markRead }: { readonly source: EventSource } & Pick<Reading, "markRead">,
   rules: AlertRules,
 ) {
   const { homeserver, rooms, turns } = context;
@@ -123,9 +123,7 @@ export function startInbox(
       },
       async markAllRead(roomIds: readonly string[]): Promise<void> {
         const inTurn = atOnce(MARKED_AT_ONCE);
-        const marked = await Promise.allSettled(
-          roomIds.map((roomId) => inTurn(() => patiently(() => markRead(context, roomId)))),
-        );
+        const marked = await Promise.allSettled(roomIds.map((roomId) => inTurn(() => markRead(roomId))));
         const refused = marked.find((outcome) => outcome.status === "rejected");
         if (refused) throw refused.reason;
       },

@@ -48,7 +48,7 @@ export function startFamilies(context: SessionContext, { app, ...encryptionOptio
   });
   const search = startSearch(context, messages.source, rooms.book, app.settings);
   const people = startPeople(context, rooms.book, personTrust(encryptionOptions.link));
-  const inbox = startInbox(context, attention, rooms, messages.source, people);
+  const inbox = startInbox(context, attention, rooms, messages, people);
   return {
     operations: {
       ...rooms.operations,

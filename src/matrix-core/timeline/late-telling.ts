@@ -10,7 +10,7 @@ type Tell = () => Promise<unknown>;
 
 /**
  * Tells the homeserver what the reader has read. `what` names that of which only the latest counts. It completes also when
- * the homeserver can't hear it now, and tells it the latest once it is back.
+ * the homeserver can't hear it now, which is told the latest once it is back, and fails when the homeserver refuses.
  */
 export type TellOfReading = (what: string, tell: Tell) => Promise<void>;
 
@@ -19,13 +19,16 @@ export function lateTelling({ network, closing }: Pick<SessionContext, "network"
   let isWaiting = false;
 
   const attempt = async (what: string, tell: Tell): Promise<void> => {
+    let isOver = true;
     try {
       await tell();
     } catch (error) {
       log.debug("the homeserver did not take what was read", { what, error });
-      if (error instanceof HomeserverError && error.mayPass) return;
+      isOver = !(error instanceof HomeserverError && error.mayPass);
+      if (isOver) throw error;
+    } finally {
+      if (isOver && untold.get(what) === tell) untold.delete(what);
     }
-    if (untold.get(what) === tell) untold.delete(what);
   };
 
   const tellLate = async (): Promise<void> => {
@@ -33,7 +36,7 @@ export function lateTelling({ network, closing }: Pick<SessionContext, "network"
     isWaiting = true;
     while (untold.size > 0 && !closing.aborted) {
       await network.wait(RETRY_MS, closing);
-      for (const [what, tell] of [...untold]) await attempt(what, tell);
+      for (const [what, tell] of [...untold]) await attempt(what, tell).catch(() => undefined);
     }
     isWaiting = false;
   };

@@ -32,7 +32,7 @@ import { followNewFiles } from "./new-files.ts";
 import { openTimelines } from "./open-timelines.ts";
 import { keepOwnPolls } from "./own-polls.ts";
 import { pinOperations } from "./pins.ts";
-import { loadedUnreadStart, markRead } from "./reading.ts";
+import { loadedUnreadStart, startReading } from "./reading.ts";
 import { rehearseRows } from "./rehearsal.ts";
 import { openRoomFiles } from "./room-files.ts";
 import { type RoomView, viewRoom } from "./room-view.ts";
@@ -60,6 +60,7 @@ export function startMessages(options: MessagesOptions) {
   const endRehearsal = rehearseRows(context);
   const ids = new ItemIds();
   const source = new EventSource(context);
+  const reading = startReading(context);
   const endBringingBack = bringBackUnignored(context, source);
   const outbox = new Outbox(context, ids);
   const library = new MediaLibrary(context);
@@ -101,6 +102,7 @@ export function startMessages(options: MessagesOptions) {
     context,
     ids,
     source,
+    reading,
     outbox,
     library,
     gifs: options.gifs,
@@ -156,7 +158,7 @@ export function startMessages(options: MessagesOptions) {
         roomLink(rooms, roomId, serverName, eventId),
       unreadStart: (roomId: string): Promise<UnreadStart | undefined> => loadedUnreadStart(context, source, roomId),
       async markRead(roomId: string): Promise<void> {
-        await markRead(context, roomId);
+        await reading.markRead(roomId);
       },
       async loadAround(roomId: string, eventId: string): Promise<void> {
         await source.around(view(roomId).roomId, eventId);
@@ -174,15 +176,16 @@ export function startMessages(options: MessagesOptions) {
           thread: rootId === undefined ? undefined : { rootId, latestId: eventId },
         });
         // The reply is on its way whatever becomes of this.
-        await markRead(context, roomId).catch((error: unknown) => {
+        await reading.markRead(roomId).catch((error: unknown) => {
           log.debug("a room that was answered could not be marked read", { roomId, error });
         });
       },
-      markAlertRead: (roomId: string): Promise<boolean> => markRead(context, roomId),
+      markAlertRead: reading.markRead,
     },
     /** Sends a text into a room, through the outbox. */
     sendToRoom,
     source,
+    markRead: reading.markRead,
     allSettled: (atMostMs: number): Promise<void> => outbox.allSettled(atMostMs),
     close(): void {
       endRehearsal();

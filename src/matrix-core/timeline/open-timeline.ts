@@ -31,7 +31,7 @@ import type { OwnPolls } from "./own-polls.ts";
 import { startedPoll } from "./poll-content.ts";
 import { isCompletePoll } from "./poll-limits.ts";
 import { mayEnd } from "./polls.ts";
-import { knownUpTo, type ReadTracker } from "./reading.ts";
+import { knownUpTo, type Reading } from "./reading.ts";
 import type { RoomView } from "./room-view.ts";
 import { outgoingEvent, type TimelineRows } from "./timeline-rows.ts";
 
@@ -58,7 +58,7 @@ interface OpenTimelineParts {
   readonly history: History;
   readonly rows: TimelineRows;
   readonly acting: Acting;
-  readonly tracker: ReadTracker;
+  readonly tracker: ReturnType<Reading["trackerOf"]>;
   readonly library: MediaLibrary;
   readonly pages: LinkedPages;
   readonly gifs: Pick<GifService, "bytes">;

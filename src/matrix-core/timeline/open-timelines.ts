@@ -16,11 +16,10 @@ import { itemOf } from "./item-builder.ts";
 import type { ItemIds } from "./item-ids.ts";
 import type { ItemSources } from "./item-sources.ts";
 import { rowsOf } from "./layout.ts";
-import { lateTelling } from "./late-telling.ts";
 import { LinkedPages } from "./linked-pages.ts";
 import { OpenTimeline } from "./open-timeline.ts";
 import type { OwnPolls } from "./own-polls.ts";
-import { fullyRead, ReadTracker } from "./reading.ts";
+import { fullyRead, type Reading } from "./reading.ts";
 import { RelationLookup } from "./relation-lookup.ts";
 import type { RoomView } from "./room-view.ts";
 import { FIRST_ROWS, PAGE_EVENTS, TimelineRows } from "./timeline-rows.ts";
@@ -53,6 +52,7 @@ interface OpenTimelinesOptions {
   readonly context: SessionContext;
   readonly ids: ItemIds;
   readonly source: EventSource;
+  readonly reading: Reading;
   readonly outbox: Outbox;
   readonly library: MediaLibrary;
   readonly gifs: Pick<GifService, "bytes">;
@@ -65,11 +65,10 @@ interface OpenTimelinesOptions {
 
 /** Opens timelines and keeps the open ones up to date with everything that happens. */
 export function openTimelines(options: OpenTimelinesOptions) {
-  const { context, ids, source, outbox, library, gifs, ownPolls, underWay, composerOf } = options;
+  const { context, ids, source, reading, outbox, library, gifs, ownPolls, underWay, composerOf } = options;
   const { own, rooms, events, changes, encryption } = context;
   const open = new Set<OpenEntry>();
   const pages = new LinkedPages(context.homeserver);
-  const tellOfReading = lateTelling(context);
   /** Rooms whose locked messages were tried again. Once is enough: keys that come later open theirs by themselves. */
   const retried = new Set<string>();
 
@@ -146,7 +145,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       history,
       rows,
       acting,
-      tracker: new ReadTracker(context, tellOfReading, roomId, threadRootId),
+      tracker: reading.trackerOf(roomId, threadRootId),
       library,
       pages,
       gifs,

@@ -89,11 +89,13 @@ test("what is read without a network is read here at once, and for everybody onc
   const proxy = await openHomeserverProxy(inject("homeserver"));
   onTestFinished(() => proxy.close());
   const [kim, ada] = await Promise.all([newAccount(proxy.address, "kim"), newAccount(inject("homeserver"), "ada")]);
-  const room = await ada.createRoom({ open: true });
+  const [room, other] = [await ada.createRoom({ open: true }), await ada.createRoom({ open: true })];
   await kim.join(room);
+  await kim.join(other);
   const news = await ada.say(room, "news");
+  const more = await ada.say(other, "more news");
   const adas = await (await reader(ada)).follow(room);
-  const { follow } = await reader(kim);
+  const { follow, markRead, unreadStart } = await reader(kim);
   const chat = await follow(room);
   await chat.reach((rows) => rows.at(-1)?.eventId === news);
 
@@ -101,10 +103,17 @@ test("what is read without a network is read here at once, and for everybody onc
   chat.seen();
   expect(await chat.timeline.leave()).toBe(true);
   await chat.timeline.close();
+  await markRead(other);
+  expect(await unreadStart(other)).toBeUndefined();
   proxy.connect();
   await adas.reach((rows) => rows.at(-1)?.readBy.some((face) => face.userId === kim.userId) ?? false);
-  const marker = `/user/${encodeURIComponent(kim.userId)}/rooms/${encodeURIComponent(room)}/account_data/m.fully_read`;
-  await expect.poll(() => kim.call("GET", marker)).toEqual({ event_id: news });
+  const marker = (id: string) =>
+    kim.call(
+      "GET",
+      `/user/${encodeURIComponent(kim.userId)}/rooms/${encodeURIComponent(id)}/account_data/m.fully_read`,
+    );
+  await expect.poll(() => marker(room)).toEqual({ event_id: news });
+  await expect.poll(() => marker(other)).toEqual({ event_id: more });
 });
 
 test("a room whose newest message lies in a thread can be read", async () => {

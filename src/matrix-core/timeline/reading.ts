@@ -3,12 +3,13 @@ import type { UnreadStart } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { hasReceipt, IS_MESSAGE, readPositionOf, unreadOf } from "../inbox/unread.ts";
 import { text } from "../matrix-event.ts";
+import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
 import type { EventSource } from "./event-source.ts";
-import type { TellOfReading } from "./late-telling.ts";
+import { lateTelling, type TellOfReading } from "./late-telling.ts";
 
 const log = new Logger("matrix-core/timeline/reading");
 
@@ -107,16 +108,6 @@ export function knownUpTo(
   return readOn?.event_id ?? newest;
 }
 
-/** Marks a room read up to its newest event, on every device of the reader's. */
-export async function markRead(context: SessionContext, roomId: string): Promise<boolean> {
-  const newest = newestEvent(context, roomId);
-  if (newest === undefined) return false;
-  await context.homeserver.readMarkers(roomId, { [FULLY_READ]: newest, "m.read": newest });
-  takeReceipt(context, roomId, newest, "");
-  takeOwnAccountData(context, FULLY_READ, { event_id: newest }, roomId);
-  return true;
-}
-
 function newestEvent({ events, rooms }: SessionContext, roomId: string): string | undefined {
   const room = rooms.numberOf(roomId);
   const live = room === undefined ? undefined : events.live(room);
@@ -133,8 +124,30 @@ function takeReceipt(context: SessionContext, roomId: string, eventId: string, t
   });
 }
 
+/** What the reader reads: what stands in an open timeline, or a whole room by a word. */
+export function startReading(context: SessionContext) {
+  const tell = lateTelling(context);
+  return {
+    trackerOf: (roomId: string, threadRootId: string | undefined): ReadTracker =>
+      new ReadTracker(context, tell, roomId, threadRootId),
+
+    /** Marks a room read up to its newest event, here at once and then on every device; gives whether there is one. */
+    async markRead(roomId: string): Promise<boolean> {
+      const newest = newestEvent(context, roomId);
+      if (newest === undefined) return false;
+      takeReceipt(context, roomId, newest, "");
+      takeOwnAccountData(context, FULLY_READ, { event_id: newest }, roomId);
+      const markers = { [FULLY_READ]: newest, "m.read": newest };
+      await tell(roomId, () => patiently(() => context.homeserver.readMarkers(roomId, markers)));
+      return true;
+    },
+  };
+}
+
+export type Reading = ReturnType<typeof startReading>;
+
 /** Sends the reader's receipts for one open timeline, and the room's read marker when they leave it. */
-export class ReadTracker {
+class ReadTracker {
   readonly #context: SessionContext;
   readonly #tell: TellOfReading;
   readonly #roomId: string;
@@ -158,10 +171,10 @@ export class ReadTracker {
     takeReceipt(this.#context, this.#roomId, eventId, this.#threadRootId ?? "main");
     // Held back while one has just gone out: the next one tells of both.
     if (this.#timer) return;
-    void this.#send();
+    this.#sendLogged();
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
-      void this.#send();
+      this.#sendLogged();
     }, RECEIPT_PAUSE_MS);
   }
 
@@ -183,6 +196,12 @@ export class ReadTracker {
     });
     takeOwnAccountData(this.#context, FULLY_READ, { event_id: seen }, this.#roomId);
     return true;
+  }
+
+  #sendLogged(): void {
+    this.#send().catch((error: unknown) => {
+      log.debug("a read receipt could not be sent", { roomId: this.#roomId, error });
+    });
   }
 
   async #send(): Promise<void> {
