@@ -5,7 +5,7 @@ import { atOnce } from "../at-once.ts";
 import type { Follower } from "../interface.ts";
 import { type Content, number } from "../matrix-event.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
-import { followValue, unreadRoomOf } from "../rooms/rail.ts";
+import { followValue, isHeard, unreadRoomOf } from "../rooms/rail.ts";
 import type { RoomEntry } from "../rooms/room-entry.ts";
 import type { Rooms } from "../rooms/rooms.ts";
 import { patiently } from "../session/patiently.ts";
@@ -35,8 +35,8 @@ export function startInbox(
   rules: AlertRules,
 ) {
   const { homeserver, rooms, turns } = context;
-  const isWaiting = ({ membership, summary, isReplaced }: RoomEntry): boolean =>
-    membership === "join" && !summary.isSpace && !isReplaced && summary.isUnread && !summary.isMuted;
+  const isWaiting = (entry: RoomEntry): boolean =>
+    entry.membership === "join" && !entry.summary.isSpace && !entry.isReplaced && isHeard(entry);
 
   const unread = (): readonly UnreadRoom[] =>
     [...book.entries.values()]

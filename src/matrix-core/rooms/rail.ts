@@ -13,7 +13,8 @@ import type { MappedSpace } from "./space-map.ts";
 /** The newest message of a room on one line. */
 export type LatestLine = (roomId: string) => MessageLine | undefined;
 
-const isHeard = ({ summary }: RoomEntry): boolean => summary.isUnread && !summary.isMuted;
+/** What the reader has closed waits nowhere: it is back with the next message. */
+export const isHeard = ({ summary, isClosed }: RoomEntry): boolean => summary.isUnread && !summary.isMuted && !isClosed;
 
 /** What waits in some rooms, taken together. Muted rooms count only where they mention the reader. */
 function waitingIn(rooms: Iterable<RoomEntry>): { hasUnread: boolean; unreadMentions: number } {

@@ -1,5 +1,5 @@
 import { expect, inject, onTestFinished, test, vi } from "vitest";
-import type { SpaceTree } from "../../shared/core-port/rooms.ts";
+import type { Rail, SpaceTree } from "../../shared/core-port/rooms.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { latest, plainReader, syncedReader } from "../../testing/plain-reader.ts";
@@ -105,7 +105,11 @@ test("a conversation is made once, closed until somebody writes, pinned, and lef
   await ada.join(dm);
   await ada.say(dm, "are you there?");
   await until(direct.rows, (rows) => rows[0]?.unreadMessages === 1);
+  const rail = latest<Rail>((take) => reader.followRail("Server", take));
+  const total = latest(reader.followUnreadTotal);
+  expect([rail()?.directMessages.length, total()]).toEqual([1, 1]);
   await reader.closeDirectMessage(dm);
+  expect([rail()?.directMessages.length, total()], "closed, it waits nowhere").toEqual([0, 0]);
   expect(await reader.openDirectMessage(ada.userId)).toBe(dm);
   expect(direct.rows()).toMatchObject([{ roomId: dm }]);
 
