@@ -82,6 +82,21 @@ test("the settings give way to the room of a clicked notification, but not with 
   await dialog.waitFor({ state: "detached" });
 });
 
+test("the window can be moved by its top while the settings fill it", async () => {
+  const { page, dialog } = await open(account());
+  await openSettings(page);
+  await dialog.waitFor();
+  const regionAt = (x: number, y: number) =>
+    page.evaluate(
+      ([left, top]) => {
+        const element = document.elementFromPoint(left, top);
+        return element && getComputedStyle(element).getPropertyValue("app-region");
+      },
+      [x, y] as const,
+    );
+  expect([await regionAt(40, 16), await regionAt(600, 16), await regionAt(600, 40)]).toEqual(["drag", "drag", "none"]);
+});
+
 test("settings that are read late come up under nobody's hands", async () => {
   const core = account();
   const reading = core.holds("roomSettings");
