@@ -79,6 +79,20 @@ test("a toast leaves the buttons of a dialogue in view, whichever of the two com
   await expect.poll(areApart).toBe(true);
 });
 
+test("a toast lies over an open card, which would hide what went wrong in it", async () => {
+  const page = await openPage(livelyAccount().refuses("emojiSections", "Failed"), LEAST_SIZE);
+  await page.getByRole("button", { name: "Select emoji" }).click();
+  const words = page.getByText("The emoji could not be loaded.");
+  const isOnTop = await words.evaluate((element) => {
+    element.style.pointerEvents = "auto";
+    const { x, y, width, height } = element.getBoundingClientRect();
+    const card = document.querySelector("[data-floating-card]")?.getBoundingClientRect();
+    if (!card || card.left > x + width) throw new Error("the card lies elsewhere");
+    return document.elementFromPoint(x + width - 1, y + height / 2) === element;
+  });
+  expect(isOnTop).toBe(true);
+});
+
 test("the caption buttons follow the window, work over a dialogue and leave the focus alone", async () => {
   const bridge = new StubBridge();
   const page = await openPage(livelyAccount(), { bridge });

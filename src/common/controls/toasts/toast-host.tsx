@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useState } from "react";
+import { createPortal } from "react-dom";
 import { classNames } from "../class-names.ts";
 import { standAside } from "./stand-aside.ts";
 import styles from "./toast-host.module.css";
@@ -27,18 +28,22 @@ export function ToastHost({ children }: { readonly children?: ReactNode }) {
   return (
     <ToastContext value={show}>
       {children}
-      <div className={styles.layer} aria-live="polite">
-        {shown && (
-          <p
-            key={shown.id}
-            ref={keepAside}
-            role="status"
-            className={classNames(styles.toast, shown.kind === "Failure" && styles.failure)}
-          >
-            <span className={styles.words}>{shown.text}</span>
-          </p>
-        )}
-      </div>
+      {/* In the body, as the cards are: one of them would hide what went wrong in it. */}
+      {createPortal(
+        <div className={styles.layer} aria-live="polite">
+          {shown && (
+            <p
+              key={shown.id}
+              ref={keepAside}
+              role="status"
+              className={classNames(styles.toast, shown.kind === "Failure" && styles.failure)}
+            >
+              <span className={styles.words}>{shown.text}</span>
+            </p>
+          )}
+        </div>,
+        document.body,
+      )}
     </ToastContext>
   );
 }
