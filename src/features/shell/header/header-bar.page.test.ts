@@ -56,6 +56,19 @@ test("the parts give way in the window's width without reaching out of the bar",
   await expect.poll(seen).toEqual({ files: true, field: 244, fits: true });
 });
 
+test("the name of a group that can be edited gives way in a narrow header too", async () => {
+  const page = await openGallery("room-header", { width: 420 });
+  const header = headerOf(page, "group");
+  const pill = header.getByRole("heading").getByRole("button");
+  await pill.waitFor();
+  const threads = header.getByRole("button", { name: "Threads" });
+  const gap = async () => {
+    const [name, next] = [await pill.boundingBox(), await threads.boundingBox()];
+    return name && next ? next.x - name.x - name.width : Number.NaN;
+  };
+  await expect.poll(gap).toBeGreaterThanOrEqual(0);
+});
+
 test("a narrow header tells the room's topic with its name", async () => {
   const page = await openGallery("room-header", { width: 1000 });
   const title = headerOf(page, "channel").getByRole("heading");
