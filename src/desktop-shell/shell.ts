@@ -158,12 +158,13 @@ export class Shell implements DesktopShell {
     return window;
   }
 
-  async chooseSavePath(_: AppWindow, defaultPath: string, filters: readonly FileFilter[]) {
-    return askForFile(await this.#bus, { kind: "Save", offered: defaultPath, filters });
+  async chooseSavePath(window: AppWindow, defaultPath: string, filters: readonly FileFilter[]) {
+    const parent = await this.#handleOf(window);
+    return askForFile(await this.#bus, { kind: "Save", offered: defaultPath, filters, parent });
   }
 
-  async chooseFile(_: AppWindow, filters: readonly FileFilter[]) {
-    return askForFile(await this.#bus, { kind: "Open", filters });
+  async chooseFile(window: AppWindow, filters: readonly FileFilter[]) {
+    return askForFile(await this.#bus, { kind: "Open", filters, parent: await this.#handleOf(window) });
   }
 
   notify(content: NotificationContent, events: NotificationEvents): ShownNotification {
@@ -228,6 +229,10 @@ export class Shell implements DesktopShell {
     await this.#endEngine();
     this.#display?.close();
     await (await this.#bus)?.close();
+  }
+
+  async #handleOf(window: AppWindow): Promise<string> {
+    return (await this.opener.windows.find((open) => open === window)?.readHandle()) ?? "";
   }
 
   /** Whether the engine has come up and nobody has ended it; who waits for it hears of a failure by that. */

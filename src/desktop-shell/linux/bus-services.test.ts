@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { openTestBus, type TestBus } from "../../testing/message-bus.ts";
 import type { NotificationEvents } from "../interface.ts";
 import { BusNotifications } from "./bus-notifications.ts";
+import { askForFile } from "./file-dialogues.ts";
 import { busInterface } from "./session-bus.ts";
 import { openTray } from "./tray.ts";
 
@@ -112,4 +113,41 @@ it("shows its icon and menu in a tray that starts later than the app", async () 
   const icon = await busInterface(desktop, item, "/StatusNotifierItem", "org.kde.StatusNotifierItem");
   expect(await icon.$readProp("IconPixmap")).toEqual([[1, 1, Buffer.of(255, 1, 2, 3)]]);
   tray.remove();
+});
+
+it("asks for a file's place over its window by the desktop's dialogue", async () => {
+  const app = bus.connect();
+  const desktop = bus.connect();
+  const asked: unknown[][] = [];
+  const answers = [{ uris: ["file:///home/ada/a%20b.json"] }, undefined];
+  const answer = dbus.defineInterface({
+    name: "org.freedesktop.portal.Request",
+    methods: {},
+    signals: { Response: { args: { response: "u", results: "a{sv}" } } },
+  });
+  const chooser = dbus.defineInterface({
+    name: "org.freedesktop.portal.FileChooser",
+    methods: {
+      SaveFile: {
+        in: { parent: "s", title: "s", options: "a{sv}" },
+        out: { handle: "o" },
+        handler: async ({ parent, title, options }) => {
+          asked.push([parent, title, options.current_name]);
+          const path = `/org/freedesktop/portal/desktop/request/${app.name?.slice(1).replaceAll(".", "_")}/${options.handle_token}`;
+          await desktop.export(path, answer);
+          const chosen = answers.shift();
+          const results = chosen ? { uris: new dbus.Variant("as", chosen.uris) } : {};
+          setTimeout(() => answer.emit.Response?.(chosen ? 0 : 1, results), 20);
+          return path;
+        },
+      },
+    },
+  });
+  await desktop.export("/org/freedesktop/portal/desktop", chooser);
+  await desktop.ownName("org.freedesktop.portal.Desktop");
+  await app.listNames();
+  const question = { kind: "Save", offered: "a.json", filters: [], parent: "x11:2a" } as const;
+  expect(await askForFile(app, question)).toBe("/home/ada/a b.json");
+  expect(await askForFile(app, question)).toBeUndefined();
+  expect(asked[0]).toEqual(["x11:2a", "Save", "a.json"]);
 });

@@ -20,6 +20,8 @@ interface FileQuestion {
   /** The name or path that a save dialogue offers. */
   readonly offered?: string;
   readonly filters: readonly FileFilter[];
+  /** The window over which the dialogue stays, by its handle. */
+  readonly parent: string;
 }
 
 /** Asks the reader for a file's place by whatever dialogue this desktop has; fails when it has none. */
@@ -62,7 +64,7 @@ async function askPortal(bus: MessageBus, portal: DBusInterface, question: FileQ
   bus.connection.on("message", hear);
   const [method, title] = question.kind === "Save" ? ["SaveFile", "Save"] : ["OpenFile", "Open"];
   try {
-    await portal.$callMethod(method, ["", title, options]);
+    await portal.$callMethod(method, [question.parent, title, options]);
     const uri = await answer;
     return uri === undefined ? undefined : fileURLToPath(uri);
   } finally {

@@ -213,6 +213,10 @@ export class ShellWindow implements AppWindow {
     if (!isSetting) void this.#do((opened) => this.#setWantedBounds(opened));
   }
 
+  async readHandle(): Promise<string> {
+    return (await this.#opened.promise).native.handle;
+  }
+
   async readBounds(): Promise<Bounds> {
     const { native } = await this.#opened.promise;
     await this.#visibleChange;

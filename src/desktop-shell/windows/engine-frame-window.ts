@@ -21,6 +21,7 @@ export class EngineFrameWindows implements NativeWindows {
 class EngineFrameWindow implements NativeWindow {
   readonly #engine: EngineWindowControl;
   readonly #states = new Listeners<[state: NativeState]>();
+  readonly handle = "";
   state: NativeState = { maximised: false, minimised: false, focused: false };
 
   constructor(engine: EngineWindowControl) {

@@ -26,6 +26,8 @@ export interface BandClick {
 /** What the desktop, and not the engine, does with one of the engine's windows. */
 export interface NativeWindow {
   readonly state: NativeState;
+  /** What the desktop's dialogues call the window that they belong to; empty where it has no name for it. */
+  readonly handle: string;
   onState(listener: (state: NativeState) => void): Stop;
   /**
    * Shows a window that was hidden or opened hidden, as it was: a maximised one is maximised. One that has never been

@@ -176,6 +176,10 @@ class X11Window implements NativeWindow {
     void this.#readState();
   }
 
+  get handle(): string {
+    return `x11:${this.#id.toString(16)}`;
+  }
+
   get state(): NativeState {
     return this.#state;
   }
