@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished } from "vitest";
 import { startShellRun, testPage, until } from "../testing/shell-run.ts";
+import { X11Display } from "./linux/x11-display.ts";
 
 it("tells that no window is left, also when the reader closed the first one before the app had taken it", async () => {
   const { shell, desktop, close } = await startShellRun(testPage("", ""));
@@ -9,8 +10,10 @@ it("tells that no window is left, also when the reader closed the first one befo
     hasEnded ||= type === "Engine";
   });
   await shell.engine;
+  let found = "";
   await until("the first window", async () => {
-    return (await desktop.run("xdotool", "search", "--onlyvisible", "--name", ".")) !== "";
+    found = await desktop.run("xdotool", "search", "--onlyvisible", "--name", ".");
+    return found !== "";
   });
   await until("the engine's end", async () => {
     await desktop.run("xdotool", "key", "alt+F4");
@@ -21,4 +24,9 @@ it("tells that no window is left, also when the reader closed the first one befo
     isTold = true;
   });
   await expect.poll(() => isTold).toBe(true);
+
+  // What is still asked about the window is no failure either.
+  const display = await X11Display.open();
+  await expect.poll(() => display.size(Number(found.split("\n")[0]))).toBeUndefined();
+  display.close();
 });

@@ -209,9 +209,10 @@ export class X11Display {
     });
   }
 
-  async size(window: number): Promise<Size> {
-    return new Promise((resolve, reject) => {
-      this.#client.GetGeometry(window, (error, size) => (error ? reject(error) : resolve(size)));
+  /** None when the window has gone. */
+  size(window: number): Promise<Size | undefined> {
+    return new Promise((resolve) => {
+      this.#client.GetGeometry(window, (error, size) => resolve(error ? undefined : size));
     });
   }
 

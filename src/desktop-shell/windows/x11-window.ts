@@ -101,7 +101,7 @@ export class X11Windows implements NativeWindows {
   /** The engine places its later windows as it is told, but not its first. */
   async #centre(id: number): Promise<void> {
     const [area, size] = await Promise.all([this.#workArea, this.#display.size(id)]);
-    if (area !== undefined) this.#display.place(id, inMiddleOf(area, size));
+    if (area && size) this.#display.place(id, inMiddleOf(area, size));
   }
 
   async #claim(id: number): Promise<void> {
@@ -245,10 +245,7 @@ class X11Window implements NativeWindow {
     if (this.#grip === undefined) {
       const grip = new WindowGrip(this.#display, this.#id, clicked);
       this.#grip = grip;
-      void this.#display.size(this.#id).then(
-        (size) => grip.setSize(size),
-        () => undefined,
-      );
+      void this.#display.size(this.#id).then((size) => size && grip.setSize(size));
       void this.#readState();
     }
     this.#grip.setHandles(handles);
@@ -259,9 +256,10 @@ class X11Window implements NativeWindow {
   }
 
   async cutOut({ inset, radius }: CardShape, size: Size): Promise<void> {
-    const { width, height } = await this.#display.size(this.#id);
-    const scale = width / size.width;
-    this.#parts = roundedRows({ width, height }, inset * scale, radius * scale);
+    const drawn = await this.#display.size(this.#id);
+    if (!drawn) return;
+    const scale = drawn.width / size.width;
+    this.#parts = roundedRows(drawn, inset * scale, radius * scale);
     this.#display.cutOut(this.#id, this.#parts);
   }
 
