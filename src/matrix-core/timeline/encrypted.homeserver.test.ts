@@ -101,6 +101,9 @@ test("somebody who joins late sees why older messages are closed to them", async
   const to = await followRoom((await signIn(ada)).session, roomId);
   while (!(await to.timeline.paginateBackwards(50)));
   expect(to.rows().find((row) => row.kind === "UnableToDecrypt")?.undecryptable).toBe("SentBeforeJoining");
+  // Kim's device hears of ada's new one by then: what it writes before that stays closed to her.
+  await ada.say(roomId, "here");
+  await from.reach((rows) => rows.at(-1)?.body === "here");
   await from.timeline.composer().send("for ada");
   await to.reach((rows) => rows.at(-1)?.body === "for ada");
 });
