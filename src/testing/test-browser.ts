@@ -41,3 +41,12 @@ export function testBrowser(): (options: BrowserContextOptions) => Promise<Page>
 /** The name of the control that has the focus, as a screen reader says it. */
 export const focusedName = (page: Page): Promise<string | null | undefined> =>
   page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
+
+/**
+ * Waits until the page has drawn what was done to it and asked the core for what it takes: only then does it tell anything
+ * that nothing was asked.
+ */
+export const settled = (page: Page): Promise<unknown> =>
+  page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(drawn)))),
+  );

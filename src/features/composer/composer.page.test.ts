@@ -5,6 +5,7 @@ import { type BuiltPageOptions, builtPages } from "../../testing/built-page.ts";
 import { drawnSince, notesDrawings } from "../../testing/drawings.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
+import { settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 const { roomId } = rooms.seedlings;
@@ -74,9 +75,10 @@ describe("sending", () => {
 
   test("sends nothing of blanks, nor before the timeline is open; what is typed then is kept once it is", async () => {
     const core = livelyAccount().starts("timeline", () => undefined);
-    const { text, type, press } = await openBox(core);
+    const { page, text, type, press } = await openBox(core);
     await type("early");
     await press("Enter");
+    await settled(page);
     expect([await text(), core.sent("keepDraft"), core.sent("sendMarkdown")]).toEqual(["early", [], []]);
     const reading = core.holds("draft");
     core.feeds("timeline", [{ kind: "Reset", values: [] }], KEY);
@@ -86,6 +88,7 @@ describe("sending", () => {
     await press("Control+a");
     await type("  ");
     await press("Enter");
+    await settled(page);
     expect([await text(), core.sent("sendMarkdown")]).toEqual(["  ", []]);
   });
 });

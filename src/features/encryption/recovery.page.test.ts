@@ -5,6 +5,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { conversations, livelyAccount, people } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
+import { settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 const { userId } = people.mara;
@@ -141,6 +142,7 @@ it("resets an identity with the account's password", async () => {
   const page = await openPage(core, { bridge });
   await button(page, "Reset identity").click();
   await page.keyboard.press("Escape");
+  await settled(page);
   expect(core.sent("startIdentityReset")).toEqual([]);
   await button(page, "Reset identity").click();
   await page.keyboard.press("Enter");

@@ -5,7 +5,7 @@ import { textBlock, textRun } from "../../testing/messages.ts";
 import { message } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { conversations, everyRight, livelyAccount, people, rooms } from "../../testing/stories.ts";
-import { focusedName } from "../../testing/test-browser.ts";
+import { focusedName, settled } from "../../testing/test-browser.ts";
 
 const open = auditedPages();
 
@@ -30,6 +30,7 @@ test("the dot tells of unseen pins until the card is opened, also of those that 
   const { page, button, dialog, key, audit } = await open(core);
   const dot = button("Pinned Messages").locator("[data-unseen-dot]");
   await dot.waitFor();
+  await settled(page);
   expect(core.sent("seePins")).toEqual([]);
   await key("Control+p");
   await dialog.getByText("The watering rota").waitFor();

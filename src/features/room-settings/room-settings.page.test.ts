@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { auditedPages } from "../../testing/audited-page.ts";
 import { gardenTree, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
+import { settled } from "../../testing/test-browser.ts";
 
 const open = auditedPages();
 const { roomId } = rooms.committee;
@@ -237,6 +238,7 @@ test("a channel is deleted after a question, and a failure names its step", asyn
   const question = page.getByRole("dialog", { name: "Delete Channel" });
   await audit("the question", question);
   await question.getByRole("button", { name: "Cancel" }).click();
+  await settled(page);
   expect(core.sent("deleteChannel")).toEqual([]);
   await press("Delete Channel");
   await question.getByRole("button", { name: "Delete Channel" }).click();

@@ -6,7 +6,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import { room } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { conversations, gardenTree, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
-import { focusedName } from "../../testing/test-browser.ts";
+import { focusedName, settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 const reset = <Row>(values: readonly Row[]) => [{ kind: "Reset" as const, values }];
@@ -20,9 +20,6 @@ const press = async (page: Page, ...keys: readonly string[]) => {
   for (const key of keys) await page.keyboard.press(key);
   return focusedName(page);
 };
-/** Waits until the page has drawn what has come to it. */
-const settled = (page: Page) =>
-  page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
 const menuItems = (page: Page) => page.getByRole("menu").first().getByRole("menuitem").allTextContents();
 
 test("a space's list is one stop of the Tab order, without the rows of folded categories", async () => {
@@ -127,6 +124,7 @@ test("an invitation is answered once at a time, and its failures are told", asyn
 
   await page.getByRole("button", { name: "Decline" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
+  await settled(page);
   expect(core.sent("declineInvitation")).toEqual([]);
   const decline = async (): Promise<void> => {
     await page.getByRole("button", { name: "Decline" }).click();
@@ -223,6 +221,7 @@ test("a group is left after its question only, and then the friends show", async
   };
   await answer("Cancel");
   await page.getByRole("textbox", { name: "Message Weekend hike" }).waitFor();
+  await settled(page);
   expect(core.sent("leaveRoom")).toEqual([]);
   await answer("Leave Group");
   await page.getByRole("region", { name: "Friends" }).waitFor();

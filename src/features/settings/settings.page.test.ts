@@ -5,6 +5,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
+import { settled } from "../../testing/test-browser.ts";
 import { APP_SETTINGS, bySection, SECTION_SUBSECTIONS, USER_SETTINGS } from "./navigation/sections.ts";
 
 const openPage = builtPages();
@@ -60,13 +61,12 @@ it("finds a setting by a part of its name, and lands on it also when it comes la
     }, height);
   for (const height of [700, 0, 700]) {
     await grow(height);
-    await page.waitForTimeout(100);
-    expect(await standsAt(page, "[data-setting-row=verbose-logging]")).toBe(restLine);
+    await expect.poll(() => standsAt(page, "[data-setting-row=verbose-logging]")).toBe(restLine);
   }
   await page.evaluate(() => document.querySelector("[data-subsection]")?.closest("[data-bar]")?.scrollBy(0, -40));
-  await page.waitForTimeout(100);
+  await settled(page);
   await grow(0);
-  await page.waitForTimeout(100);
+  await settled(page);
   expect(await standsAt(page, "[data-setting-row=verbose-logging]")).toBe(restLine + 40);
 
   await search(page).focus();

@@ -6,6 +6,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
+import { settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 
@@ -153,6 +154,7 @@ it("says why a stored account can't be opened, tries again, and leaves it only o
   await tells(page, "", "It can still not be opened.");
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Try again");
   await button(page, "Sign in anew").click();
+  await settled(page);
   expect(core.sent("leaveAccount")).toEqual([]);
   await page.getByRole("dialog").getByRole("button", { name: "Sign in anew" }).click();
   await core.asked("leaveAccount");

@@ -5,6 +5,7 @@ import { textBlock, textRun } from "../../testing/messages.ts";
 import { message, reaction } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
+import { settled } from "../../testing/test-browser.ts";
 
 const open = builtPages();
 const { priya, jonas, mara } = people;
@@ -166,7 +167,7 @@ test("Escape on a message or in its edit leads to the box, and marks nothing rea
   const edit = await openEdit(page, "It is at 24");
   await page.keyboard.press("Escape");
   await edit.waitFor({ state: "detached" });
-  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  await settled(page);
   expect(core.sent("markRead")).toEqual([]);
   await page.keyboard.press("Escape");
   await core.asked("markRead");
@@ -203,7 +204,7 @@ test("the quick reactions keep their places under the pointer when they are rank
   core.answers("quickReactions", ["😂", "👍", "❤️"]);
   await quick("Good night").last().click();
   await core.asked("quickReactions", 2);
-  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  await settled(page);
   expect(await quick("Good night").allTextContents()).toEqual(before);
   await rowOf(page, "sulking").hover();
   expect(await quick("sulking").allTextContents()).toEqual(["😂", "👍", "❤️"]);

@@ -6,6 +6,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import { message, row } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
+import { settled } from "../../testing/test-browser.ts";
 
 const open = builtPages();
 const { priya, mara } = people;
@@ -81,6 +82,7 @@ test("older messages come in above without moving those on screen, and a failed 
   await loading.waitFor();
   (await failing).refuse("Network");
   await loading.waitFor({ state: "detached" });
+  await settled(page);
   expect(core.sent("paginateBackwards").length).toBe(1);
 
   const paging = core.holds("paginateBackwards");
@@ -151,7 +153,7 @@ test("a window of another width leaves the reader of a long message at their lin
   await page.evaluate(() => window.addEventListener("resize", () => document.body.getBoundingClientRect()));
   for (const width of [1000, 1700, 1280]) {
     await page.setViewportSize({ width, height: 720 });
-    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+    await settled(page);
     // Two lines or so.
     expect(Math.abs((await firstInView()) - before), `${width}`).toBeLessThan(30);
   }
@@ -242,6 +244,7 @@ test("at the end of a room that goes on behind a gap the core hears of the reade
   });
   core.feeds("timeline", [{ kind: "PushBack", value: message(priya, "Not looked at") }]);
   await page.getByText("Not looked at").waitFor();
+  await settled(page);
   expect(core.sent("newestSeen").length).toBe(1);
   core.feeds("timeline", [{ kind: "PushBack", value: row("Hidden") }]);
   await core.asked("newestSeen", 2);
@@ -265,6 +268,7 @@ test("a message that could not be sent keeps neither its reader nor the core fro
   comes("Not seen", 61);
   await page.getByRole("button", { name: /^1 new message since/ }).waitFor();
   expect(await topOf(page, "Message 40 of 60")).toBe(before);
+  await settled(page);
   expect(core.sent("newestSeen").length).toBe(2);
 });
 

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { auditedPages } from "../../../testing/audited-page.ts";
 import type { ScriptedCore } from "../../../testing/scripted-core.ts";
 import { livelyAccount, rooms } from "../../../testing/stories.ts";
+import { settled } from "../../../testing/test-browser.ts";
 
 const openPage = auditedPages();
 
@@ -40,6 +41,7 @@ test("a poll is written with the keyboard and posted once, however often Enter i
   await audit("how long it runs", menu);
   await page.getByRole("menuitemcheckbox", { name: "1 week" }).click();
   await dialog.getByRole("checkbox", { name: "Allow Multiple Answers" }).check({ force: true });
+  await settled(page);
   expect(core.sent("pollIsComplete")).toHaveLength(checks);
 
   core.refuses("startPoll", "Network");

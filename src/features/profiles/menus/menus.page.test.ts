@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { builtPages } from "../../../testing/built-page.ts";
 import { livelyAccount, people, rooms } from "../../../testing/stories.ts";
+import { settled } from "../../../testing/test-browser.ts";
 
 const openPage = builtPages();
 const { jonas } = people;
@@ -27,6 +28,7 @@ test("a person's menu shows once everything in it is known, and a ban is asked a
   expect(await menu.getByRole("menuitem", { name: /Kick|Mod View/ }).count()).toBe(0);
   await menu.getByRole("menuitem", { name: "Ban Jonas Weber" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
+  await settled(page);
   expect(core.sent("ban")).toEqual([]);
 
   core.refuses("ban", "Forbidden", "not here");

@@ -17,6 +17,7 @@ import {
   spaces,
 } from "../../../testing/stories.ts";
 import { StubBridge } from "../../../testing/stub-bridge.ts";
+import { settled } from "../../../testing/test-browser.ts";
 
 const openPage = builtPages();
 const openGallery = startGallery();
@@ -89,7 +90,7 @@ test("in a narrow window a thread lies over the conversation, which it would squ
   const news = message(people.kofi, "They have arrived!");
   core.feeds("timeline", [{ kind: "PushBack", value: news }], { roomId: rooms.seedlings.roomId });
   await page.getByText("They have arrived!").waitFor({ state: "attached" });
-  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  await settled(page);
   expect(seen()).toBe(before);
   await page.setViewportSize({ width: 1280, height: 800 });
   await page.getByText("They have arrived!").waitFor();
@@ -194,6 +195,7 @@ test("leaving a space's only channel leaves it without one, though the lists sti
   await page.getByRole("menuitem", { name: "Leave" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Leave" }).click();
   await page.getByText("There are no channels here you can open yet.").waitFor();
+  await settled(page);
   expect(core.sent("rememberRoom")).toEqual([]);
 });
 

@@ -7,6 +7,7 @@ import { colourPicture } from "../../../testing/pictures.ts";
 import { message } from "../../../testing/records.ts";
 import { livelyAccount, people } from "../../../testing/stories.ts";
 import { StubBridge } from "../../../testing/stub-bridge.ts";
+import { settled } from "../../../testing/test-browser.ts";
 
 const open = builtPages();
 
@@ -48,8 +49,8 @@ test.each([
   await page.getByText("Hi", { exact: true }).waitFor();
   core.feeds("timeline", [{ kind: "PushBack", value: linked() }]);
   await page.getByText(PAGE).waitFor();
-  await page.waitForTimeout(300);
-  expect(await page.getByRole("group", { name: "Link preview" }).count()).toBe(previews);
+  await expect.poll(() => page.getByRole("group", { name: "Link preview" }).count()).toBe(previews);
+  await settled(page);
   expect([core.sent("linkPreview").length, core.sent("linkPicture").length]).toEqual([previews, 0]);
 });
 
@@ -64,6 +65,7 @@ test("whoever may edit a message removes its cards for everybody, after a questi
   await remove.click();
   expect(await findingsOn(page.getByRole("dialog"))).toEqual([]);
   await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
+  await settled(page);
   expect(core.sent("removeLinkPreview")).toEqual([]);
   await remove.click({ modifiers: ["Shift"] });
   await page.getByText("The embeds could not be removed: no.").waitFor();

@@ -4,14 +4,21 @@ import { startGallery } from "../../../testing/gallery-page.ts";
 
 const open = startGallery();
 
-const work = (page: Page) => page.evaluate(() => window.list.work());
-/** What the list has done once it has come to rest. */
+/** Waits until the list has come to rest, and gives what it has done by then. */
+async function workUntilRest(page: Page) {
+  const total = { drawn: 0, measured: 0 };
+  for (;;) {
+    await page.waitForTimeout(300);
+    const { drawn, measured } = await page.evaluate(() => window.list.work());
+    if (drawn + measured === 0) return total;
+    total.drawn += drawn;
+    total.measured += measured;
+  }
+}
 async function workOf(page: Page, act: () => Promise<unknown>) {
-  await page.waitForTimeout(300);
-  await work(page);
+  await workUntilRest(page);
   await act();
-  await page.waitForTimeout(300);
-  return work(page);
+  return workUntilRest(page);
 }
 
 test("a new message, a step of the focus and a press of Shift draw only the rows that they change", async () => {

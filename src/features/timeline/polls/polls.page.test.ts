@@ -5,6 +5,7 @@ import { drawnSince, notesDrawings } from "../../../testing/drawings.ts";
 import { poll, pollAnswer } from "../../../testing/messages.ts";
 import { message } from "../../../testing/records.ts";
 import { livelyAccount, people, rooms } from "../../../testing/stories.ts";
+import { settled } from "../../../testing/test-browser.ts";
 
 const open = auditedPages();
 const KEY = { roomId: rooms.seedlings.roomId };
@@ -51,6 +52,7 @@ test("a vote goes out in the poll's order, stays chosen when it is refused, and 
   // The second press comes when "Remove Vote" stands there.
   await card.getByRole("button", { name: "Vote" }).dblclick({ delay: 60 });
   await card.getByRole("button", { name: "Remove Vote" }).waitFor();
+  await settled(page);
   expect(core.sent("removePollVote")).toEqual([]);
   await press("Remove Vote");
   expect(await core.asked("removePollVote")).toEqual([KEY, item.itemId]);
@@ -135,6 +137,7 @@ test("the reader ends their own poll once they have confirmed it", async () => {
     await dialog.getByRole("button", { name: answer, exact: true }).click();
   };
   await end("Cancel");
+  await settled(page);
   expect(core.sent("endPoll")).toEqual([]);
   await end("End Poll");
   expect(await core.asked("endPoll")).toEqual([KEY, item.itemId]);
