@@ -21,6 +21,7 @@ const people = [
   { userId: "@anna:a.org", displayName: "Ann Lee" },
   { userId: "@bo:a.org", displayName: "Robert" },
   { userId: "@eve:b.org", displayName: "Bo" },
+  { userId: "@kim:a.org", displayName: "st*r" },
 ];
 test.each([
   ["", { kind: "Missing" }],
@@ -28,6 +29,8 @@ test.each([
   ["ann lee was rude", { kind: "Found", userId: "@anna:a.org", rest: "was rude" }],
   ["@anna", { kind: "Found", userId: "@anna:a.org", rest: "" }],
   ["Anne", { kind: "Unknown", name: "Anne" }],
+  ["st\\*r bye", { kind: "Found", userId: "@kim:a.org", rest: "bye" }],
+  ["st\\*rs", { kind: "Unknown", name: "st*rs" }],
   ["Bo the door's code", { kind: "Several", name: "Bo" }],
   ["@bob:b.org  spam", { kind: "Found", userId: "@bob:b.org", rest: "spam" }],
   [`[Ann](${PERMALINK_PREFIX}@ann:a.org) bye`, { kind: "Found", userId: "@ann:a.org", rest: "bye" }],

@@ -1,6 +1,9 @@
 import type { ComposerCommand } from "../../shared/core-port/composing.ts";
 import { type EditorDocument, joinedLine, type Line, PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { PillLinks } from "../../shared/markup/pill-link.ts";
+import { documentOfMarkdown } from "../../shared/markup/reader.ts";
+import { markdownOf } from "../../shared/markup/writer.ts";
+import { writtenText } from "../text/written-message.ts";
 
 interface CommandWords {
   readonly command: ComposerCommand;
@@ -49,6 +52,13 @@ type NamedPerson =
   /** Anybody can take anybody's name. */
   | { readonly kind: "Several"; readonly name: string };
 
+/** What a command's text says where no format can show. */
+export const plainWords = (markdown: string): string => writtenText(documentOfMarkdown(markdown)).body;
+
+/** A name as the message box writes it down. */
+const writtenName = (text: string): string =>
+  markdownOf([{ type: "paragraph", line: [{ type: "text", text, marks: [] }] }]);
+
 /**
  * Whom a command's text names first: by a mention, a Matrix id, or a name as people see it, which may hold blanks. What
  * follows is the rest.
@@ -69,15 +79,15 @@ export function personOf(text: string, people: readonly Named[]): NamedPerson {
     name !== "" && lower.startsWith(name.toLowerCase()) && !/^[\p{L}\p{N}]/u.test(bare.slice(name.length));
   const matches = people
     .flatMap(({ userId, displayName }) =>
-      [displayName, userId.slice(1).replace(/:.*/, "")].map((name) => ({ userId, name })),
+      [displayName, writtenName(displayName), userId.slice(1).replace(/:.*/, "")].map((name) => ({ userId, name })),
     )
     .filter(({ name }) => isNamed(name))
     .sort((a, b) => b.name.length - a.name.length);
   const [best] = matches;
-  if (!best) return { kind: "Unknown", name: bare.split(/\s/, 1)[0] ?? bare };
+  if (!best) return { kind: "Unknown", name: plainWords(bare.split(/\s/, 1)[0] ?? bare) };
   const { length } = best.name;
   if (matches.some(({ userId, name }) => name.length === length && userId !== best.userId)) {
-    return { kind: "Several", name: bare.slice(0, length) };
+    return { kind: "Several", name: plainWords(bare.slice(0, length)) };
   }
   return { kind: "Found", userId: best.userId, rest: bare.slice(length).trim() };
 }

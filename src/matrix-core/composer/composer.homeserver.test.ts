@@ -42,12 +42,12 @@ test("the message box runs commands, completes words and keeps its text to itsel
   await ada.putState(room, "m.room.power_levels", "", { users: { [ada.userId]: 50, [kim.userId]: 100 } });
   const levels = () => context.rooms.stateContent(context.rooms.numberOf(room) ?? 0, "m.room.power_levels");
   await until(levels, ({ users }) => JSON.stringify(users).includes(`"${kim.userId}":100`));
-  expect(await box.send("/kick ada lovelace too loud")).toEqual({
+  expect(await box.send("/kick ada lovelace **2 \\* too** loud")).toEqual({
     kind: "Moderate",
     command: "Kick",
     userId: ada.userId,
     displayName: "Ada Lovelace",
-    moderationReason: "too loud",
+    moderationReason: "2 * too loud",
   });
   expect(await box.send("/unban ada lovelace")).toMatchObject({ kind: "Refused", reason: "NotInRoom" });
 

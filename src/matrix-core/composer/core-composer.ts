@@ -21,7 +21,7 @@ import type { Acting } from "../timeline/acting.ts";
 import { answeredBy, threadRootOf } from "../timeline/event-kinds.ts";
 import type { OpenTimeline } from "../timeline/open-timeline.ts";
 import type { RoomView } from "../timeline/room-view.ts";
-import { COMMANDS, commandOf, GESTURES, hidden, personOf } from "./commands.ts";
+import { COMMANDS, commandOf, GESTURES, hidden, personOf, plainWords } from "./commands.ts";
 import type { Completions } from "./completions.ts";
 import type { Drafts } from "./drafts.ts";
 import type { Outbox } from "./outbox.ts";
@@ -234,7 +234,7 @@ export class Composer implements CoreComposer {
       command,
       userId: person.userId,
       displayName,
-      ...(person.rest === "" ? {} : { moderationReason: person.rest }),
+      ...(person.rest === "" ? {} : { moderationReason: plainWords(person.rest) }),
     };
   }
 
