@@ -151,6 +151,22 @@ test("what comes while the page still tells of the message before it stays unrea
   expect(await room.unreadStart(room.roomId)).toBeUndefined();
 });
 
+test("a thread that nobody has answered in sends no receipt: the homeserver would refuse it", async () => {
+  const receipt = vi.fn(async () => {});
+  Object.assign(room.context.homeserver, { receipt });
+  const root = said("root");
+  room.take({ event: root });
+  const thread = followRows(await room.openThread(room.roomId, root.event_id));
+  await thread.reach((rows) => rows.length > 0);
+  thread.seen();
+  expect(receipt).not.toHaveBeenCalled();
+  const reply = said("reply", { content: { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } } });
+  room.take({ event: reply });
+  await thread.reach((rows) => rows.at(-1)?.body === "reply");
+  thread.seen();
+  expect(receipt).toHaveBeenCalledWith(room.roomId, reply.event_id, root.event_id);
+});
+
 test("a line parts what came while the reader was away from what they had seen, and from what they read elsewhere", async () => {
   const readElsewhere = ({ event_id: eventId }: MatrixEvent) =>
     room.context.rooms.setReceipt(room.room, room.context.userId, { type: "m.read", thread: "", eventId, time: 1 });

@@ -119,15 +119,13 @@ export class OpenTimeline implements CoreTimeline {
       return;
     }
     if (!history.isLive) return;
-    // The homeserver takes a timeline's receipt only for an event that belongs there, and a deleted reply belongs nowhere.
+    // The homeserver takes a timeline's receipt only for an event that belongs there. A deleted reply belongs nowhere, and
+    // the message that a thread hangs on to its room.
     const newest = rows.rows
       .slice(0, end + 1)
       .findLast(
         (row) =>
-          row.eventId !== undefined &&
-          !row.isLocalEcho &&
-          row.kind !== "Redacted" &&
-          (row.threadRootId === threadRootId || row.eventId === threadRootId),
+          row.eventId !== undefined && !row.isLocalEcho && row.kind !== "Redacted" && row.threadRootId === threadRootId,
       );
     if (newest?.eventId !== undefined) tracker.seen(newest.eventId);
     if (this.#letGoOfOld()) rows.refresh();
