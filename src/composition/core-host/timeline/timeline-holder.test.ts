@@ -55,16 +55,34 @@ describe("the open timeline", () => {
     expect(await paging).toBe(true);
   });
 
+  it("takes what its reader did right before they left, also where all of it comes at once", async () => {
+    const { core, page } = await runSignedIn();
+    core.gives("composer", "send", { kind: "Sent" });
+    const timeline = page.follow("timeline", ROOM);
+    await turns();
+    core.forget();
+    const requests = [
+      page.request("sendMarkdown", ROOM, "hello"),
+      page.request("setTyping", ROOM, true),
+      page.request("keepDraft", ROOM, "and"),
+    ];
+    timeline.cancel();
+    expect(await Promise.all(requests)).toEqual([{ kind: "Sent" }, undefined, undefined]);
+    await turns();
+    expect(core.lastArgs("composer", "keepDraft")).toEqual(["and"]);
+    expect(core.calls.filter((call) => call === "composer.typing")).toHaveLength(2);
+    expect(core.lastArgs("composer", "typing")).toEqual([false]);
+    await expect(page.request("keepDraft", ROOM, "later")).rejects.toThrow("the timeline of !a is not open");
+  });
+
   it("is closed without being followed when it opens after another took its place", async () => {
     const { core, page } = await runSignedIn();
     const opened = core.holds("session", "openTimeline");
     const timeline = page.follow("timeline", ROOM);
-    const sending = page.request("sendMarkdown", ROOM, "hello");
     page.follow("timeline", { roomId: "!b" });
     opened.gives(core.object("timeline"));
-    await expect(sending).rejects.toThrow("the timeline of !a is not open");
     await turns();
-    const calls = core.calls.filter((call) => call.startsWith("timeline.") || call === "composer.send");
+    const calls = core.calls.filter((call) => call.startsWith("timeline."));
     expect(calls.toSorted()).toEqual(["timeline.close", "timeline.followRows", "timeline.leave"]);
     expect(timeline.end).toBe("Ended");
   });

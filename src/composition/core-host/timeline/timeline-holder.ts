@@ -38,6 +38,12 @@ const openTimeline = async (
 ): Promise<CoreTimeline> =>
   isThread(key) ? session.openThread(key.roomId, key.threadRootId) : session.openTimeline(key.roomId, aroundEventId);
 
+async function composerOf(opened: OpenedTimeline): Promise<CoreComposer> {
+  const timeline = await opened.timeline;
+  opened.composer ??= timeline.composer();
+  return opened.composer;
+}
+
 /**
  * Keeps the one room timeline that the page has open and, beside it, one thread of that room. Leaving a timeline lets
  * the core send the read receipt that it held back, so every timeline opened is left once, also when its opening is
@@ -94,24 +100,20 @@ export class TimelineHolder {
     (await this.#find(key).timeline).seen(itemId);
   }
 
-  /** The open timeline; it fails when it was left while it opened. */
+  /**
+   * The timeline that is open as this is called. Its reader may have gone elsewhere by the time it is used: several
+   * messages of the page can come at once, and what they did before they left still counts.
+   */
   async timeline(key: TimelineKey): Promise<CoreTimeline> {
-    const timeline = await this.timelineIfOpen(key);
-    if (timeline === undefined) throw notOpen(key);
-    return timeline;
+    return this.#find(key).timeline;
   }
 
   async timelineIfOpen(key: TimelineKey): Promise<CoreTimeline | undefined> {
-    const opened = this.#held(key);
-    const timeline = await opened?.timeline;
-    return opened?.left ? undefined : timeline;
+    return this.#held(key)?.timeline;
   }
 
   async composer(key: TimelineKey): Promise<CoreComposer> {
-    const opened = this.#find(key);
-    const timeline = await this.timeline(key);
-    opened.composer ??= timeline.composer();
-    return opened.composer;
+    return composerOf(this.#find(key));
   }
 
   /** Hands something to the box of a timeline that the reader may have left since they sent it. */
@@ -120,7 +122,8 @@ export class TimelineHolder {
     key: TimelineKey,
     hand: (box: CoreComposer) => Promise<Outcome>,
   ): Promise<Outcome> {
-    if (await this.timelineIfOpen(key)) return hand(await this.composer(key));
+    const opened = this.#held(key);
+    if (opened) return hand(await composerOf(opened));
     const timeline = await openTimeline(session, key);
     try {
       return await hand(timeline.composer());
@@ -131,9 +134,8 @@ export class TimelineHolder {
 
   async setTyping(key: TimelineKey, on: boolean): Promise<void> {
     const opened = this.#find(key);
-    const composer = await this.composer(key);
     opened.typing = on;
-    await composer.typing(on);
+    await (await composerOf(opened)).typing(on);
   }
 
   #held(key: TimelineKey): OpenedTimeline | undefined {
@@ -199,11 +201,11 @@ export class TimelineHolder {
     });
   }
 
-  async #stopTyping({ key, composer }: OpenedTimeline): Promise<void> {
+  async #stopTyping(opened: OpenedTimeline): Promise<void> {
     try {
-      await composer?.typing(false);
+      await (await composerOf(opened)).typing(false);
     } catch (error) {
-      logger.warn("the typing notice could not be stopped", { ...key, error });
+      logger.warn("the typing notice could not be stopped", { ...opened.key, error });
     }
   }
 }
