@@ -93,12 +93,16 @@ function askProgram(command: string, args: readonly string[]): Promise<"Missing"
     const downloads = join(homedir(), "Downloads");
     const cwd = existsSync(downloads) ? downloads : homedir();
     const child = spawn(command, args, { cwd, stdio: ["ignore", "pipe", "ignore"] });
+    // A dialogue doesn't outlive the app that asks.
+    const end = (): void => void child.kill();
+    process.once("exit", end);
     let output = "";
     child.stdout.on("data", (text: Buffer) => {
       output += text.toString("utf8");
     });
     child.on("error", (error: NodeJS.ErrnoException) => (error.code === "ENOENT" ? resolve("Missing") : reject(error)));
     child.on("close", (code) => {
+      process.off("exit", end);
       const path = output.replace(/\n$/, "");
       resolve({ path: code === 0 && path !== "" ? path : undefined });
     });
