@@ -125,8 +125,13 @@ test("a group that was made counts as made whatever fails after it, and without 
   onTestFinished(() => proxy.close());
   const [kim, ada, ben] = await Promise.all([newAccount(proxy.address, "kim"), person("ada"), person("ben")]);
   const reader = await syncedReader(kim);
-  proxy.intercept((_, path) => (path.endsWith("/m.direct") ? { status: 500, body: {} } : undefined));
+  let failures = 0;
+  proxy.intercept((_, path) => {
+    failures += path.endsWith("/m.direct") ? 1 : 0;
+    return failures === 1 ? { status: 500, body: {} } : undefined;
+  });
   const { roomId: group } = await reader.createGroup([ada.userId], "Trip");
+  await until(reader.list("DirectMessages").names, (names) => names.includes("Trip"));
   proxy.intercept((_, path) => (path.endsWith("/invite") ? "Lost" : undefined));
   await expect(reader.addToGroup(group, [ben.userId, "@eve:nowhere.test"])).rejects.toMatchObject({ kind: "Network" });
   expect(proxy.requests.filter((request) => request.endsWith("/invite"))).toHaveLength(1);
