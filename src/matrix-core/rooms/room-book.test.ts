@@ -90,7 +90,11 @@ test.each<[string, JoinedRoomSync, Partial<SyncAnswer>, object]>([
   ],
   [
     "by a partner who has left",
-    { summary: counts(1, ADA), state: { events: [member(KIM), member(ADA, "Ada", "leave")] } },
+    {
+      summary: counts(1, ADA),
+      state: { events: [member(KIM), member(ADA, "Ada")] },
+      timeline: { events: [member(ADA, undefined, "leave")] },
+    },
     direct(ADA),
     { displayName: "Ada", isDm: true, partnerId: ADA },
   ],

@@ -140,7 +140,7 @@ function peopleOf(
   const heroes = room.heroes.flatMap((id) => rooms.member(room.number, id) ?? []).filter(isOther);
   const members = isDirect ? rooms.members(room.number, "join", "invite").filter(isOther) : heroes;
   const known = members.length > 0 ? members : heroes;
-  const others = known.map(({ userId, event }) => profileFace(userId, event.content));
+  const others = known.map(({ userId, event }) => memberFace(userId, event));
   const count = Math.max(members.length, (room.joinedCount ?? 0) + (room.invitedCount ?? 0) - 1 - servants.length);
   const isGroup = isDirect && (direct.length > 1 || count > 1);
   const partnerId = direct[0] ?? others[0]?.userId;
@@ -160,15 +160,16 @@ function peopleOfInvitation({ number }: StoredRoom, own: Member | undefined, roo
   return { isDirect, isGroup: false, others: isDirect && inviter ? [inviter] : [], partner: inviter };
 }
 
-/** Somebody of the room, also once they have left it: that change names nobody. */
+/** Somebody of the room, also once they have left it. */
 export function personOf(room: number, userId: string, rooms: RoomStore): PersonFace {
-  const member = rooms.member(room, userId)?.event;
-  const before = member?.unsigned?.prev_content;
-  return personFace(
-    userId,
-    text(member?.content.displayname) ?? text(before?.displayname),
-    text(member?.content.avatar_url) ?? text(before?.avatar_url),
-  );
+  return memberFace(userId, rooms.member(room, userId)?.event);
+}
+
+/** Whoever leaves, or is put out, is named by the change before that. */
+function memberFace(userId: string, event: MatrixEvent | undefined): PersonFace {
+  const { content, unsigned } = event ?? {};
+  const isGone = content?.membership === "leave" || content?.membership === "ban";
+  return profileFace(userId, isGone && text(content.displayname) === undefined ? unsigned?.prev_content : content);
 }
 
 function inviterOf(room: number, own: Member | undefined, rooms: RoomStore): string | undefined {
