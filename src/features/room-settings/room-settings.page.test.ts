@@ -83,6 +83,18 @@ test("the settings give way to the room of a clicked notification, but not with 
   await dialog.waitFor({ state: "detached" });
 });
 
+test("the settings give way to where the quick switcher leads", async () => {
+  const core = account().answers("previousChannels", [{ kind: "Room", room: rooms.harvest }]);
+  const { page, dialog, key } = await open(core);
+  await openSettings(page);
+  await dialog.waitFor();
+  await key("Control+k");
+  await page.getByRole("listitem", { name: rooms.harvest.displayName }).waitFor();
+  await key("Enter");
+  await dialog.waitFor({ state: "detached" });
+  await page.getByRole("heading", { level: 1, name: rooms.harvest.displayName }).waitFor();
+});
+
 test("the window can be moved by its top while the settings fill it", async () => {
   const { page, dialog } = await open(account());
   await openSettings(page);

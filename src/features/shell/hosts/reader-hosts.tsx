@@ -1,4 +1,4 @@
-import { useGivingWay } from "../../../common/controls/dialogs/use-giving-way.ts";
+import { placesSwitchedTo, useGivingWay } from "../../../common/controls/dialogs/use-giving-way.ts";
 import { lateView } from "../../../common/controls/late-view.tsx";
 import { openDirectMessage } from "../../../common/controls/person-menus/open-direct-message.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
@@ -10,6 +10,7 @@ import type { BoxSeed, PageStores } from "../../../common/core/page-stores.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
+import { stillIdle } from "../../../common/core/reader-input.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
@@ -56,11 +57,15 @@ export function SwitcherHost({ shown, switcher }: SwitcherHostProps) {
   const toast = useToast();
   const openRoomId = useStore(chosenPlace)?.roomId;
   if (!switcher.open) return null;
-  const choose = (entry: OnPage<SwitchEntry>): void => {
+  const goTo = (entry: OnPage<SwitchEntry>): Promise<unknown> => {
+    if (entry.kind === "Room") return opener.open(entry.room.roomId);
+    if (entry.kind === "Person") return openDirectMessage({ core, opening: opener }, toast, entry.person.userId);
+    return chooseSpace(chosenPlace, entry.space.spaceId);
+  };
+  const choose = async (entry: OnPage<SwitchEntry>): Promise<void> => {
+    const isStillIdle = stillIdle();
     switcher.close();
-    if (entry.kind === "Room") void opener.open(entry.room.roomId);
-    else if (entry.kind === "Person") void openDirectMessage({ core, opening: opener }, toast, entry.person.userId);
-    else void chooseSpace(chosenPlace, entry.space.spaceId);
+    if ((await goTo(entry)) !== false && isStillIdle()) placesSwitchedTo.increase();
   };
   return (
     <QuickSwitcherDialog
@@ -68,7 +73,7 @@ export function SwitcherHost({ shown, switcher }: SwitcherHostProps) {
       avatars={avatars}
       openRoomId={openRoomId}
       onClose={switcher.close}
-      onChoose={choose}
+      onChoose={(entry) => void choose(entry)}
     />
   );
 }
