@@ -122,22 +122,6 @@ test("a room that is marked as read has no new replies, also in a thread that th
   expect(await hasNewReplies()).toBe(false);
 });
 
-test("a thread that nobody has answered yet has nothing of which to tell that it was read", async () => {
-  const root = said("root");
-  const told: unknown[] = [];
-  const homeserver = {
-    relations: async () => ({ chunk: [] }),
-    receipt: async (...receipt: unknown[]) => told.push(receipt),
-  };
-  Object.assign(room.context.homeserver, homeserver);
-  room.take({ event: root });
-  const replies = followRows(await room.openThread(room.roomId, root.event_id));
-  await replies.reach((rows) => rows.at(-1)?.body === "root");
-  replies.seen();
-  await replies.timeline.leave();
-  expect(told).toEqual([]);
-});
-
 test("what comes while the page still tells of the message before it stays unread", async () => {
   const [first, second] = [said("first"), said("second")];
   room.take({ event: first });

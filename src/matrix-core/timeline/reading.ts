@@ -165,8 +165,7 @@ class ReadTracker {
 
   /** The reader sees everything up to this event. */
   seen(eventId: string): void {
-    // What a thread hangs on is none of its messages: a homeserver refuses a receipt that says so.
-    if (eventId === this.#seen || eventId === this.#threadRootId) return;
+    if (eventId === this.#seen) return;
     this.#seen = eventId;
     takeReceipt(this.#context, this.#roomId, eventId, this.#threadRootId ?? "main");
     // Held back while one has just gone out: the next one tells of both.
