@@ -62,12 +62,17 @@ const PAGE = testPage(
     drop: () => !document.body.dispatchEvent(new DragEvent("drop", { cancelable: true, bubbles: true, dataTransfer: new DataTransfer() })),
     leave: () => { location.href = "https://example.org/left"; },
     reload: () => { location.reload(); },
+    frame: () => { document.body.append(document.createElement("iframe")); document.querySelector("iframe").contentWindow.focus(); },
   };
   app.onRun(async ({ task }) => app.report({ name: task, value: await tasks[task]() }));
   app.report({ name: "started" });
   `,
   "body { margin: 0 } header { height: 32px; app-region: drag }",
 );
+
+const CAUGHT_KEYS = [
+  { action: "Grow", gestures: [{ kind: "Character", character: "+", modifiers: ["Ctrl"] }] },
+] as const;
 
 let run: ShellRun;
 let window: AppWindow;
@@ -101,7 +106,9 @@ beforeAll(async () => {
   run = await startShellRun(PAGE);
   child = startChildProgram(resolve(import.meta.dirname, "../testing/echo-child.ts"), run.relay);
   child.onMessage((message) => fromChild.push(message));
-  const opening = openLoaded(run.shell, { page: { bridge: BRIDGE, caughtKeys: [], portMessage: "test:port" } });
+  const opening = openLoaded(run.shell, {
+    page: { bridge: BRIDGE, caughtKeys: CAUGHT_KEYS, portMessage: "test:port" },
+  });
   const [opened] = run.shell.windows;
   if (opened === undefined) throw new Error("the window is there as soon as it is asked for");
   window = opened;
@@ -142,6 +149,21 @@ it("gives the page its bridge object, and nothing else of the main process", asy
   });
   window.page.tell("flag", { on: true });
   expect(await inPage("flag")).toBe(true);
+});
+
+it("takes the main process's keys from the page and from a frame inside it", async () => {
+  const pressed: string[] = [];
+  const stop = window.page.onCaughtKey((action) => pressed.push(action));
+  const press = async (): Promise<boolean> => {
+    await run.desktop.run("xdotool", "key", "ctrl+plus");
+    return pressed.length > 0;
+  };
+  await until("the page's key", press);
+  await inPage("frame");
+  pressed.length = 0;
+  await until("the frame's key", press);
+  expect(pressed[0]).toBe("Grow");
+  stop();
 });
 
 it("carries messages between the page and the child as structured copies, in order", async () => {

@@ -1,4 +1,5 @@
 import type { BridgeObject, BridgeOperation } from "../../shared/bridge/bridge-object.ts";
+import { catchFrameKeys } from "./caught-keys.ts";
 import { guardFrame, guardPage } from "./page-guard.ts";
 import {
   ADDRESS_CHANNEL,
@@ -86,5 +87,6 @@ if (window === window.top && location.protocol === "https:") {
   if (SHELL_PAGE.colour !== undefined) colourRoot(SHELL_PAGE.colour);
   guardPage((url) => port.postMessage({ channel: ADDRESS_CHANNEL, payload: url } satisfies ChannelMessage));
 } else {
+  catchFrameKeys(SHELL_PAGE.caughtKeys);
   guardFrame();
 }

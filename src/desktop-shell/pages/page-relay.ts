@@ -1,4 +1,4 @@
-import { isGesturePressed } from "../../shared/shortcuts/shortcut-catalogue.ts";
+import { catchKeys, hearFrameKeys } from "./caught-keys.ts";
 import { followWindowFrame } from "./page-frame.ts";
 import { PagePort } from "./page-ports.ts";
 import {
@@ -51,19 +51,9 @@ function startRelay(up: (text: string) => void): void {
     },
   };
 
-  window.addEventListener(
-    "keydown",
-    (event) => {
-      const caught = SHELL_PAGE.caughtKeys.find(({ gestures }) =>
-        gestures.some((gesture) => isGesturePressed(event, gesture)),
-      );
-      if (caught === undefined) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      tell({ kind: "CaughtKey", action: caught.action });
-    },
-    true,
-  );
+  const tellKey = (action: string): void => tell({ kind: "CaughtKey", action });
+  catchKeys(SHELL_PAGE.caughtKeys, tellKey);
+  hearFrameKeys(SHELL_PAGE.caughtKeys, tellKey);
   window.addEventListener("focus", () => tell({ kind: "Focus", focused: true }));
   window.addEventListener("blur", () => tell({ kind: "Focus", focused: false }));
   window.addEventListener("resize", () => tell({ kind: "Resized", pixelRatio: devicePixelRatio }));
