@@ -6,6 +6,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import { room } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { conversations, gardenTree, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+import { StubBridge } from "../../testing/stub-bridge.ts";
 import { focusedName, settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
@@ -242,6 +243,16 @@ test("a menu that is long in coming stays away from whoever has gone on meanwhil
   await page.waitForTimeout(100);
   await page.keyboard.type("tence");
   expect([await page.getByRole("menu").count(), (await box.innerText()).trim()]).toEqual([0, "half a sentence"]);
+});
+
+test("a row's menu goes with its place when a notification leads to another", async () => {
+  const bridge = new StubBridge();
+  const page = await openPage(livelyAccount(), { bridge });
+  await row(page, "committee").click({ button: "right" });
+  await page.getByRole("menu", { name: "committee" }).waitFor();
+  await bridge.tells("onOpenRoom", { roomId: conversations.jonas.roomId });
+  await row(page, "Jonas Weber").waitFor();
+  expect(await page.getByRole("menu").count()).toBe(0);
 });
 
 test("an invitation says that its answer is on its way, and takes no second one from another visit to the list", async () => {

@@ -10,6 +10,7 @@ import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-
 import type { System } from "../../../common/core/system.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { Place } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import { type OpenRowMenu, RowMenu } from "../menus/row-menu.tsx";
 import styles from "./channel-list.module.css";
@@ -36,7 +37,7 @@ export interface ChannelListProps {
 export function ChannelList({ core, chosenPlace, avatars, clock, system, requests, slots }: ChannelListProps) {
   const chosen = useStore(chosenPlace);
   const titleId = useId();
-  const [menu, setMenu] = useState<OpenRowMenu>();
+  const [menu, setMenu] = useState<OpenRowMenu & { readonly place: Place | undefined }>();
   const { onCloseDm, onLeaveGroup } = useConversationEnds(core, chosenPlace);
   const scroller = useRef<HTMLDivElement>(null);
   const column = useMemo(
@@ -49,7 +50,7 @@ export function ChannelList({ core, chosenPlace, avatars, clock, system, request
           .catch((error) => logger.warn("the room chosen could not be kept", { roomId, error }));
       },
       onMenu: (room: RoomSummary, point: WindowPoint, row: TargetBox) =>
-        setMenu({ room, anchor: { kind: "Point", ...point }, row }),
+        setMenu({ room, anchor: { kind: "Point", ...point }, row, place: chosenPlace.snapshot()?.place }),
       onSettings: requests.openSettings,
       onCloseDm,
       onLeaveGroup,
@@ -58,6 +59,8 @@ export function ChannelList({ core, chosenPlace, avatars, clock, system, request
   );
   const context = { ...column, chosen, menuRoom: menu?.room.roomId, scroller };
   const place = chosen?.place;
+  // A clicked notification may lead to another place under an open menu.
+  if (menu && menu.place !== place) setMenu(undefined);
   const showsFind = place?.kind === "Home" && slots.find !== undefined;
   return (
     <nav className={styles.column} {...(showsFind ? { "aria-label": "Home" } : { "aria-labelledby": titleId })}>
