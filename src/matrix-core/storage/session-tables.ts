@@ -216,8 +216,8 @@ export const SESSION_TABLES: Migrations = [
   -- Polls are found by their questions, as messages are by their texts.
   INSERT OR IGNORE INTO search_due SELECT number FROM event
     WHERE state_key IS NULL AND type IN (${SEARCHED_SINCE});
-  INSERT INTO search_block SELECT number / 256, min(time), max(time) FROM event
-    WHERE state_key IS NULL AND type IN (${SEARCHED_SINCE}) GROUP BY number / 256
+  INSERT INTO search_block SELECT number / 256, min(time), max(time) FROM search_due JOIN event USING (number)
+    WHERE true GROUP BY number / 256
     ON CONFLICT DO UPDATE SET oldest = min(oldest, excluded.oldest), newest = max(newest, excluded.newest);
   CREATE TRIGGER search_new_poll AFTER INSERT ON event ${dueForSearch(SEARCHED_SINCE)}
   CREATE TRIGGER search_changed_poll AFTER UPDATE OF type, event, clear ON event ${dueForSearch(SEARCHED_SINCE)}
