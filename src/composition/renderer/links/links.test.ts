@@ -4,6 +4,7 @@ import { ValueStore } from "../../../common/core/value-store.ts";
 import type { PageState, RoomToOpen } from "../../../shared/bridge/payloads.ts";
 import type { Account } from "../../../shared/core-port/account.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
+import { room } from "../../../testing/records.ts";
 import { MainProcessLink } from "./main-process-link.ts";
 import { PresenceLink } from "./presence-link.ts";
 import { ReconnectLink } from "./reconnect-link.ts";
@@ -88,7 +89,7 @@ test("the window is needed each time the reader comes to have to sign in", () =>
   link.close();
 });
 
-test("the main process hears of the open thread, and a clicked reply in a thread opens that thread", async () => {
+test("the main process hears what is on screen, and a clicked notification leads to what it is about", async () => {
   const { core, host } = pair;
   host.answers("desktopNotifications", true).answers("autoUpdates", true).starts("unreadTotal", 2);
   host.answers("rememberedPlaces", { shown: { kind: "Home" }, spaceRooms: {} });
@@ -116,5 +117,14 @@ test("the main process hears of the open thread, and a clicked reply in a thread
   covered.set(false);
   chosenPlace.explore.show();
   expect(reports.slice(-3)).toEqual([plain, inRoom, plain]);
+
+  const invitation = room("Chess night", { inviter: "Yuki Tanaka" });
+  host.starts("invitations", [{ kind: "Reset", values: [invitation] }]);
+  const unfollow = core.invitations.subscribe(() => undefined);
+  await vi.waitFor(() => expect(core.invitations.snapshot()).toHaveLength(1));
+  void chosenPlace.choosePlace({ kind: "Rooms" });
+  clicked.tell({ roomId: invitation.roomId });
+  expect(chosenPlace.snapshot()?.place).toEqual({ kind: "Home" });
+  unfollow();
   link.close();
 });

@@ -1,15 +1,19 @@
 import type { Core } from "../../../common/core/core.ts";
 import type { PageStores } from "../../../common/core/page-stores.ts";
+import { HOME } from "../../../common/core/places/places.ts";
 import { signedInUser } from "../../../common/core/signed-in-user.ts";
 import { timelineKeyOfState } from "../../../common/core/timeline/timeline-state.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import type { PageState, RoomToOpen } from "../../../shared/bridge/payloads.ts";
+import { Logger } from "../../../shared/log.ts";
+
+const logger = new Logger("composition/renderer/links/main-process-link");
 
 const FIELDS = ["desktopNotifications", "autoUpdates", "unreadTotal", "chosenRoomId", "openThreadRootId"] as const;
 
 type LinkedStores = Pick<PageStores, "chosenPlace" | "threadTimeline" | "covered" | "opener">;
 
-/** Tells the main process what the page shows, and opens the room of a clicked notification. */
+/** Tells the main process what the page shows, and opens what a clicked notification is about. */
 export class MainProcessLink {
   readonly #bridge: Pick<PageBridge, "reportPageState" | "onOpenRoom">;
   readonly #core: Core;
@@ -28,7 +32,8 @@ export class MainProcessLink {
       core.desktopNotifications.subscribe(this.#report),
       core.autoUpdates.subscribe(this.#report),
       bridge.onOpenRoom(({ roomId, eventId, threadRootId }: RoomToOpen) => {
-        if (threadRootId === undefined) void page.opener.open(roomId, eventId);
+        if (core.invitations.snapshot().some((room) => room.roomId === roomId)) this.#showInvitations();
+        else if (threadRootId === undefined) void page.opener.open(roomId, eventId);
         else void page.opener.openThread({ roomId, threadRootId });
       }),
     ];
@@ -38,6 +43,13 @@ export class MainProcessLink {
   close(): void {
     this.#stopSession?.();
     for (const stop of this.#stops) stop();
+  }
+
+  /** The room of an invitation can't be opened yet. */
+  #showInvitations(): void {
+    this.#page.chosenPlace
+      .choosePlace(HOME)
+      .catch((error) => logger.warn("the place of the invitations could not be remembered", { error }));
   }
 
   readonly #followSession = (): void => {
