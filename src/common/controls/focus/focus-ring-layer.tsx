@@ -1,4 +1,4 @@
-import { type FocusEvent, type ReactNode, useCallback, useEffect, useRef, useState } from "react";
+import { type FocusEvent, type ReactNode, type SyntheticEvent, useCallback, useEffect, useRef, useState } from "react";
 import styles from "./focus-ring-layer.module.css";
 import { type Box, type OutlineMeasures, ringPlaceOf } from "./ring-place.ts";
 
@@ -8,8 +8,9 @@ const LAYERED = "data-ring-layered";
 /** What a scrolling element takes so that its focus ring layer hears the focus inside it. */
 interface FocusRingViewportProps {
   readonly "data-focus-ring-viewport": "";
-  readonly onFocus: (event: FocusEvent) => void;
+  readonly onFocus: (event: SyntheticEvent) => void;
   readonly onBlur: (event: FocusEvent) => void;
+  readonly onKeyUp: (event: SyntheticEvent) => void;
 }
 
 interface RingedControl {
@@ -74,11 +75,12 @@ export function useFocusRingLayer(): { readonly viewport: FocusRingViewportProps
   const [ringed, setRinged] = useState<RingedControl>();
   const ring = useRef<HTMLDivElement>(null);
 
-  const onFocus = useCallback(({ target, currentTarget }: FocusEvent) => {
+  // A key also shows the ring of what the pointer has focused.
+  const take = useCallback(({ target, currentTarget }: SyntheticEvent) => {
     if (!(target instanceof HTMLElement) || !(currentTarget instanceof HTMLElement)) return;
     if (target.closest(`[${VIEWPORT}]`) !== currentTarget) return;
     if (isKeyboardFocused(target) && hasOutsideOutline(target)) {
-      setRinged({ control: target, viewport: currentTarget });
+      setRinged((held) => (held?.control === target ? held : { control: target, viewport: currentTarget }));
     }
   }, []);
   const onBlur = useCallback(({ target }: FocusEvent) => {
@@ -106,7 +108,7 @@ export function useFocusRingLayer(): { readonly viewport: FocusRingViewportProps
   }, [ringed]);
 
   return {
-    viewport: { [VIEWPORT]: "", onFocus, onBlur },
+    viewport: { [VIEWPORT]: "", onFocus: take, onBlur, onKeyUp: take },
     layer: ringed && <div ref={ring} className={styles.layer} data-focus-ring-layer="" aria-hidden="true" />,
   };
 }

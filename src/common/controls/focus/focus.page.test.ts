@@ -43,6 +43,15 @@ it("draws the ring of the keyboard's focus only, moves it with the scroll and cu
   await page.waitForFunction(() => !document.querySelector("[data-focus-ring-layer]"));
 });
 
+it("draws the ring that a key brings to what the pointer has focused", async () => {
+  const page = await open("scrolling");
+  const row = page.getByRole("button", { name: "room 2", exact: true });
+  await row.click();
+  await page.keyboard.press("ArrowRight");
+  expect(await row.evaluate((element) => element.matches(":focus-visible"))).toBe(true);
+  await page.locator("[data-focus-ring-layer]").waitFor();
+});
+
 it("makes a list one stop of the Tab order, which follows the arrow keys", async () => {
   const page = await open("scrolling");
   await page.keyboard.press("Tab");
