@@ -1,37 +1,44 @@
-import type { Page, Route } from "playwright-core";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
 import { livelyAccount } from "../../testing/stories.ts";
 
 const openPage = builtPages();
 
-/** Opens the page with the script of the quick switcher held back until something is done with it. */
+/** Opens the page with the script of the quick switcher held back until it is said what becomes of it. */
 async function openWithHeldScript() {
-  const { promise: asked, resolve } = Promise.withResolvers<Route>();
-  const prepare = (page: Page) => page.route(/\/quick-switcher-dialog-.*\.js$/, resolve);
+  const { promise: asked, resolve: ask } = Promise.withResolvers<void>();
+  const { promise: fate, resolve: decide } = Promise.withResolvers<"fallback" | "abort">();
+  const prepare = (page: Page) =>
+    page.route(/\/quick-switcher-dialog-.*\.js$/, async (route) => {
+      // After a failed preload the page asks once more.
+      ask();
+      await route[await fate]();
+    });
   const page = await openPage(livelyAccount(), { prepare });
   const box = page.getByRole("textbox", { name: /^Message/ });
   await box.and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Control+k");
-  return { page, box, script: await asked };
+  await asked;
+  return { page, box, decide };
 }
 
 test("what is typed into a view whose script is still to come is in its field once it shows", async () => {
-  const { page, box, script } = await openWithHeldScript();
+  const { page, box, decide } = await openWithHeldScript();
   await page.keyboard.type("gaX");
   await page.keyboard.press("Backspace");
   await page.keyboard.type("r");
   expect(await page.getByRole("dialog").count()).toBe(0);
-  await script.fallback();
+  decide("fallback");
   await page.getByRole("dialog").waitFor();
   await expect.poll(() => page.locator(":focus").inputValue()).toBe("gar");
   expect(await box.innerText()).not.toContain("g");
 });
 
 test("a view whose script can't be loaded leaves the page as it was, with the keys in it", async () => {
-  const { page, box, script } = await openWithHeldScript();
+  const { page, box, decide } = await openWithHeldScript();
   await page.keyboard.type("hello");
-  await script.abort();
+  decide("abort");
   await expect.poll(() => box.innerText()).toContain("hello");
   await page.keyboard.type(" again");
   await expect.poll(() => box.innerText()).toContain("hello again");
