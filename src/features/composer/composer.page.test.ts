@@ -547,3 +547,16 @@ test("a press on the send button leaves the caret in the box, also while there i
   await type("and no");
   expect(await text()).toBe("and no");
 });
+
+test("a press on the emoji button opens the picker also when the button's face comes under it", async () => {
+  const { core, page } = await openBox();
+  const reading = core.holds("emojiSections");
+  const button = page.getByRole("button", { name: "Select emoji" });
+  await button.hover();
+  const { answer } = await reading;
+  await page.mouse.down();
+  answer([{ category: "People", emoji: [{ emoji: "😀", name: "grinning face" }] }]);
+  await button.getByText("😀").waitFor();
+  await page.mouse.up();
+  await page.getByRole("dialog", { name: "Emoji" }).waitFor();
+});
