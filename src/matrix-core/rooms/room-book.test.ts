@@ -83,6 +83,15 @@ test.each<[string, JoinedRoomSync, Partial<SyncAnswer>, object]>([
     { displayName: "Ada, Ben", isDm: false, memberCount: 3 },
   ],
   [
+    "by the people in it also once it has lost its name",
+    {
+      state: { events: [event("m.room.name", { name: "Club" }, { key: "" }), member(ADA, "Ada"), member(BEN, "Ben")] },
+      timeline: { events: [event("m.room.name", { name: "" }, { key: "" })] },
+    },
+    {},
+    { displayName: "Ada, Ben", isDm: false },
+  ],
+  [
     "by the partner of a conversation",
     { summary: counts(2, ADA), state: { events: [member(KIM, "Kim"), member(ADA, "Ada")] } },
     direct(ADA),

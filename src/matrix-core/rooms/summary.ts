@@ -23,6 +23,8 @@ export interface Surroundings {
 
 const EMPTY_ROOM = "Empty Room";
 const FACES = 2;
+/** By how many people a homeserver names a room. */
+const MOST_HEROES = 5;
 
 /** Bridges put people of another network into a room; either event tells so. */
 const BRIDGE_TYPES = ["m.bridge", "uk.half-shot.bridge"];
@@ -138,7 +140,11 @@ function peopleOf(
     member.userId !== userId && !servants.includes(member.userId);
 
   const heroes = room.heroes.flatMap((id) => rooms.member(room.number, id) ?? []).filter(isOther);
-  const members = isDirect ? rooms.members(room.number, "join", "invite").filter(isOther) : heroes;
+  const everybody = (): readonly Member[] => rooms.members(room.number, "join", "invite").filter(isOther);
+  const isNamed = givenName(content("m.room.name").name) ?? givenName(content("m.room.canonical_alias").alias);
+  // Of whom to name a room that has lost its name, the homeserver tells only once somebody comes or goes.
+  const heroesOrSome = () => (heroes.length > 0 || isNamed ? heroes : everybody().slice(0, MOST_HEROES));
+  const members = isDirect ? everybody() : heroesOrSome();
   const known = members.length > 0 ? members : heroes;
   const others = known.map(({ userId, event }) => memberFace(userId, event));
   const count = Math.max(members.length, (room.joinedCount ?? 0) + (room.invitedCount ?? 0) - 1 - servants.length);
