@@ -118,6 +118,7 @@ test("what comes into the open room behind the settings is neither seen nor kept
   await core.asked("newestSeen");
   await expect.poll(shownRoom).toBe(roomId);
   await page.keyboard.press("Control+,");
+  await page.getByRole("dialog", { name: "Settings" }).waitFor();
   await expect.poll(shownRoom).toBeUndefined();
   core.feeds("timeline", [{ kind: "PushBack", value: message(people.kofi, "They have arrived!") }], { roomId });
   await page.getByText("They have arrived!").waitFor({ state: "attached" });
