@@ -109,7 +109,7 @@ test("what is typed in a room that has not opened yet waits there for whoever co
 });
 
 test("a draft outlives what its writer types and sends before it has come", async () => {
-  const core = livelyAccount().answers("sendMarkdown", { kind: "Sent" });
+  const core = livelyAccount();
   const reading = core.holds("draft");
   const { text, type, press } = await openBox(core);
   const { answer } = await reading;
@@ -117,9 +117,14 @@ test("a draft outlives what its writer types and sends before it has come", asyn
   answer("a long draft");
   expect(await core.asked("keepDraft")).toEqual([KEY, "a long draft\nok"]);
   expect(await text()).toBe("ok");
+  const sending = core.holds("sendMarkdown");
   await press("Enter");
-  expect(await core.asked("sendMarkdown")).toEqual([KEY, "ok", undefined]);
+  const { args, refuse } = await sending;
+  expect(args.slice(0, 2)).toEqual([KEY, "ok"]);
+  // Not only once it is sent: by then its writer may have left.
   expect(await core.asked("keepDraft", 2)).toEqual([KEY, "a long draft"]);
+  refuse("Failed");
+  expect(await core.asked("keepDraft", 3)).toEqual([KEY, "a long draft\nok"]);
 });
 
 test("the people to mention can be seen whatever the box holds, and are offered again in the next message", async () => {

@@ -79,27 +79,31 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     const reply = replying.take();
     const open = steps.opener.later();
     const isStillIdle = stillIdle();
+    // The core drops a draft only where the sent text was all of it. The reader may leave before it has answered.
+    const keepEarlier = (): void => {
+      if (typed.hasEarlier) keepText(core, key, typed);
+    };
     const giveBack = (): void => {
       reply?.giveBack();
-      if (isBlankMarkdown(typed.text)) typed.put(markdown);
+      if (!isBlankMarkdown(typed.text)) return;
+      typed.put(markdown);
+      keepEarlier();
     };
     const clear = (): void => {
       if (emptiedIfHolding(typed, markdown)) keepText(core, key, typed);
     };
     let outcome: SendOutcome;
     try {
-      outcome = await core.sendMarkdown(key, markdown, reply?.to);
+      const sending = core.sendMarkdown(key, markdown, reply?.to);
+      keepEarlier();
+      outcome = await sending;
     } catch (error) {
       giveBack();
       logger.warn("a message could not be sent", { ...key, error });
       toast({ kind: "Failure", text: "The message could not be sent." });
       return;
     }
-    if (outcome.kind === "Sent") {
-      toPresent();
-      // The core drops a draft only where the sent text was all of it.
-      if (typed.hasEarlier) keepText(core, key, typed);
-    }
+    if (outcome.kind === "Sent") toPresent();
     await answerOutcome(outcome, { giveBack, clear, toast, moderate, leave: steps.leave, open, isStillIdle });
   };
 
