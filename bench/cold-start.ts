@@ -73,7 +73,10 @@ const APP_PAGE = `(() => {
     const { x, y, width, height } = element.getBoundingClientRect();
     return { left: left + x, top: top + y, width, height };
   };
-  return { came: ${PAGE_TIMES}, areas: Object.fromEntries(found.map(([name, element]) => [name, areaOf(element)])) };
+  const areas = Object.fromEntries(found.map(([name, element]) => [name, areaOf(element)]));
+  // It takes words as soon as it says "Message"; the room's name behind that comes with the list.
+  areas["message box"].width = 50;
+  return { came: ${PAGE_TIMES}, areas };
 })()`;
 
 const EMPTY_PAGE = `({ came: ${PAGE_TIMES}, areas: {} })`;

@@ -39,6 +39,8 @@ interface Document {
   readonly context: number;
   readonly channels: FedPort;
   readonly channelsPort: number;
+  /** Scripts that call the relay, until all that this turn brings is there. */
+  readonly calls: string[];
   corePort?: number;
 }
 
@@ -140,8 +142,8 @@ export class ShellPage implements AppPage {
   }
 
   /**
-   * Takes the page's session while the engine still holds the page back, and lets it load. A document that loads once
-   * this has completed runs the scripts in any case.
+   * Takes the page's session while the engine still holds the page back, and lets it load. The engine takes in order what
+   * it is told, so a document that is asked for from then on runs the scripts.
    */
   async attach(session: ProtocolSession, frame: string, scripts: PageScripts, settings: PageSettings): Promise<void> {
     this.#session = session;
@@ -245,7 +247,7 @@ export class ShellPage implements AppPage {
       (message) => message.kind === "PortText" && this.#relay.toPage(port, message.text, message.long),
       () => undefined,
     );
-    const document: Document = { context, channels, channelsPort: port };
+    const document: Document = { context, channels, channelsPort: port, calls: [] };
     this.#relay.joinChild(port, (message) => {
       if (message.kind === "PortText") channels.takeText(message.text);
       else if (message.kind === "PortPiece") channels.takePiece(message.id, message.piece);
@@ -282,12 +284,15 @@ export class ShellPage implements AppPage {
     name: Name,
     ...args: Parameters<RelayCalls[Name]>
   ): void {
-    if (this.#document !== document) return;
+    const { calls, context } = document;
     // The engine would write the arguments of a called function anew, letter by letter, while the page waits.
-    this.#session?.post("Runtime.evaluate", {
-      expression: `${RELAY}.${name}(${args.map(literalOf).join()})`,
-      contextId: document.context,
-      silent: true,
+    calls.push(`${RELAY}.${name}(${args.map(literalOf).join()})`);
+    if (calls.length > 1) return;
+    // Answers come in dozens when a page opens: together they cost the engine hardly more than one, and are drawn at once.
+    queueMicrotask(() => {
+      const expression = calls.splice(0).join(";");
+      if (this.#document === document)
+        this.#session?.post("Runtime.evaluate", { expression, contextId: context, silent: true });
     });
   }
 

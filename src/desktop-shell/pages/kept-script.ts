@@ -67,8 +67,8 @@ export class KeptScript {
   }
 
   /**
-   * Hands it to the document for which the page has just been sent to its address: the engine keeps it for that while it
-   * readies the document's process. What it gets later has the document's files wait.
+   * Hands it to a page that is about to be sent to its address: the engine passes it on while the page's process comes up.
+   * What it gets after that has the document's files wait.
    */
   give(session: ProtocolSession, page: string): void {
     if (this.#kept === undefined) return;

@@ -44,7 +44,7 @@ async function answerTo(
   });
   await server.start();
   const left: string[] = [];
-  server.allow("main", { address: PAGE, prepared: Promise.resolve(), leaves: (address) => left.push(address) });
+  server.allow("main", { address: PAGE, leaves: (address) => left.push(address) });
   pause({ requestId: "1", frameId, resourceType, request: { url, headers: { REFERER: PAGE, accept: "*/*" } } });
   const [method, params] = await answered;
   return { method, params, left };

@@ -56,8 +56,6 @@ const BLANK: PageFile = { bytes: new Uint8Array(), type: "text/html" };
 /** The main frame of a window. */
 interface MainFrame {
   readonly address: string;
-  /** Completes once a document that arrives there runs the shell's scripts. */
-  readonly prepared: Promise<void>;
   /** Hears of each other address that the frame was about to go to. */
   readonly leaves: (url: string) => void;
 }
@@ -101,7 +99,7 @@ export class PageServer {
 
   /** Lets a frame of a page load the page's files, but no document; answers what ends that. */
   admit(id: string): () => void {
-    return this.allow(id, { address: "", prepared: Promise.resolve(), leaves: () => undefined });
+    return this.allow(id, { address: "", leaves: () => undefined });
   }
 
   async #answer(request: ProtocolRecord): Promise<void> {
@@ -111,7 +109,6 @@ export class PageServer {
     if (url.hostname === HOST || url.hostname.endsWith(`.${HOST}`)) {
       // A player's frame gets nothing of ours, least of all the bytes of a port.
       if (main === undefined || (isDocument && main.address !== url.href)) return this.#refuse(request);
-      if (isDocument) await main.prepared;
       return this.#serve(request, url.pathname);
     }
     if (isDocument && main === undefined && this.#options.players.origins.includes(url.origin))

@@ -140,10 +140,8 @@ export class ShellWindow implements AppWindow {
     });
     this.#emulateTheme(theme);
     const frame = frameless ? "Own" : "System";
-    const prepared = this.page.attach(session, target, scripts, { ...page, resizable, frame, colour });
-    const { address } = this;
-    this.#leave = server.allow(target, { address, prepared, leaves: (url) => this.page.leavesFor(url) });
-    return prepared;
+    this.#leave = server.allow(target, { address: this.address, leaves: (url) => this.page.leavesFor(url) });
+    return this.page.attach(session, target, scripts, { ...page, resizable, frame, colour });
   }
 
   /** The engine's window is there: what was asked of the window meanwhile happens now. */

@@ -188,8 +188,8 @@ export class WindowOpener {
     const { sessionId, targetId } = await this.#firstPage.promise;
     const session = this.#link.session(sessionId);
     this.#attach(window, { sessionId, targetId });
-    session.post("Page.navigate", { url: window.address });
     this.#parts.keptScript.give(session, window.address);
+    session.post("Page.navigate", { url: window.address });
     const { windowId } = await this.#link.browser.call("Browser.getWindowForTarget", { targetId });
     return windowId;
   }

@@ -101,8 +101,8 @@ export function shortcutEntry(id: string): ShortcutEntry {
   return entry;
 }
 
-/** A letter or a digit of another script than Latin. */
-const OTHER_SCRIPT = /^(?!\p{ASCII}|\p{Script=Latin})[\p{L}\p{M}\p{Nd}]/u;
+/** Whether it is a letter or a digit of another script than Latin. Every page loads this, and the pattern takes long to make. */
+const isOtherScript = (key: string): boolean => /^(?!\p{ASCII}|\p{Script=Latin})[\p{L}\p{M}\p{Nd}]/u.test(key);
 
 const PRINTED: Readonly<Record<string, string>> = { Comma: ",", Slash: "/" };
 
@@ -111,7 +111,7 @@ const PRINTED: Readonly<Record<string, string>> = { Comma: ",", Slash: "/" };
  * Latin keyboard: the letters that are printed beside the others.
  */
 export function latinKeyOf({ key, code }: Pick<KeyPress, "key" | "code">): string {
-  if (OTHER_SCRIPT.test(key)) return PRINTED[code] ?? code.replace(/^(Key|Digit)/, "").toLowerCase();
+  if (isOtherScript(key)) return PRINTED[code] ?? code.replace(/^(Key|Digit)/, "").toLowerCase();
   return key.length === 1 ? key.toLowerCase() : key;
 }
 
