@@ -1,6 +1,7 @@
 import { Listeners } from "../../shared/listeners.ts";
 import { type Content, contentOf, number, relationOf, text, typeOf, VERIFICATION_REQUEST } from "../matrix-event.ts";
 import { localPartOf } from "../people/face.ts";
+import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
 import { levelOf, notificationLevel, powersIn } from "../rooms/power-levels.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -25,7 +26,7 @@ export interface RoomAttention {
   /** When a room's mute ends by itself. */
   readonly muteEndOf: (roomId: string) => number | undefined;
   readonly unreadOf: (room: StoredRoom) => Unread;
-  /** Rooms that the step silenced, or made heard again. For the step's derivers. */
+  /** Rooms in which the step silenced something, or made it heard again. For the step's derivers. */
   readonly changedRooms: (step: Changes) => readonly string[];
   /** Hears of each step's live events that notify, after the commit. */
   readonly follow: (listener: (events: readonly NotedEvent[]) => void) => () => void;
@@ -40,6 +41,8 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
   let muted = mutedRooms(rules ?? {});
   /** As of the last committed step. */
   let toldMuted = muted;
+  let ignored = ignoredPeople(rooms);
+  let toldIgnored = ignored;
   let noted: NotedEvent[] = [];
   const listeners = new Listeners<[readonly NotedEvent[]]>();
 
@@ -102,6 +105,7 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
       rules = rooms.accountData(0, RULES);
       muted = mutedRooms(rules ?? {});
     }
+    if (step.accountData.includes(IGNORED)) ignored = ignoredPeople(rooms);
     for (const change of step.rooms.values()) {
       for (const { event, clear, live } of change.events) {
         take(change, event, clear?.type ?? event.type, contentOf(event, clear), live);
@@ -116,10 +120,19 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
   });
   const unfollow = changes.follow(() => {
     toldMuted = muted;
+    toldIgnored = ignored;
     const told = noted;
     noted = [];
     if (told.length > 0) listeners.tell(told);
   });
+
+  const roomsWith = (person: string): readonly string[] =>
+    database
+      .all<{ room_id: string }>(
+        "SELECT room_id FROM state JOIN room ON room.number = state.room WHERE state_key = ? AND state.membership IS NOT NULL",
+        person,
+      )
+      .map((row) => row.room_id);
 
   return {
     rules: () => rules ?? {},
@@ -128,11 +141,11 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
       const room = muted.has(roomId) ? rooms.numberOf(roomId) : undefined;
       return room === undefined ? undefined : number(rooms.accountData(room, MUTE_END)?.until);
     },
-    unreadOf: (room) => unreadOf(database, userId, room),
-    changedRooms(step) {
-      if (!step.accountData.includes(RULES)) return [];
-      return [...new Set([...muted, ...toldMuted])].filter((roomId) => muted.has(roomId) !== toldMuted.has(roomId));
-    },
+    unreadOf: (room) => unreadOf(database, userId, room, ignored),
+    changedRooms: ({ accountData }) => [
+      ...(accountData.includes(RULES) ? differing(muted, toldMuted) : []),
+      ...(accountData.includes(IGNORED) ? differing(ignored, toldIgnored).flatMap(roomsWith) : []),
+    ],
     follow: (listener) => listeners.add(listener),
     close() {
       underive();
@@ -140,3 +153,8 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
     },
   };
 }
+
+/** What only one of the sets has. */
+const differing = (now: ReadonlySet<string>, before: ReadonlySet<string>): readonly string[] => [
+  ...now.symmetricDifference(before),
+];

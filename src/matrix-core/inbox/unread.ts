@@ -100,25 +100,33 @@ function joinedAt(database: Database, userId: string, room: number): number {
   return joined?.time ?? 0;
 }
 
-export function unreadOf(database: Database, userId: string, room: StoredRoom): Unread {
+/** What people wrote whom the reader ignores now waits for nobody: it isn't shown. */
+export function unreadOf(database: Database, userId: string, room: StoredRoom, ignored: ReadonlySet<string>): Unread {
   const read = readPositionOf(database, userId, room.number);
   if (!read) return { isUnread: false, messages: 0, mentions: 0 };
   const { number } = room;
+  // Most readers ignore nobody, and a list takes twice as long.
+  const [isHeard, unheard] =
+    ignored.size === 0
+      ? ["sender <> ?", userId]
+      : ["sender NOT IN (SELECT value FROM json_each(?))", JSON.stringify([userId, ...ignored])];
   const seen = database.get<{ messages: number }>(
-    `SELECT count(*) AS messages FROM event WHERE room = ? AND segment = ? AND position > ? AND sender <> ?
-     AND ${IS_MESSAGE}`,
+    `SELECT count(*) AS messages FROM event WHERE room = ? AND segment = ? AND position > ?
+     AND ${isHeard} AND ${IS_MESSAGE}`,
     number,
     read.segment,
     read.position,
-    userId,
+    unheard,
   );
   const found = database.get<{ mentions: number }>(
     `SELECT count(*) AS mentions FROM mention JOIN event USING (event_id) WHERE mention.room = ?
+     AND ${isHeard}
      AND CASE WHEN event.segment = ? THEN event.position > ? ELSE event.time > ? END
      AND NOT EXISTS (SELECT 1 FROM receipt LEFT JOIN event AS seen ON seen.event_id = receipt.event_id
        WHERE receipt.room = mention.room AND user_id = ? AND event.relation_type = 'm.thread'
        AND thread = event.relation AND coalesce(seen.time, receipt.time) >= event.time)`,
     number,
+    unheard,
     read.segment,
     read.position,
     read.time,

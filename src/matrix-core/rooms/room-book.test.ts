@@ -176,6 +176,25 @@ test("what is unread follows receipts, the reader's own words, edits, deletions 
   expect(unread()).toEqual([false, 0]);
 });
 
+test("what somebody wrote waits no more once the reader ignores them, and waits again when they are heard", async () => {
+  const { sync, summary } = account();
+  const mentioning = { msgtype: "m.text", body: "Kim!", "m.mentions": { user_ids: [KIM] } };
+  await sync({ timeline: { events: [member(KIM), member(ADA), event("m.room.message", mentioning), say("hi", BEN)] } });
+  const ignore = (...people: string[]): Partial<SyncAnswer> => ({
+    account_data: {
+      events: [
+        { type: "m.ignored_user_list", content: { ignored_users: Object.fromEntries(people.map((id) => [id, {}])) } },
+      ],
+    },
+  });
+  const waiting = () => [summary()?.unreadMessages, summary()?.unreadMentions];
+  expect(waiting()).toEqual([2, 1]);
+  await sync({}, ignore(ADA));
+  expect(waiting()).toEqual([1, 0]);
+  await sync({}, ignore());
+  expect(waiting()).toEqual([2, 1]);
+});
+
 test("somebody whose clock is years ahead neither hides what comes later nor mentions the reader for ever", async () => {
   const { sync, summary } = account();
   const unread = () => [summary()?.unreadMessages, summary()?.unreadMentions];

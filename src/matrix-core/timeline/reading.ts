@@ -3,6 +3,7 @@ import type { UnreadStart } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { hasReceipt, IS_MESSAGE, readPositionOf, unreadOf } from "../inbox/unread.ts";
 import { text } from "../matrix-event.ts";
+import { ignoredPeople } from "../people/ignored.ts";
 import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
@@ -28,7 +29,7 @@ function unreadStartOf({ database, rooms, userId }: SessionContext, roomId: stri
   const read = room && readPositionOf(database, userId, room.number);
   if (!room || !read) return undefined;
   const first = firstMessageAfter(database, userId, room.number, read);
-  return first && { ...first, count: Math.max(1, unreadOf(database, userId, room).messages) };
+  return first && { ...first, count: Math.max(1, unreadOf(database, userId, room, ignoredPeople(rooms)).messages) };
 }
 
 /**
