@@ -11,7 +11,10 @@ it("leads two people from a poll to its outcome, and from there to what was pinn
   await driver.putState(club, "m.room.power_levels", "", { users: { [driver.userId]: 100, [sunniva.userId]: 50 } });
   await Promise.all([sunniva.join(club), anselm.join(club)]);
   const [hers, his] = await Promise.all([runs[0].start().page(), runs[1].start().page()]);
-  await Promise.all([signIn(hers, sunniva), signIn(his, anselm)]);
+  // One after the other: what she writes before her device has heard of his stays closed to him.
+  await signIn(his, anselm);
+  await anselm.untilReachable();
+  await signIn(hers, sunniva);
   for (const page of [hers, his]) {
     await page.getByRole("button", { name: "Rooms" }).click();
     await page.getByRole("button", { name: "club" }).click();
