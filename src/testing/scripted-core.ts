@@ -101,9 +101,13 @@ export class ScriptedCore {
    * the page follows none yet, the first one gets it: a busy machine's page may come to it later than the test does.
    */
   feeds<Name extends StreamName>(stream: Name, item: StreamItem<Name>, ...args: Partial<StreamArgs<Name>>): void {
-    const open = this.#open(stream, args);
-    if (open.length === 0) void this.followed(stream, ...args).then(() => this.feeds(stream, item, ...args));
-    for (const { id } of open) this.#post({ type: "item", id, item });
+    const open = () => this.#open(stream, args);
+    const feed = () => {
+      for (const { id } of open()) this.#post({ type: "item", id, item });
+    };
+    // Nobody is told if that never comes: the test may have ended by then.
+    if (open().length === 0) this.#waiting.push({ holds: () => open().length > 0, done: feed });
+    else feed();
   }
 
   /** Ends the stream's open subscriptions, with an error where one is given. */
