@@ -28,7 +28,9 @@ it("starts the app again once this process has ended, with the reader's own argu
   }
 });
 
-it("tells when the restart can't be arranged", async () => {
-  const startDetached = () => Promise.reject(new Error("no shell"));
-  expect(await arrangeRestart({ program: ["/T"], args: [], processId: 1, startDetached })).toBe(false);
+it("tells when the restart can't be arranged, also because the program has gone", async () => {
+  const noShell = () => Promise.reject(new Error("no shell"));
+  const parts = { args: [], processId: 1 };
+  expect(await arrangeRestart({ ...parts, program: ["/bin/sh"], startDetached: noShell })).toBe(false);
+  expect(await arrangeRestart({ ...parts, program: ["/T"], startDetached: async () => undefined })).toBe(false);
 });

@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { access, constants } from "node:fs/promises";
 import { Logger } from "../../../shared/log.ts";
 import { AUTOSTART_ARGUMENT } from "../autostart-argument.ts";
 
@@ -36,6 +37,8 @@ export interface RestartParts {
 export async function arrangeRestart({ program, args, processId, startDetached }: RestartParts): Promise<boolean> {
   const command = [...program, ...args.filter((argument) => argument !== AUTOSTART_ARGUMENT)];
   try {
+    // Moved or deleted since this start, it could not be started again, and nobody would be left to tell.
+    await access(program[0] ?? "", constants.X_OK);
     await startDetached(SHELL, ["-c", WAIT_THEN_START, SCRIPT_NAME, `${processId}`, ...command]);
     return true;
   } catch (error) {
