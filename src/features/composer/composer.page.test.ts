@@ -179,13 +179,14 @@ test("each change is kept as the draft with one notice, and the draft comes back
 test("a letter asks the core twice and draws no message", async () => {
   const { core, page, type } = await openBox(livelyAccount(), { prepare: notesDrawings });
   await core.asked("draft");
-  await drawnSince(page);
+  await expect.poll(async () => (await drawnSince(page)).length).toBe(0);
   core.requests.length = 0;
   await type("a");
   const drawn = await drawnSince(page);
   const taking = (prop: string) => drawn.filter(({ props }) => props.includes(prop)).length;
   expect(taking("onBlankChange"), "the field draws").toBeGreaterThan(0);
   expect(taking("item")).toBe(0);
+  await core.asked("setTyping");
   expect(core.requests.map(({ method }) => method)).toEqual(["keepDraft", "setTyping"]);
 });
 

@@ -199,7 +199,7 @@ test("the dialogue of filters keeps whom it was opened with, and has the core lo
   await dialog.waitFor({ state: "detached" });
   await expect.poll(() => chipsOf(page)).toEqual([`from:${kofi.userId}`, "on:2026-01-05"]);
   expect(await fieldOf(page).inputValue()).toBe("tea");
-  expect(core.sent("searchMessages")).toHaveLength(2);
+  await core.asked("searchMessages", 2);
 
   await page.getByRole("button", { name: "Filters" }).click();
   await dialog.getByRole("button", { name: "Clear Filters" }).click();

@@ -166,6 +166,7 @@ it("asks for one sheet for a new look and draws no message anew, but those whose
   const messages = async (): Promise<number> => subjectsOf(await drawnSince(page), "item", "mosaic").length;
   const sheets = core.sent("lookSheet").length;
   expect(await messages()).toBeGreaterThan(0);
+  await expect.poll(messages).toBe(0);
   await button(page, "Magenta").click();
   await vi.waitFor(() => expect(core.sent("lookSheet")).toHaveLength(sheets + 1));
   expect([await messages(), written().length, core.sent("lookSheet").length]).toEqual([0, 1, sheets + 1]);
