@@ -47,11 +47,11 @@ test("the page starts in the reader's look and tells the main process what it mu
   await drawn(page);
   await vi.waitFor(async () => expect((await rootOf(page)).radius).toBe("16px 16px 16px 16px"));
   expect((await rootOf(page)).marks).toEqual({ theme: "light", underlineLinks: "on" });
-  expect(
-    ["setThemeSource", "setZoom", "setAppIcon", "needWindow"].map((name) => bridge.called(name as "setZoom")),
-  ).toEqual([[["Light"]], [[100]], [["Dark"]], [["SignIn"]]]);
-  const lines = bridge.called("log").map(([line]) => line.replace(/^.{24}/, ""));
-  expect(lines).toEqual(["[INF] composition/renderer/main the page is mounted core=real"]);
+  const told = () =>
+    ["setThemeSource", "setZoom", "setAppIcon", "needWindow"].map((name) => bridge.called(name as "setZoom"));
+  await vi.waitFor(() => expect(told()).toEqual([[["Light"]], [[100]], [["Dark"]], [["SignIn"]]]));
+  const lines = () => bridge.called("log").map(([line]) => line.replace(/^.{24}/, ""));
+  await vi.waitFor(() => expect(lines()).toEqual(["[INF] composition/renderer/main the page is mounted core=real"]));
   expect(core.sent("lookSheet")).toHaveLength(1);
 });
 
