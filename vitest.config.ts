@@ -12,7 +12,8 @@ export default defineConfig({
   test: {
     // A busy machine takes its time.
     testTimeout: 120_000,
-    hookTimeout: 120_000,
+    // A hook has no second try, and a virtual machine can stand still for more than a minute.
+    hookTimeout: 300_000,
     expect: { poll: { timeout: 15_000 } },
     setupFiles: "src/testing/patience.ts",
     projects: [
