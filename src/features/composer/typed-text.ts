@@ -35,8 +35,13 @@ export class TypedText {
 
   /** Takes the draft that the core has kept. It doesn't get in among what the reader is writing by then. */
   takeDraft(draft: string): void {
-    if (isBlankMarkdown(this.#text)) this.put(draft);
-    else if (!this.hasDraft && !this.#text.startsWith(draft)) this.#earlier = draft;
+    if (isBlankMarkdown(this.#text)) {
+      // It may be the one that waits, read anew.
+      this.#earlier = "";
+      this.put(draft);
+    } else if (!this.hasDraft && !this.#text.startsWith(draft)) {
+      this.#earlier = draft;
+    }
   }
 
   /** Notes what the reader typed, and whether it is kept. */
