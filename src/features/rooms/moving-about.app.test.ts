@@ -13,12 +13,13 @@ it("takes a new reader from an invitation into a space, its channels and a first
   await page.getByRole("button", { name: "Accept" }).click();
   const column = page.getByRole("navigation", { name: "Rooftop Garden" });
   await column.getByRole("button", { name: "seedlings" }).click();
-  await page.getByRole("heading", { name: "seedlings" }).waitFor();
+  await page.getByRole("heading", { name: "seedlings", exact: true }).waitFor();
   await column.locator("[aria-current=page]", { hasText: "seedlings" }).waitFor();
 
   await page.getByRole("button", { name: "Direct Messages" }).click();
   await page.getByRole("button", { name: "Create Message" }).click();
-  await page.getByRole("dialog").getByRole("textbox", { name: "Search" }).fill("jonas");
+  // The homeserver's directory may not know a new name yet.
+  await page.getByRole("dialog").getByRole("textbox", { name: "Search" }).fill(jonas.userId);
   await page.getByRole("checkbox", { name: "Jonas Weber" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Create Message" }).click();
   await page.getByRole("textbox", { name: "Message @Jonas Weber" }).waitFor();
