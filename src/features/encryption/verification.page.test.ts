@@ -40,11 +40,12 @@ it("verifies this device with another one, in the notices", async () => {
   const page = await openPage(core);
   await button(page, "Verify with another device").dblclick();
   await page.getByText("Request sent. Accept it on your other device.").waitFor();
-  expect(core.follows("verification")).toEqual([[{ kind: "Request" }]]);
+  await core.followed("verification", { kind: "Request" });
+  expect(core.follows("verification")).toHaveLength(1);
   core.feeds("verification", { kind: "Ready" });
   await page.getByText("Accepted. Waiting for the emoji.").waitFor();
   core.feeds("verification", { kind: "Comparing", emojis });
-  expect(await compared(page).getByRole("listitem").allInnerTexts()).toEqual(["🐶\nDog", "🐱\nCat"]);
+  await expect.poll(() => compared(page).getByRole("listitem").allInnerTexts()).toEqual(["🐶\nDog", "🐱\nCat"]);
 
   core.refuses("confirmVerification", "Network");
   await button(page, "They match").click();
@@ -139,6 +140,7 @@ it("shows a person's verification in its dialogue, and only there", async () => 
   await button(page, "Accept").dblclick();
   const dialog = page.getByRole("dialog", { name: `Verify ${request.userId}` });
   await dialog.getByText("Accepted. Waiting for the emoji.").waitFor();
+  await core.followed("verification");
   expect(opened, "the second press does nothing").toEqual([{ kind: "Accept", flowId: "flow" }]);
   core.starts("encryptionNotice", { verification: { kind: "Unverified" } });
   core.feeds("verification", { kind: "Comparing", emojis });

@@ -47,7 +47,7 @@ test("a room that is marked as read goes at once, and comes back to its place wh
   core.answers("markAllRead", undefined);
   await page.getByRole("button", { name: "Mark All as Read" }).click();
   await page.getByText("You're all caught up!").waitFor();
-  expect(core.sent("markAllRead")).toEqual([[[conversations.jonas.roomId, rooms.choir.roomId]]]);
+  expect(await core.asked("markAllRead")).toEqual([[conversations.jonas.roomId, rooms.choir.roomId]]);
 
   const marked = core.sent("markRead").length;
   await page.keyboard.press("Escape");
@@ -105,7 +105,7 @@ test("mentions are read page by page, each once, and lead to their message", asy
   expect(await texts()).toEqual(["one", "two"]);
   await page.keyboard.press("Control+Shift+E");
   await expect.poll(texts).toEqual(["two"]);
-  expect(core.sent("markRead")).toContainEqual([rooms.seedlings.roomId]);
+  await expect.poll(() => core.sent("markRead")).toContainEqual([rooms.seedlings.roomId]);
 
   await page.getByRole("button", { name: "Jump" }).click();
   await inboxOf(page).waitFor({ state: "detached" });

@@ -47,7 +47,7 @@ test("the dot tells of unseen pins until the card is opened, also of those that 
   expect(await dialog.count()).toBe(1);
   await key("Control+p");
   expect(await dialog.count()).toBe(0);
-  expect(core.follows("pinned")).toEqual([]);
+  await expect.poll(() => core.follows("pinned")).toEqual([]);
   await page.getByRole("list", { name: "Messages in seedlings" }).waitFor();
 });
 

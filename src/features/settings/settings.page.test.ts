@@ -302,7 +302,7 @@ it("lists the reader's devices, this one first, and renames them", async () => {
   await page.keyboard.press("Enter");
   await field.waitFor({ state: "detached" });
   expect(core.sent("renameDevice").at(-1)).toEqual(["PHONE", "Old phone"]);
-  expect(await names()).toEqual(["Talvero", "Old phone", "Tablet"]);
+  await expect.poll(names).toEqual(["Talvero", "Old phone", "Tablet"]);
   core.refuses("devices", "Network");
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByText("Your devices could not be loaded. The log holds the details.").waitFor();
