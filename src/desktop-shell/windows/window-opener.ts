@@ -61,6 +61,7 @@ export class WindowOpener {
   #openingWindow: ShellWindow | undefined;
   /** The page that the engine opens at its start, which the app's first window takes over. */
   readonly #firstPage = Promise.withResolvers<EnginePage>();
+  #hasFirstPage = false;
   #awaitsFirstPage: boolean;
   /** The hidden windows that set the zoom, by the entry whose pages they set it for. */
   readonly #zoomers = new Map<string, Promise<number>>();
@@ -207,7 +208,10 @@ export class WindowOpener {
       this.#attach(window, page);
       return;
     }
-    if (url === this.#parts.firstAddress) {
+    const { firstAddress } = this.#parts;
+    // A busy engine may tell of it before it has begun to load: closed for that, it would take the whole app with it.
+    if (url === firstAddress || (url === "" && firstAddress !== undefined && !this.#hasFirstPage)) {
+      this.#hasFirstPage = true;
       this.#firstPage.resolve(page);
       return;
     }
