@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import type { ExtensionLink } from "../engine/extension-link.ts";
@@ -28,6 +29,13 @@ const SET_ZOOM = `async (windowId, factor) => {
   const [{ id }] = await chrome.tabs.query({ windowId });
   await chrome.tabs.setZoom(id, factor);
 }`;
+
+/** How often, and how many times, the engine's first page is asked whether it has its address. */
+const ADDRESS_MS = 10;
+const ADDRESS_TRIES = 500;
+
+/** By then the first page's document has come, unless the page was never sent there. */
+const FIRST_DOCUMENT_MS = 5000;
 
 interface OpenerParts {
   readonly link: ProtocolLink;
@@ -190,7 +198,11 @@ export class WindowOpener {
     const session = this.#link.session(sessionId);
     this.#attach(window, { sessionId, targetId });
     this.#parts.keptScript.give(session, window.address);
-    session.post("Page.navigate", { url: window.address });
+    const go = (): void => session.post("Page.navigate", { url: window.address });
+    go();
+    // On a busy machine the engine's own beginning of the page can undo this one: the window would stay empty.
+    const again = setTimeout(go, FIRST_DOCUMENT_MS);
+    window.page.onDocument(() => clearTimeout(again));
     const { windowId } = await this.#link.browser.call("Browser.getWindowForTarget", { targetId });
     return windowId;
   }
@@ -209,15 +221,28 @@ export class WindowOpener {
       return;
     }
     const { firstAddress } = this.#parts;
-    // A busy engine may tell of it before it has begun to load: closed for that, it would take the whole app with it.
     if (url === firstAddress || (url === "" && firstAddress !== undefined && !this.#hasFirstPage)) {
       this.#hasFirstPage = true;
-      this.#firstPage.resolve(page);
+      this.#firstPage.resolve(url === "" ? this.#addressed(page) : page);
       return;
     }
     log.info("a page that isn't the app's is closed", { url });
     this.#link.session(page.sessionId).post("Runtime.runIfWaitingForDebugger");
     this.#link.browser.post("Target.closeTarget", { targetId: page.targetId });
+  }
+
+  /**
+   * A busy engine tells of its first page before it sends that to its address. Closed for that, the page would take the
+   * whole app with it; sent there by the app too early, it would stay empty.
+   */
+  async #addressed(page: EnginePage): Promise<EnginePage> {
+    log.info("the engine's first page has no address yet");
+    for (let tries = 0; tries < ADDRESS_TRIES; tries += 1) {
+      const { targetInfo } = await this.#link.browser.call("Target.getTargetInfo", { targetId: page.targetId });
+      if (targetInfo.url === this.#parts.firstAddress) break;
+      await sleep(ADDRESS_MS);
+    }
+    return page;
   }
 
   #gone(at: number): void {
