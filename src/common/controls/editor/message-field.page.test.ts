@@ -34,6 +34,18 @@ test("the editor takes over what was written before it came, with the caret, and
   expect(await box.and(page.locator(":focus")).count()).toBe(1);
 });
 
+test.each([
+  ["Shift+Control+ArrowLeft", "one new"],
+  ["Control+a", "new"],
+])("what was selected by %s before the editor came is replaced by what is typed after", async (keys, expected) => {
+  const { page, box, bringEditor } = await openWithoutEditor(livelyAccount());
+  await page.keyboard.type("one two");
+  await page.keyboard.press(keys);
+  await bringEditor();
+  await page.keyboard.type("new");
+  expect(await box.innerText()).toBe(expected);
+});
+
 test("a message can be sent before the editor has come", async () => {
   const core = livelyAccount().answers("sendMarkdown", { kind: "Sent" });
   const { page, box, bringEditor } = await openWithoutEditor(core);

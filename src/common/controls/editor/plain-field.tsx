@@ -15,11 +15,17 @@ import { FieldRoom } from "./field-room.tsx";
 import { isBlankMarkdown } from "./field-text.ts";
 import type { RichTextEditorHandle, RichTextEditorProps } from "./rich-text-editor.tsx";
 
+/** Where the reader writes on, in letters. */
+interface Caret {
+  readonly selected: number;
+  readonly behind: number;
+}
+
 /** What a plain field hands to the editor that takes its place. */
 export interface HandedText {
   readonly markdown: string;
-  /** How many letters stand behind the caret, where the field has the focus. */
-  readonly behindCaret: number | undefined;
+  /** None where the field doesn't have the focus. */
+  readonly caret: Caret | undefined;
   /** What only an editor can do. */
   readonly asked: readonly ((editor: RichTextEditorHandle) => void)[];
 }
@@ -37,14 +43,14 @@ const MARKUP = /[\\*_~`|<>[\]]/;
 /** The engine keeps an empty line at the end, in which the caret can stand. */
 const markdownIn = (text: HTMLElement): string => text.textContent.replace(/\n$/, "");
 
-/** How much text lies behind the caret; nothing where it is elsewhere. */
-function behindCaretIn(text: HTMLElement): number | undefined {
+function caretIn(text: HTMLElement): Caret | undefined {
   const selection = document.getSelection();
   if (document.activeElement !== text || !selection || selection.rangeCount === 0) return undefined;
-  const rest = selection.getRangeAt(0).cloneRange();
+  const range = selection.getRangeAt(0);
+  const rest = range.cloneRange();
   rest.collapse(false);
   rest.setEnd(text, text.childNodes.length);
-  return rest.toString().replace(/\n$/, "").length;
+  return { selected: range.toString().length, behind: rest.toString().replace(/\n$/, "").length };
 }
 
 /** The field in which messages are written before the editor's script has come. It looks the same and knows no format. */
@@ -62,7 +68,7 @@ export function PlainField(props: PlainFieldProps) {
   useLayoutEffect(() => {
     const element = text.current;
     return () => {
-      if (element) onGone({ markdown: markdownIn(element), behindCaret: behindCaretIn(element), asked });
+      if (element) onGone({ markdown: markdownIn(element), caret: caretIn(element), asked });
     };
   }, [onGone, asked]);
 
