@@ -34,8 +34,9 @@ export function lateTelling({ network, closing }: Pick<SessionContext, "network"
   const tellLate = async (): Promise<void> => {
     if (isWaiting) return;
     isWaiting = true;
-    while (untold.size > 0 && !closing.aborted) {
+    while (untold.size > 0) {
       await network.wait(RETRY_MS, closing);
+      if (closing.aborted) return;
       for (const [what, tell] of [...untold]) await attempt(what, tell).catch(() => undefined);
     }
     isWaiting = false;

@@ -1,8 +1,8 @@
 import type { CoreSession, Follower, ListChanges, RoomListName } from "../../../matrix-core/interface.ts";
 import { listedRoom } from "../../../shared/core-port/listed-room.ts";
-import { withRows } from "../../../shared/list-diff.ts";
 import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
 import type { STREAMS, StreamArgs, StreamItem, StreamName } from "../../../shared/core-port/streams.ts";
+import { withRows } from "../../../shared/list-diff.ts";
 import { fromEncryptionNotice, fromRecoveryStep, fromVerificationStage } from "../encryption/encryption-records.ts";
 import type { VerificationHolder } from "../encryption/verification-holder.ts";
 import type { ListingHolder } from "../rooms/listing-holder.ts";
