@@ -67,7 +67,13 @@ export class Composer implements CoreComposer {
     this.#parts = parts;
   }
 
-  async send(markdown: string, reply?: ReplyTarget): Promise<CoreSendOutcome> {
+  send(markdown: string, reply?: ReplyTarget): Promise<CoreSendOutcome> {
+    const sending = this.#send(markdown, reply);
+    this.#parts.drafts.sending(sending);
+    return sending;
+  }
+
+  async #send(markdown: string, reply?: ReplyTarget): Promise<CoreSendOutcome> {
     // The reader is done typing, whatever becomes of the text: a command may still ask them something, or leave the room.
     this.#parts.typingNotice.end();
     const command = commandOf(markdown);
@@ -159,7 +165,7 @@ export class Composer implements CoreComposer {
     return this.#parts.typingNotice.set(on);
   }
 
-  async draft(): Promise<string> {
+  draft(): Promise<string> {
     return this.#parts.drafts.read();
   }
 

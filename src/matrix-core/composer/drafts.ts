@@ -1,29 +1,36 @@
 import type { SessionContext } from "../session/session-context.ts";
 import { SEALED_FOR } from "../storage/own-tables.ts";
 
+/** What is known of all boxes' drafts beside the disk, by box; it lasts as long as the session. */
+export class SessionDrafts {
+  /** Those that the disk did not take. */
+  readonly unwritten = new Map<string, string>();
+  /** Texts on their way out, which may still come back as drafts. */
+  readonly sending = new Map<string, Promise<unknown>>();
+}
+
 /** The texts that wait in the message boxes, one for each room and thread, sealed. */
 export class Drafts {
   readonly #context: SessionContext;
   readonly #roomId: string;
   readonly #thread: string;
-  readonly #unwritten: Map<string, string>;
+  readonly #session: SessionDrafts;
 
-  /** `unwritten` holds the session's drafts that the disk did not take; they last as long as it does. */
-  constructor(
-    context: SessionContext,
-    roomId: string,
-    threadRootId: string | undefined,
-    unwritten: Map<string, string>,
-  ) {
-    this.#unwritten = unwritten;
+  constructor(context: SessionContext, roomId: string, threadRootId: string | undefined, session: SessionDrafts) {
+    this.#session = session;
     this.#context = context;
     this.#roomId = roomId;
     this.#thread = threadRootId ?? "";
   }
 
-  /** Possibly empty. */
-  read(): string {
-    const unwritten = this.#unwritten.get(this.#key);
+  /** Possibly empty. The box's reader may have left it and come back while its text is still being sent. */
+  async read(): Promise<string> {
+    await this.#session.sending.get(this.#key);
+    return this.#kept();
+  }
+
+  #kept(): string {
+    const unwritten = this.#session.unwritten.get(this.#key);
     if (unwritten !== undefined) return unwritten;
     const { own, vault } = this.#context;
     const row = own.get<{ content: Uint8Array }>(
@@ -35,9 +42,9 @@ export class Drafts {
   }
 
   keep(markdown: string): void {
-    this.#unwritten.set(this.#key, markdown);
+    this.#session.unwritten.set(this.#key, markdown);
     this.#write(markdown);
-    this.#unwritten.delete(this.#key);
+    this.#session.unwritten.delete(this.#key);
   }
 
   get #key(): string {
@@ -60,8 +67,14 @@ export class Drafts {
     );
   }
 
+  /** A text is on its way: until that has ended, nobody knows whether it still is the draft. */
+  sending(sending: Promise<unknown>): void {
+    const ended = Promise.allSettled([this.#session.sending.get(this.#key), sending]).then(() => undefined);
+    this.#session.sending.set(this.#key, ended);
+  }
+
   /** The text was sent. What the reader has typed since is another one and stays. */
   sent(markdown: string): void {
-    if (this.read() === markdown) this.keep("");
+    if (this.#kept() === markdown) this.keep("");
   }
 }

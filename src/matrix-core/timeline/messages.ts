@@ -9,7 +9,7 @@ import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import type { AppParts } from "../app/app-operations.ts";
 import { completionsOf } from "../composer/completions.ts";
 import { Composer } from "../composer/core-composer.ts";
-import { Drafts } from "../composer/drafts.ts";
+import { Drafts, SessionDrafts } from "../composer/drafts.ts";
 import { withEmoticons } from "../composer/emoticons.ts";
 import { Outbox } from "../composer/outbox.ts";
 import { type MessagePlace, textContent } from "../composer/outgoing-content.ts";
@@ -67,7 +67,7 @@ export function startMessages(options: MessagesOptions) {
   const uploadLimit = new UploadLimit(homeserver);
   const typing = watchTyping(context);
   const underWay = new UnderWay();
-  const unwrittenDrafts = new Map<string, string>();
+  const drafts = new SessionDrafts();
 
   const view = (roomId: string): RoomView => {
     const room = rooms.room(roomId);
@@ -117,7 +117,7 @@ export function startMessages(options: MessagesOptions) {
         timeline,
         acting,
         outbox,
-        drafts: new Drafts(context, view.roomId, threadRootId, unwrittenDrafts),
+        drafts: new Drafts(context, view.roomId, threadRootId, drafts),
         typingNotice: new TypingNotice(homeserver, view.roomId),
         completions: completionsOf(context, view, book, app.emoji, () => app.settings.read("emojiSkinTone")),
         uploadLimit,
