@@ -52,6 +52,8 @@ export class PageStores {
   readonly mentions = new MentionRequests<MentionRequest>();
   /** A dialogue fills the window: what comes into the open room and its thread meanwhile is not seen. */
   readonly covered = new ValueStore(false);
+  /** A thread or another panel stands in the place of the open room's messages. */
+  readonly roomCovered = new ValueStore(false);
   readonly objectUrls: ObjectUrls;
   readonly avatars: AvatarImages;
   readonly chosenPlace: ChosenPlaceStore;

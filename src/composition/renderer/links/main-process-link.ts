@@ -11,7 +11,7 @@ const logger = new Logger("composition/renderer/links/main-process-link");
 
 const FIELDS = ["desktopNotifications", "autoUpdates", "unreadTotal", "chosenRoomId", "openThreadRootId"] as const;
 
-type LinkedStores = Pick<PageStores, "chosenPlace" | "threadTimeline" | "covered" | "opener">;
+type LinkedStores = Pick<PageStores, "chosenPlace" | "threadTimeline" | "covered" | "roomCovered" | "opener">;
 
 /** Tells the main process what the page shows, and opens what a clicked notification is about. */
 export class MainProcessLink {
@@ -58,8 +58,8 @@ export class MainProcessLink {
       this.#stopSession?.();
       this.#stopSession = undefined;
     } else if (!this.#stopSession) {
-      const { chosenPlace, threadTimeline, covered } = this.#page;
-      const stores = [chosenPlace, chosenPlace.explore, threadTimeline, covered, this.#core.unreadTotal];
+      const { chosenPlace, threadTimeline, covered, roomCovered } = this.#page;
+      const stores = [chosenPlace, chosenPlace.explore, threadTimeline, covered, roomCovered, this.#core.unreadTotal];
       const stops = stores.map((store) => store.subscribe(this.#report));
       this.#stopSession = () => {
         for (const stop of stops) stop();
@@ -81,10 +81,10 @@ export class MainProcessLink {
   #sessionState(): Partial<PageState> {
     if (!this.#stopSession) return {};
     const unreadTotal = this.#core.unreadTotal.snapshot() ?? 0;
-    const { chosenPlace, threadTimeline, covered } = this.#page;
+    const { chosenPlace, threadTimeline, covered, roomCovered } = this.#page;
     // The reader is to be notified of what they can't see here.
     if (covered.snapshot() || chosenPlace.explore.snapshot()) return { unreadTotal };
-    const chosenRoomId = chosenPlace.snapshot()?.roomId;
+    const chosenRoomId = roomCovered.snapshot() ? undefined : chosenPlace.snapshot()?.roomId;
     const openThreadRootId = timelineKeyOfState(threadTimeline.snapshot())?.threadRootId;
     return {
       unreadTotal,

@@ -1,4 +1,4 @@
-import { useEffectEvent, useLayoutEffect, useMemo } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import { useStore } from "../../../common/core/use-store.ts";
@@ -52,6 +52,10 @@ export function ShownRoom(props: ShownRoomProps) {
     if (props.choice.isAgain && panelFills) putPanelAside();
   });
   useLayoutEffect(() => chosen(), [props.choice]);
+  useEffect(() => {
+    reading.roomCovered.set(panelFills);
+    return () => reading.roomCovered.set(false);
+  }, [reading, panelFills]);
   const isOurs = (element: Element): boolean => !panelFills && !isInThread(element);
   useTypingAnywhere(isOurs, toComposer);
   return (

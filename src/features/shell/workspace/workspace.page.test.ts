@@ -81,10 +81,14 @@ test("a thread that fills the room leaves the conversation standing under it", a
 
 test("in a narrow window a thread lies over the conversation, which it would squeeze to nothing", async () => {
   const core = livelyAccount();
-  const page = await openPage(core, { width: LEAST_SIZE.width });
+  const bridge = new StubBridge();
+  const page = await openPage(core, { bridge, width: LEAST_SIZE.width });
+  const notifiesOfRoom = () => bridge.called("reportPageState").at(-1)?.[0].chosenRoomId === undefined;
+  await expect.poll(notifiesOfRoom).toBe(false);
   await page.getByText("5 replies").click();
   await page.getByRole("complementary", { name: "Thread" }).waitFor();
   await page.getByText("The peppers are sulking, as every year.").waitFor({ state: "hidden" });
+  await expect.poll(notifiesOfRoom).toBe(true);
   const seen = () => core.sent("newestSeen").filter(([key]) => key.threadRootId === undefined).length;
   const before = seen();
   const news = message(people.kofi, "They have arrived!");
@@ -95,6 +99,7 @@ test("in a narrow window a thread lies over the conversation, which it would squ
   await page.setViewportSize({ width: 1280, height: 800 });
   await page.getByText("They have arrived!").waitFor();
   await expect.poll(seen).toBe(before + 1);
+  await expect.poll(notifiesOfRoom).toBe(false);
 
   // The room's name in the list leads back to the conversation, but takes no thread away from beside it.
   const thread = page.getByRole("complementary", { name: "Thread" });
