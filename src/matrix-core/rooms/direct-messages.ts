@@ -47,6 +47,10 @@ export function directMessageOperations(
     return showMeanwhile(context, CLOSED_CONVERSATION, () => content, write, roomId);
   };
 
+  const reopen = async (entry: RoomEntry | undefined): Promise<void> => {
+    if (entry?.isClosed) await setClosed(entry, {});
+  };
+
   const isPresent = (room: number, userId: string): boolean => {
     const membership = rooms.member(room, userId)?.membership;
     return membership === undefined || membership === "join" || membership === "invite";
@@ -148,7 +152,7 @@ export function directMessageOperations(
     if (!known) return (await create([userId], {})).roomId;
     const { roomId } = known.summary;
     if (known.membership === "invite") await acceptInvitation(roomId);
-    else if (known.isClosed) await setClosed(known, {});
+    else await reopen(known);
     return roomId;
   };
 
@@ -168,6 +172,8 @@ export function directMessageOperations(
       if (!entry?.summary.isDm) throw unknownHere("conversation");
       await setClosed(entry, { until: entry.lastActivity });
     },
+
+    reopenDirectMessage: (roomId: string): Promise<void> => reopen(book.entries.get(roomId)),
 
     /** Makes it with as many as can be invited. Fails where nobody can. */
     async createGroup(userIds: readonly string[], name: string, picture?: NewPicture): Promise<NewGroup> {

@@ -112,6 +112,9 @@ test("a conversation is made once, closed until somebody writes, pinned, and lef
   expect([rail()?.directMessages.length, total()], "closed, it waits nowhere").toEqual([0, 0]);
   expect(await reader.openDirectMessage(ada.userId)).toBe(dm);
   expect(direct.rows()).toMatchObject([{ roomId: dm }]);
+  await reader.closeDirectMessage(dm);
+  await reader.reopenDirectMessage(dm);
+  expect(direct.rows()).toMatchObject([{ roomId: dm }]);
 
   const { roomId: group } = await reader.createGroup([ada.userId, (await person("ben")).userId], "  Trip ");
   expect(direct.rows()[0]).toMatchObject({ roomId: group, displayName: "Trip", isGroupDm: true });
