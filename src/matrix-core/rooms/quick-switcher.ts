@@ -87,8 +87,12 @@ export function quickSwitcherOperations(
       });
     }
     if (isSearch && (scope === "Everything" || scope === "People")) {
-      const known = new Set(found.map(({ entry }) => entry.person?.userId));
-      found.push(...membersOfRooms().filter(({ entry }) => !known.has(entry.person?.userId)));
+      // A conversation may have a name of its own: whoever it is with is found by theirs too.
+      const partners = new Map(found.map((one) => [one.entry.person?.userId, one.lastActivity]));
+      for (const member of membersOfRooms()) {
+        const lastActivity = partners.get(member.entry.person?.userId);
+        found.push(lastActivity === undefined ? member : { ...member, lastActivity, isDistant: false });
+      }
     }
     return found;
   };
