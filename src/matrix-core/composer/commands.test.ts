@@ -22,6 +22,9 @@ const people = [
   { userId: "@bo:a.org", displayName: "Robert" },
   { userId: "@eve:b.org", displayName: "Bo" },
   { userId: "@kim:a.org", displayName: "st*r" },
+  { userId: "@l1:a.org", displayName: "Léa" },
+  { userId: "@l2:a.org", displayName: "Noé" },
+  { userId: "@l3:a.org", displayName: "Noe" },
 ];
 test.each([
   ["", { kind: "Missing" }],
@@ -31,6 +34,11 @@ test.each([
   ["Anne", { kind: "Unknown", name: "Anne" }],
   ["st\\*r bye", { kind: "Found", userId: "@kim:a.org", rest: "bye" }],
   ["st\\*rs", { kind: "Unknown", name: "st*rs" }],
+  ["lea was rude", { kind: "Found", userId: "@l1:a.org", rest: "was rude" }],
+  ["le\u0301a was rude", { kind: "Found", userId: "@l1:a.org", rest: "was rude" }],
+  ["leander", { kind: "Unknown", name: "leander" }],
+  ["noé", { kind: "Found", userId: "@l2:a.org", rest: "" }],
+  ["noe", { kind: "Found", userId: "@l3:a.org", rest: "" }],
   ["Bo the door's code", { kind: "Several", name: "Bo" }],
   ["@bob:b.org  spam", { kind: "Found", userId: "@bob:b.org", rest: "spam" }],
   [`[Ann](${PERMALINK_PREFIX}@ann:a.org) bye`, { kind: "Found", userId: "@ann:a.org", rest: "bye" }],

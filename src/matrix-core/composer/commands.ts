@@ -3,6 +3,7 @@ import { type EditorDocument, joinedLine, type Line, PERMALINK_PREFIX } from "..
 import { PillLinks } from "../../shared/markup/pill-link.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
+import { plainForm } from "../people/name-distance.ts";
 import { writtenText } from "../text/written-message.ts";
 
 interface CommandWords {
@@ -74,22 +75,45 @@ export function personOf(text: string, people: readonly Named[]): NamedPerson {
   const [, id] = /^(@[^\s:]+:[^\s]+)/.exec(words) ?? [];
   if (id !== undefined) return { kind: "Found", userId: id, rest: words.slice(id.length).trim() };
   const bare = words.replace(/^@/, "");
-  const lower = bare.toLowerCase();
-  const isNamed = (name: string): boolean =>
-    name !== "" && lower.startsWith(name.toLowerCase()) && !/^[\p{L}\p{N}]/u.test(bare.slice(name.length));
+  const lengthOf = nameReader(bare);
   const matches = people
     .flatMap(({ userId, displayName }) =>
-      [displayName, writtenName(displayName), userId.slice(1).replace(/:.*/, "")].map((name) => ({ userId, name })),
+      [displayName, writtenName(displayName), userId.slice(1).replace(/:.*/, "")].map((name) => {
+        const length = lengthOf(name);
+        return { userId, length, isExact: length > 0 && sameLetters(name, bare.slice(0, length)) };
+      }),
     )
-    .filter(({ name }) => isNamed(name))
-    .sort((a, b) => b.name.length - a.name.length);
+    .filter(({ length }) => length > 0 && !/^[\p{L}\p{N}]/u.test(bare.slice(length)))
+    .sort((a, b) => b.length - a.length || Number(b.isExact) - Number(a.isExact));
   const [best] = matches;
   if (!best) return { kind: "Unknown", name: plainWords(bare.split(/\s/, 1)[0] ?? bare) };
-  const { length } = best.name;
-  if (matches.some(({ userId, name }) => name.length === length && userId !== best.userId)) {
+  const { userId, length, isExact } = best;
+  if (matches.some((other) => other.userId !== userId && other.length === length && other.isExact === isExact)) {
     return { kind: "Several", name: plainWords(bare.slice(0, length)) };
   }
-  return { kind: "Found", userId: best.userId, rest: bare.slice(length).trim() };
+  return { kind: "Found", userId, rest: bare.slice(length).trim() };
+}
+
+const sameLetters = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase();
+
+/** A pasted article is not read to its end for a name. */
+const MOST_LETTERS = 1000;
+
+/** Gives how far a name reaches at the text's start, whatever its accents and capitals; 0 when the text begins otherwise. */
+function nameReader(words: string): (name: string) => number {
+  let plain = "";
+  let end = 0;
+  /** Where the text is that far on, by the length of its plain form. */
+  const ends: number[] = [];
+  for (const letter of words.slice(0, MOST_LETTERS)) {
+    plain += plainForm(letter);
+    end += letter.length;
+    ends[plain.length] = end;
+  }
+  return (name) => {
+    const wanted = plainForm(name);
+    return wanted !== "" && plain.startsWith(wanted) ? (ends[wanted.length] ?? 0) : 0;
+  };
 }
 
 /** The whole text as spoilers. Code would stay readable, since no mark lies on it: it becomes plain text. */
