@@ -37,7 +37,7 @@ export function followMembers(
   const read = (userId: string, member = room === undefined ? undefined : rooms.member(room, userId)): void => {
     // In a conversation those count who were asked into it; a channel's list holds whoever is there.
     const isThere = member?.membership === "join" || (member?.membership === "invite" && isDirect());
-    if (!member || !isThere) {
+    if (!member || !isThere || (room !== undefined && rooms.isExpectedGone(room, userId))) {
       members.delete(userId);
       return;
     }

@@ -14,7 +14,7 @@ import { givenName } from "../people/face.ts";
 import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
-import { changeState, takeOwnState } from "../sync/own-step.ts";
+import { changeState, takeOwnState, withoutMeanwhile } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { knowMembers } from "./inviting.ts";
 import {
@@ -83,12 +83,14 @@ export function moderationOperations(context: SessionContext) {
   ): Promise<void> => {
     const room = roomOf(roomId);
     const before = rooms.member(room, userId)?.event.event_id;
-    await patiently(() => homeserver[request](roomId, userId, reason));
-    const now = rooms.member(room, userId);
-    // Somebody may be back already, as a sync has told meanwhile. From a ban nobody comes back by themselves.
-    const isBack = membership === "leave" && (now?.membership === "join" || now?.membership === "invite");
-    if (isBack && before !== undefined && now?.event.event_id !== before) return;
-    takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
+    await withoutMeanwhile(context, roomId, userId, async () => {
+      await patiently(() => homeserver[request](roomId, userId, reason));
+      const now = rooms.member(room, userId);
+      // Somebody may be back already, as a sync has told meanwhile. From a ban nobody comes back by themselves.
+      const isBack = membership === "leave" && (now?.membership === "join" || now?.membership === "invite");
+      if (isBack && before !== undefined && now?.event.event_id !== before) return;
+      takeOwnState(context, roomId, "m.room.member", userId, present({ membership, reason }));
+    });
   };
 
   return {

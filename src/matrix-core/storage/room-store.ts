@@ -68,6 +68,7 @@ export class RoomStore {
   readonly #database: Database;
   readonly #numbers = new Map<string, number>();
   readonly #expected = new Map<number, readonly ExpectedData[]>();
+  readonly #expectedGone = new Set<{ readonly room: number; readonly userId: string }>();
 
   constructor(database: Database) {
     this.#database = database;
@@ -268,6 +269,19 @@ export class RoomStore {
       if (others.length > 0) this.#expected.set(room, others);
       else this.#expected.delete(room);
     };
+  }
+
+  /** Counts somebody as put out of the room until the function is called that this gives. */
+  expectGone(room: number, userId: string): () => void {
+    const expected = { room, userId };
+    this.#expectedGone.add(expected);
+    return () => void this.#expectedGone.delete(expected);
+  }
+
+  /** Whether the reader is putting the person out of the room, which the homeserver has yet to take. */
+  isExpectedGone(room: number, userId: string): boolean {
+    for (const gone of this.#expectedGone) if (gone.room === room && gone.userId === userId) return true;
+    return false;
   }
 
   /** Whether the room shows something that the homeserver has yet to take. */

@@ -11,7 +11,8 @@ import { type Changes, changesOf, roomChange } from "./changes.ts";
  * - `changeState` and `changeAccountData` where a part changes and the rest must stay: a role, a pin, the ignore list.
  * - `writeState` where the whole content is new, such as a room's name.
  * - `takeOwnState`, `takeOwnAccountData` and `takeOwnStep` after a request of another kind, such as a ban.
- * - `showMeanwhile` round the writing of account data, for what the reader is to see at once.
+ * - `showMeanwhile` round the writing of account data, for what the reader is to see at once, and `withoutMeanwhile` round
+ *   the request that puts somebody out of a room.
  */
 
 type Stores = Pick<SessionContext, "database" | "rooms" | "changes">;
@@ -54,6 +55,26 @@ export async function showMeanwhile(
   const room = roomId === undefined ? 0 : rooms.ensure(roomId);
   const tell = (): void => takeOwnStep(stores, () => accountDataChange(type, room, roomId));
   const end = rooms.expectAccountData(room, type, change);
+  tell();
+  try {
+    await write();
+  } finally {
+    end();
+    tell();
+  }
+}
+
+/** Has the member list without somebody from now on until `write` has ended: they are gone by then, or back. */
+export async function withoutMeanwhile(
+  stores: Stores,
+  roomId: string,
+  userId: string,
+  write: () => Promise<void>,
+): Promise<void> {
+  const room = stores.rooms.ensure(roomId);
+  const state = [{ type: "m.room.member", state_key: userId }];
+  const tell = (): void => takeOwnStep(stores, () => changesOf(roomChange({ room, roomId, state })));
+  const end = stores.rooms.expectGone(room, userId);
   tell();
   try {
     await write();

@@ -1,0 +1,37 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { MemberGroups } from "../../shared/core-port/people.ts";
+import { offlineRoom } from "../../testing/offline-room.ts";
+import type { PersonTrust } from "../crypto/person-trust.ts";
+import { moderationOperations } from "../rooms/moderation.ts";
+import type { RoomBook } from "../rooms/room-book.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import { followMembers } from "./members.ts";
+
+test("whoever is kicked or banned is off the member list at once, and back when the homeserver refuses", async () => {
+  const { context, roomId, close } = offlineRoom();
+  onTestFinished(() => void close());
+  const answers: ((error?: Error) => void)[] = [];
+  const held = (): Promise<object> =>
+    new Promise((resolve, reject) => answers.push((error) => (error ? reject(error) : resolve({}))));
+  Object.assign(context, { homeserver: { ...context.homeserver, kick: held, ban: held } });
+  const trust: PersonTrust = { verificationOf: async () => "NotVerified", follow: () => () => undefined };
+  const lists: MemberGroups[] = [];
+  const book = { entries: new Map() } as Partial<RoomBook> as RoomBook;
+  const follower = followMembers(context, book, trust, roomId, (list) => lists.push(list));
+  onTestFinished(() => follower.close());
+  const count = (): number | undefined => lists.at(-1)?.groups.flatMap(({ members }) => members).length;
+  expect(count()).toBe(2);
+
+  const moderation = moderationOperations(context);
+  const kick = moderation.kick(roomId, "@ada:test");
+  await vi.waitFor(() => expect(count()).toBe(1));
+  answers.pop()?.(new HomeserverError({ kind: "Forbidden", message: "no" }));
+  await expect(kick).rejects.toMatchObject({ kind: "Forbidden" });
+  await vi.waitFor(() => expect(count()).toBe(2));
+
+  const ban = moderation.ban(roomId, "@ada:test");
+  await vi.waitFor(() => expect(count()).toBe(1));
+  answers.pop()?.();
+  await ban;
+  expect(context.rooms.member(context.rooms.ensure(roomId), "@ada:test")?.membership).toBe("ban");
+});
