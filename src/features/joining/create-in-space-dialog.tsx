@@ -47,7 +47,7 @@ export function CreateInSpaceDialog(props: CreateInSpaceDialogProps) {
     event.preventDefault();
     if (!mayCreate(name, busy)) return;
     const open = openLater?.();
-    const roomId = await create(make, (error) =>
+    const roomId = await create(name.trim(), make, (error) =>
       logger.warn("a channel or category could not be created", { kind, error }),
     );
     if (roomId === undefined) return;

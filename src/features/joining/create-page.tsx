@@ -38,6 +38,7 @@ export function CreatePage({ core, firstField, landLater }: CreatePageProps) {
     const land = landLater();
     const make = isSpace ? core.createSpace : core.createRoom;
     const roomId = await create(
+      name.trim(),
       () => make(name.trim(), topic.trim()),
       (error) => logger.warn("a room or space could not be created", { kind, error }),
     );

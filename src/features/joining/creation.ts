@@ -1,6 +1,8 @@
 import { useAttempt } from "../../common/controls/dialogs/use-attempt.ts";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
 import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../common/controls/problem-lines.ts";
+import { useToast } from "../../common/controls/toasts/use-toast.ts";
+import { useIsShown } from "../../common/controls/use-is-shown.ts";
 
 const CREATE_PROBLEMS: ProblemLines = {
   ...SERVER_PROBLEMS,
@@ -16,22 +18,30 @@ const createProblemOf = (error: unknown): string =>
 /** Whether something of that name can be made now. */
 export const mayCreate = (name: string, busy: boolean): boolean => !busy && name.trim() !== "";
 
-/** How one form's creations go, one at a time. Closing the form stops none. */
+/** How one form's creations go, one at a time. Closing the form stops none: a toast tells then of a failure. */
 export function useCreation(): {
   readonly busy: boolean;
   readonly problem: string | undefined;
   /** Gives what was made, or calls `failed` and gives nothing. */
-  readonly create: <Made>(make: () => Promise<Made>, failed: (error: unknown) => void) => Promise<Made | undefined>;
+  readonly create: <Made>(
+    name: string,
+    make: () => Promise<Made>,
+    failed: (error: unknown) => void,
+  ) => Promise<Made | undefined>;
 } {
+  const toast = useToast();
+  const isShown = useIsShown();
   const { busy, problem, attempt } = useAttempt();
   useFocusBack(busy);
   return {
     busy,
     problem,
-    create: (make, failed) =>
+    create: (name, make, failed) =>
       attempt(make, (error) => {
         failed(error);
-        return createProblemOf(error);
+        const line = createProblemOf(error);
+        if (!isShown()) toast({ kind: "Failure", text: `${name}: ${line}` });
+        return line;
       }),
   };
 }

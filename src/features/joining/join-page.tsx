@@ -4,6 +4,8 @@ import { TextField } from "../../common/controls/fields/text-field.tsx";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
 import { ProgressLine } from "../../common/controls/notices/progress-line.tsx";
 import type { LandLater } from "../../common/controls/room-menus/room-requests.ts";
+import { useToast } from "../../common/controls/toasts/use-toast.ts";
+import { useIsShown } from "../../common/controls/use-is-shown.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { JoinedRoom } from "../../shared/core-port/rooms.ts";
@@ -35,6 +37,8 @@ export function JoinPage({ core, avatars, firstField, startAddress, landLater }:
   const [step, setStep] = useState(JOIN_START);
   const { busy, found, problem } = step;
   useFocusBack(busy !== undefined);
+  const toast = useToast();
+  const isShown = useIsShown();
 
   /** Shows what came of a call, unless it was about another address than the field holds now. */
   const showFor = (asked: string, next: JoinStep): void => setStep(latest.current === asked ? next : JOIN_START);
@@ -57,7 +61,11 @@ export function JoinPage({ core, avatars, firstField, startAddress, landLater }:
       joined = await core.joinRoom(found.address);
     } catch (error) {
       logger.warn("a room could not be joined by its address", { error });
-      showFor(found.address, { found, problem: joinProblemOf(error) });
+      const line = joinProblemOf(error);
+      showFor(found.address, { found, problem: line });
+      if (!isShown() || latest.current !== found.address) {
+        toast({ kind: "Failure", text: `${found.preview.displayName}: ${line}` });
+      }
       return;
     }
     land(joined);

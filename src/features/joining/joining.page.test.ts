@@ -104,6 +104,41 @@ test("what is found for an address that was edited meanwhile is never shown besi
   expect(await button(page, "Join").isDisabled()).toBe(true);
 });
 
+test("a join or creation that fails once its reader has turned to something else is told in a toast", async () => {
+  const core = account();
+  const [join, again, creation] = [core.holds("joinRoom"), core.holds("joinRoom"), core.holds("createRoom")];
+  const page = await openPage(core);
+  await openTab(page, "Join");
+  await page.keyboard.type("#choir:talvero.test");
+  await page.keyboard.press("Enter");
+  await button(page, "Join").click();
+  const edited = await join;
+  await dialog(page).getByLabel("Address").press("End");
+  await page.keyboard.type("s");
+  edited.refuse("Forbidden");
+  await page.getByText("Town choir: You need an invitation to join this room").waitFor();
+  expect(await dialog(page).getByRole("alert").count()).toBe(0);
+
+  await page.keyboard.press("Backspace");
+  await page.keyboard.press("Enter");
+  await button(page, "Join").click();
+  const closed = await again;
+  await page.keyboard.press("Escape");
+  await dialog(page).waitFor({ state: "detached" });
+  closed.refuse("NotFound");
+  await page.getByText("Town choir: No room was found at that address.").waitFor();
+
+  await openTab(page, "Create");
+  await dialog(page).getByText("A room", { exact: true }).click();
+  await dialog(page).getByLabel("Name").fill("Altos");
+  await page.keyboard.press("Enter");
+  const left = await creation;
+  await page.keyboard.press("Escape");
+  await dialog(page).waitFor({ state: "detached" });
+  left.refuse("Forbidden");
+  await page.getByText("Altos: The homeserver refused to create it.").waitFor();
+});
+
 test("closing the dialogue doesn't call off what it makes, and turning to the other tab keeps the reader there", async () => {
   const core = account();
   const [first, second] = [core.holds("createRoom"), core.holds("createRoom")];
