@@ -114,7 +114,7 @@ export function startInbox(
 
   return {
     operations: {
-      ...openMentions(context, book, source, rules.isIgnored),
+      ...openMentions(context, book, source, rules.isIgnored, attention.isEditedOut),
       followInboxUnread: (onUnread: (rooms: readonly UnreadRoom[]) => void): Follower =>
         followValue(book, unread, onUnread),
       followUnreadTotal: (onTotal: (total: number) => void): Follower => followValue(book, total, onTotal),

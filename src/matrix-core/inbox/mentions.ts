@@ -11,6 +11,7 @@ import { replyOf } from "../timeline/item-builder.ts";
 import { messageLineOf } from "../timeline/message-content.ts";
 import { viewRoom } from "../timeline/room-view.ts";
 import { UnderWay } from "../timeline/under-way.ts";
+import type { RoomAttention } from "./room-attention.ts";
 
 const log = new Logger("matrix-core/inbox/mentions");
 
@@ -40,6 +41,7 @@ export function openMentions(
   book: RoomBook,
   source: EventSource,
   isIgnored: (userId: string) => boolean,
+  isEditedOut: RoomAttention["isEditedOut"],
 ) {
   const { database, events, rooms, homeserver, changes } = context;
   /** Where the homeserver's own list goes on, and down to which time it is known; none once its end was reached. */
@@ -81,7 +83,9 @@ export function openMentions(
       for (const [index, { roomId, event }] of told.entries()) {
         const room = rooms.numberOf(roomId);
         const message = messages[index];
+        const stored = message && events.byId(message.event_id);
         if (room === undefined || !message || message.unsigned?.redacted_because) continue;
+        if (stored && isEditedOut(roomId, stored)) continue;
         database.run(
           "INSERT OR IGNORE INTO mention (event_id, room, time) VALUES (?, ?, ?)",
           message.event_id,

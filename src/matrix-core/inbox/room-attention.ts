@@ -5,8 +5,11 @@ import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
 import { levelOf, notificationLevel, powersIn } from "../rooms/power-levels.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import type { StoredEvent } from "../storage/event-store.ts";
 import type { StoredRoom } from "../storage/room-store.ts";
 import type { Changes, NewEvent, RoomChange } from "../sync/changes.ts";
+import { answeredBy } from "../timeline/event-kinds.ts";
+import { currentContent } from "../timeline/message-content.ts";
 import { judge, mentionsPerson, type PushRules, type Verdict } from "./push-rules.ts";
 import { mutedRooms } from "./room-modes.ts";
 import { type Unread, unreadOf } from "./unread.ts";
@@ -28,15 +31,19 @@ export interface RoomAttention {
   readonly unreadOf: (room: StoredRoom) => Unread;
   /** Rooms in which the step silenced something, or made it heard again. For the step's derivers. */
   readonly changedRooms: (step: Changes) => readonly string[];
+  /** Whether an edit has taken out of a message what made it a mention of the reader. */
+  readonly isEditedOut: (roomId: string, message: StoredEvent) => boolean;
   /** Hears of each step's live events that notify, after the commit. */
   readonly follow: (listener: (events: readonly NotedEvent[]) => void) => () => void;
   readonly close: () => void;
 }
 
+type InRoom = Pick<RoomChange, "room" | "roomId">;
+
 const RULES = "m.push_rules";
 
 /** Judges every new message of others by the reader's push rules and keeps those that mention the reader. */
-export function watchAttention({ database, rooms, events, changes, userId }: SessionContext): RoomAttention {
+export function watchAttention({ database, own, rooms, events, changes, userId }: SessionContext): RoomAttention {
   let rules: PushRules | undefined = rooms.accountData(0, RULES);
   let muted = mutedRooms(rules ?? {});
   /** As of the last committed step. */
@@ -47,7 +54,7 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
   const listeners = new Listeners<[readonly NotedEvent[]]>();
 
   /** What the rules may ask about a room, looked up for the first of a step's events there. */
-  const askRoom = ({ room, roomId }: RoomChange) => {
+  const askRoom = ({ room, roomId }: InRoom) => {
     const powers = powersIn(rooms, room);
     const own = rooms.member(room, userId)?.event.content;
     return {
@@ -57,9 +64,9 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
       mayNotify: (sender: string, key: string) => levelOf(powers, sender) >= notificationLevel(powers.levels, key),
     };
   };
-  let asked: { readonly change: RoomChange; readonly room: ReturnType<typeof askRoom> } | undefined;
+  let asked: { readonly change: InRoom; readonly room: ReturnType<typeof askRoom> } | undefined;
 
-  const judgeEvent = (change: RoomChange, event: NewEvent["event"], type: string, content: Content): Verdict => {
+  const judgeEvent = (change: InRoom, event: NewEvent["event"], type: string, content: Content): Verdict => {
     if (!rules) {
       // The first sync tells the rules last. Until then the sender's own word counts.
       const highlight = mentionsPerson(content, userId);
@@ -75,6 +82,14 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
       content,
       mayNotify: (key) => room.mayNotify(event.sender, key),
     });
+  };
+
+  const isEditedOut = (roomId: string, message: StoredEvent): boolean => {
+    const { content, isEdited } = currentContent(message, events);
+    const { room, event } = message;
+    // What answers the reader is for them, whatever it says now.
+    if (!isEdited || events.byId(answeredBy(content) ?? "")?.event.sender === userId) return false;
+    return !judgeEvent({ room, roomId }, event, event.type, content).highlight;
   };
 
   const take = (change: RoomChange, event: NewEvent["event"], type: string, content: Content, live: boolean): void => {
@@ -94,6 +109,8 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
         change.room,
         event.origin_server_ts,
       );
+    } else if (edited && isEditedOut(change.roomId, edited)) {
+      database.run("DELETE FROM mention WHERE event_id = ?", messageId);
     }
     if (live && verdict.notify) noted.push({ roomId: change.roomId, event, messageId });
   };
@@ -141,11 +158,12 @@ export function watchAttention({ database, rooms, events, changes, userId }: Ses
       const room = muted.has(roomId) ? rooms.numberOf(roomId) : undefined;
       return room === undefined ? undefined : number(rooms.accountData(room, MUTE_END)?.until);
     },
-    unreadOf: (room) => unreadOf(database, userId, room, ignored),
+    unreadOf: (room) => unreadOf({ database, own, userId }, room, ignored),
     changedRooms: ({ accountData }) => [
       ...(accountData.includes(RULES) ? differing(muted, toldMuted) : []),
       ...(accountData.includes(IGNORED) ? differing(ignored, toldIgnored).flatMap(roomsWith) : []),
     ],
+    isEditedOut,
     follow: (listener) => listeners.add(listener),
     close() {
       underive();

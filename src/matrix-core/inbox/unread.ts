@@ -1,5 +1,9 @@
+import type { SessionContext } from "../session/session-context.ts";
+import { signedInAt } from "../session/signed-in-at.ts";
 import type { Database } from "../storage/database.ts";
 import type { StoredRoom } from "../storage/room-store.ts";
+
+type Reader = Pick<SessionContext, "database" | "own" | "userId">;
 
 /** What the reader has not read in a room. */
 export interface Unread {
@@ -89,6 +93,34 @@ export function hasReceipt(database: Database, userId: string, eventId: string):
   return receipt !== undefined;
 }
 
+/**
+ * Whether the reader has yet to read a thread's reply, by SQL over `event` and `own`. What they read in the room shows them
+ * no replies; a receipt for the whole room, as of one that was marked as read, counts for each of its threads. Of replies
+ * from before `since` the room's own receipt tells too, until the thread is opened: else a new device would find every
+ * thread of the last years new.
+ */
+const IS_REPLY_UNREAD = `(relation_type = 'm.thread' AND NOT EXISTS (
+  SELECT 1 FROM receipt LEFT JOIN event AS seen ON seen.event_id = receipt.event_id AND seen.room = receipt.room
+  WHERE receipt.room = event.room AND user_id = reader
+    AND (thread IN ('', event.relation) OR (event.time <= since AND NOT EXISTS (
+      SELECT 1 FROM receipt WHERE room = event.room AND user_id = reader AND thread = event.relation)))
+    AND CASE WHEN seen.segment = event.segment AND seen.segment > 0 THEN seen.position >= event.position
+      ELSE coalesce(seen.time, receipt.time) >= event.time END))`;
+
+/** Since when the reader reads a room on this device. */
+const readSince = ({ database, own, userId }: Reader, room: number): number =>
+  Math.max(signedInAt(own), joinedAt(database, userId, room));
+
+export function isReplyUnread(reader: Reader, room: number, eventId: string): boolean {
+  const unread = reader.database.get(
+    `SELECT 1 FROM (SELECT ? AS reader, ? AS since) AS own, event WHERE event_id = ? AND ${IS_REPLY_UNREAD}`,
+    reader.userId,
+    readSince(reader, room),
+    eventId,
+  );
+  return unread !== undefined;
+}
+
 /** Messages from before the reader came are no news to them. */
 function joinedAt(database: Database, userId: string, room: number): number {
   const joined = database.get<{ time: number | null }>(
@@ -101,7 +133,8 @@ function joinedAt(database: Database, userId: string, room: number): number {
 }
 
 /** What people wrote whom the reader ignores now waits for nobody: it isn't shown. */
-export function unreadOf(database: Database, userId: string, room: StoredRoom, ignored: ReadonlySet<string>): Unread {
+export function unreadOf(reader: Reader, room: StoredRoom, ignored: ReadonlySet<string>): Unread {
+  const { database, userId } = reader;
   const read = readPositionOf(database, userId, room.number);
   if (!read) return { isUnread: false, messages: 0, mentions: 0 };
   const { number } = room;
@@ -118,19 +151,20 @@ export function unreadOf(database: Database, userId: string, room: StoredRoom, i
     read.position,
     unheard,
   );
+  const since = readSince(reader, number);
   const found = database.get<{ mentions: number }>(
-    `SELECT count(*) AS mentions FROM mention JOIN event USING (event_id) WHERE mention.room = ?
-     AND ${isHeard}
-     AND CASE WHEN event.segment = ? THEN event.position > ? ELSE event.time > ? END
-     AND NOT EXISTS (SELECT 1 FROM receipt LEFT JOIN event AS seen ON seen.event_id = receipt.event_id
-       WHERE receipt.room = mention.room AND user_id = ? AND event.relation_type = 'm.thread'
-       AND thread = event.relation AND coalesce(seen.time, receipt.time) >= event.time)`,
+    `SELECT count(*) AS mentions FROM (SELECT ? AS reader, ? AS since) AS own, mention JOIN event USING (event_id)
+     WHERE mention.room = ? AND ${isHeard}
+     AND (relation_type IS NOT 'm.thread' OR ${IS_REPLY_UNREAD})
+     AND CASE WHEN relation_type = 'm.thread' AND event.time > since THEN 1
+       WHEN event.segment = ? THEN event.position > ? ELSE event.time > ? END`,
+    userId,
+    since,
     number,
     unheard,
     read.segment,
     read.position,
     read.time,
-    userId,
   );
   // Across a gap only the homeserver counted; where it can't read the messages, it counts no mentions.
   const counted = !read.isExact && (seen?.messages ?? 0) > 0;

@@ -6,6 +6,7 @@ import type { JoinedRoomSync, SyncAnswer } from "../session/answers.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
+import { OWN_TABLES } from "../storage/own-tables.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { ChangeFeed } from "../sync/changes.ts";
@@ -49,6 +50,7 @@ function account() {
   const stores = {
     userId: KIM,
     database,
+    own: new Database(":memory:", OWN_TABLES),
     rooms: new RoomStore(database),
     events: new EventStore(database, new Vault(new Uint8Array(32))),
     changes: new ChangeFeed(),

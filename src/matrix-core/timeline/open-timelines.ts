@@ -4,12 +4,14 @@ import type { MessageItem } from "../../shared/core-port/messages.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Outbox } from "../composer/outbox.ts";
 import type { GifService } from "../gifs/gif-service.ts";
+import { isReplyUnread } from "../inbox/unread.ts";
 import type { CoreComposer, CoreTimeline, Follower } from "../interface.ts";
 import type { MediaLibrary } from "../media/media-library.ts";
 import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { keepValue, keptValue } from "../storage/kept-values.ts";
+import { signedInAt } from "../session/signed-in-at.ts";
 import { Acting } from "./acting.ts";
+import { threadRootOf } from "./event-kinds.ts";
 import type { EventSource } from "./event-source.ts";
 import { type History, roomHistory, threadHistory } from "./history.ts";
 import { itemOf } from "./item-builder.ts";
@@ -31,7 +33,6 @@ const log = new Logger("matrix-core/timeline/open-timelines");
 const SMALL_ROOM = 500;
 /** In this time the page tells whether its reader stands at the end. They go on there, and need nothing of the gap. */
 const GAP_PAUSE_MS = 500;
-const SIGNED_IN_AT = "timeline/signed-in-at";
 
 interface OpenEntry {
   readonly roomId: string;
@@ -74,8 +75,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
 
   let ignored = ignoredPeople(rooms);
   let hasBackup = false;
-  const signedInAt = keptValue<number>(own, SIGNED_IN_AT) ?? Date.now();
-  keepValue(own, SIGNED_IN_AT, signedInAt);
+  const device = { signedInAt: signedInAt(own), hasBackup: () => hasBackup };
   const recovery = options.followRecovery((status) => {
     if (hasBackup === (status === "Enabled")) return;
     hasBackup = !hasBackup;
@@ -93,7 +93,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       ids,
       underWay,
       isIgnored: (person) => ignored.has(person),
-      device: { signedInAt, hasBackup: () => hasBackup },
+      device,
       making: created && { maker: created.sender, at: created.origin_server_ts },
       missing(eventId) {
         if (unavailable.has(eventId)) return "Unavailable";
@@ -123,6 +123,12 @@ export function openTimelines(options: OpenTimelinesOptions) {
         (error: unknown) => log.debug("what belongs to a message could not be loaded", { roomId, eventId, error }),
       );
     };
+    const around = aroundEventId === undefined ? undefined : events.byId(aroundEventId);
+    const aroundThread = around && threadRootOf(around);
+    // Whoever is led to a reply reads it there, without opening its thread.
+    if (around && aroundThread !== undefined && isReplyUnread(context, room.room, around.event.event_id)) {
+      reading.trackerOf(roomId, aroundThread).seen(around.event.event_id);
+    }
     const acting = new Acting(context, room, underWay);
     const lookup = new RelationLookup(context);
     const rows: TimelineRows = new TimelineRows({

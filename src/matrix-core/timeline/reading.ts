@@ -24,12 +24,13 @@ export const FULLY_READ = "m.fully_read";
 const GAP_EVENTS = 50;
 
 /** Where a room's unread messages begin; none when all is read. */
-function unreadStartOf({ database, rooms, userId }: SessionContext, roomId: string): UnreadStart | undefined {
+function unreadStartOf(context: SessionContext, roomId: string): UnreadStart | undefined {
+  const { database, rooms, userId } = context;
   const room = rooms.room(roomId);
   const read = room && readPositionOf(database, userId, room.number);
   if (!room || !read) return undefined;
   const first = firstMessageAfter(database, userId, room.number, read);
-  return first && { ...first, count: Math.max(1, unreadOf(database, userId, room, ignoredPeople(rooms)).messages) };
+  return first && { ...first, count: Math.max(1, unreadOf(context, room, ignoredPeople(rooms)).messages) };
 }
 
 /**

@@ -2,7 +2,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { EventStore, StoredEvent } from "../storage/event-store.ts";
 
 /** The part of the session that rows are built from. */
-export type ItemContext = Pick<SessionContext, "userId" | "database"> & {
+export type ItemContext = Pick<SessionContext, "userId" | "database" | "own"> & {
   readonly events: Pick<EventStore, "byId" | "related">;
 };
 
@@ -25,6 +25,10 @@ export class RelationLookup implements ItemContext {
 
   get database(): SessionContext["database"] {
     return this.#context.database;
+  }
+
+  get own(): SessionContext["own"] {
+    return this.#context.own;
   }
 
   readonly events = {

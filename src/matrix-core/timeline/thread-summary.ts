@@ -1,5 +1,6 @@
 import type { ThreadSummary } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
+import { isReplyUnread } from "../inbox/unread.ts";
 import { number } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { isMessage, isRedacted } from "./event-kinds.ts";
@@ -32,24 +33,10 @@ export function threadOf(
   const latest = shown.at(-1);
   return present({
     replyCount,
-    hasUnread: latest !== undefined && latest.event.sender !== view.userId && isUnread(latest, event.event_id, context),
+    hasUnread:
+      latest !== undefined &&
+      latest.event.sender !== view.userId &&
+      isReplyUnread(context, root.room, latest.event.event_id),
     latest: latest && messageLineOf(latest, view, context.events),
   });
-}
-
-/**
- * Whether a reply is newer than what the reader has read: in the thread itself, or anywhere if they never opened it. A
- * receipt without a thread, as for a room that was marked as read, counts for each of its threads.
- */
-function isUnread(reply: StoredEvent, rootId: string, { database, userId }: ItemContext): boolean {
-  const receipts = database.all<{ thread: string; time: number }>(
-    `SELECT thread, coalesce(event.time, receipt.time) AS time FROM receipt
-     LEFT JOIN event ON event.event_id = receipt.event_id WHERE receipt.room = ? AND user_id = ?`,
-    reply.room,
-    userId,
-  );
-  const wasOpened = receipts.some(({ thread }) => thread === rootId);
-  const counted = receipts.filter(({ thread }) => !wasOpened || thread === rootId || thread === "");
-  const read = Math.max(...counted.map(({ time }) => time));
-  return receipts.length > 0 && reply.event.origin_server_ts > read;
 }

@@ -1,0 +1,67 @@
+import { expect, test } from "vitest";
+import { offlineRoom, said } from "../../testing/offline-room.ts";
+import { followRows } from "../../testing/open-messages.ts";
+import { watchAttention } from "./room-attention.ts";
+
+const READERS = { "m.mentions": { user_ids: ["@kim:test"] } };
+
+test.each(["opens the thread", "is led to the reply", "marks the room as read"])(
+  "a reply stays new, and its mention counted, while its reader reads on in the room, until they %s",
+  async (step) => {
+    const room = offlineRoom();
+    const { roomId, context } = room;
+    const attention = watchAttention(context);
+    const soon = Date.now() + 60_000;
+    const root = said("root", { origin_server_ts: soon });
+    const thread = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };
+    const reply = said("Kim?", { origin_server_ts: soon + 1, content: { ...thread, ...READERS } });
+    const later = said("later", { origin_server_ts: soon + 2 });
+    const chat = await room.open();
+    room.take({ event: root }, { event: reply }, { event: later });
+    await chat.reach((rows) => rows.at(-1)?.body === "later");
+    const unread = () => {
+      const stored = context.rooms.room(roomId);
+      return [chat.find("root").thread?.hasUnread, stored && attention.unreadOf(stored).mentions];
+    };
+    chat.seen();
+    await expect.poll(unread).toEqual([true, 1]);
+
+    if (step === "opens the thread") {
+      const replies = followRows(await room.openThread(roomId, root.event_id));
+      await replies.reach((rows) => rows.at(-1)?.body === "Kim?");
+      replies.seen();
+    } else if (step === "is led to the reply") await room.open(reply.event_id);
+    else room.markRead(roomId).catch(() => undefined);
+    await expect.poll(unread).toEqual([false, 0]);
+    attention.close();
+    await room.close();
+  },
+);
+
+test("a message that an edit makes speak of somebody else waits for its reader no longer", async () => {
+  const room = offlineRoom();
+  const { roomId, room: number, context } = room;
+  const attention = watchAttention(context);
+  const own = said("mine", { sender: context.userId });
+  const call = said("Kim, look", { content: READERS });
+  const answer = said("look", {
+    content: { ...READERS, "m.relates_to": { "m.in_reply_to": { event_id: own.event_id } } },
+  });
+  const edited = (eventId: string, mentions: object) => {
+    const next = { msgtype: "m.text", body: "see", "m.mentions": mentions };
+    const content = { ...next, "m.mentions": {}, "m.new_content": next };
+    return said("* see", { content: { ...content, "m.relates_to": { rel_type: "m.replace", event_id: eventId } } });
+  };
+  const waiting = () =>
+    context.database.all<{ event_id: string }>("SELECT event_id FROM mention WHERE room = ?", number);
+  room.take({ event: own }, { event: call }, { event: answer });
+  // An edit names those alone beside its text who weren't named before.
+  room.take({ event: edited(call.event_id, READERS["m.mentions"]) }, { event: edited(answer.event_id, {}) });
+  expect(waiting()).toHaveLength(2);
+  room.take({ event: edited(call.event_id, { user_ids: ["@ben:test"] }) });
+  expect(waiting()).toEqual([{ event_id: answer.event_id }]);
+  const stored = context.events.byId(call.event_id);
+  expect(stored && attention.isEditedOut(roomId, stored)).toBe(true);
+  attention.close();
+  await room.close();
+});
