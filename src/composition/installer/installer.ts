@@ -11,7 +11,7 @@ import { showOnDesktop, takeOffDesktop } from "../../installation/linux/desktop-
 import { homeOf, LAUNCHER } from "../../installation/linux/home.ts";
 import { LinuxCopies } from "../../installation/linux/linux-copies.ts";
 import { reasonOf } from "../../shared/core-error.ts";
-import { applicationDataFolder } from "../main/run-record.ts";
+import { autostartFolder } from "../main/run-record.ts";
 
 /** How long a running Talvero may take to end in order. */
 const ENDS_WITHIN_MS = 15_000;
@@ -65,7 +65,7 @@ async function remove(): Promise<void> {
   await endRunning(home);
   // Without this, the package's file takes what a removal that was cut off has left for no whole installation.
   rmSync(join(home, "current"));
-  const autostart = join(applicationDataFolder("Linux", process.env), "autostart");
+  const autostart = autostartFolder("Linux", process.env);
   // The desktop may have switched it off, which leaves its entry.
   await linuxLoginItem(autostart, join(home, LAUNCHER), LOGIN_ITEM_FILES_ON_DISK).set(false);
   await takeOffDesktop({ data: dirname(home) });

@@ -37,7 +37,7 @@ import { type InstalledCopy, installedCopyOf } from "./installed-copy.ts";
 import { openMainWindow } from "./main-window.ts";
 import { openStartupWindow } from "./open-startup-window.ts";
 import { loadPicture } from "./picture-loader.ts";
-import { applicationDataFolder, type RunRecord } from "./run-record.ts";
+import { autostartFolder, type RunRecord } from "./run-record.ts";
 import { TextFileDialogs } from "./text-file-dialogs.ts";
 import { TEST_MODE_THEME, themeSourceSetter } from "./theme-source.ts";
 import { iconFolderOf, TRAY_ICON_FILE, TRAY_ICON_SIZE, type WindowIcons, windowIconsOf } from "./window-icons.ts";
@@ -346,7 +346,8 @@ export class AppWindows {
         platform,
         packed,
         appImage,
-        autostartFolder: join(applicationDataFolder(platform, environment), "autostart"),
+        program,
+        autostartFolder: autostartFolder(platform, environment),
         files: LOGIN_ITEM_FILES_ON_DISK,
       }),
       changeHardwareAcceleration: (on) =>

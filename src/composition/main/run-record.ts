@@ -56,8 +56,14 @@ export const updatesItself = ({ platform, updates, appImage, appFolder }: RunRec
   platform === "Linux" && updates !== undefined && appImage !== undefined && homeOf(appFolder) !== undefined;
 
 /** The system's folder for the data of applications. */
-export function applicationDataFolder(platform: DesktopPlatform, environment: NodeJS.ProcessEnv): string {
+function applicationDataFolder(platform: DesktopPlatform, environment: NodeJS.ProcessEnv): string {
   if (platform === "macOS") return join(homedir(), "Library", "Application Support");
   if (platform === "Windows") return environment.APPDATA || join(homedir(), "AppData", "Roaming");
   return environment.XDG_CONFIG_HOME || join(homedir(), ".config");
 }
+
+/** The folder of what the desktop starts once its reader has logged in. */
+export const autostartFolder = (platform: DesktopPlatform, environment: NodeJS.ProcessEnv): string =>
+  platform === "macOS"
+    ? join(homedir(), "Library", "LaunchAgents")
+    : join(applicationDataFolder(platform, environment), "autostart");

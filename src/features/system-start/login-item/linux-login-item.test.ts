@@ -53,7 +53,8 @@ describe("the start at login", () => {
   });
 
   it("is offered to a packed image only", () => {
-    const environment = { platform: "Linux", autostartFolder: folder, files: LOGIN_ITEM_FILES_ON_DISK } as const;
+    const of = { autostartFolder: folder, files: LOGIN_ITEM_FILES_ON_DISK };
+    const environment = { ...of, platform: "Linux", program: ["/node", "/T.js"] } as const;
     expect(createLoginItem({ ...environment, packed: false, appImage: "/T" })).toBeUndefined();
     expect(createLoginItem({ ...environment, packed: true, appImage: undefined })).toBeUndefined();
     expect(createLoginItem({ ...environment, packed: true, appImage: "/T" })).toBeDefined();
