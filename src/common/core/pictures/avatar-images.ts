@@ -2,7 +2,7 @@ import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../core.ts";
 import { type ObjectUrls, PAGE_OBJECT_URLS } from "../object-urls.ts";
 import { followReturns, followUser, signedInUser } from "../signed-in-user.ts";
-import { PictureStore, tryAgain } from "./picture-store.ts";
+import { AskedPictures, PictureStore, tryAgain } from "./picture-store.ts";
 
 const logger = new Logger("common/core/avatar-images");
 
@@ -11,11 +11,15 @@ interface AvatarRequest {
   readonly drawnSize: number;
 }
 
+/** Beyond so many, those that no face shows any more are let go of: the page can stay open for weeks. */
+const MOST_PICTURES = 500;
+
 /** The pictures of people, rooms and spaces. They belong to the session in which they were fetched. */
 export class AvatarImages {
   readonly #core: Core;
   readonly #urls: ObjectUrls;
   readonly #pictures = new Map<string, PictureStore<AvatarRequest>>();
+  readonly #asked: AskedPictures<AvatarRequest>;
   readonly #stops: readonly (() => void)[];
   /** Moved on when a session's pictures end, so that what is still on its way for it is dropped. */
   #generation = 0;
@@ -23,6 +27,7 @@ export class AvatarImages {
   constructor(core: Core, urls: ObjectUrls = PAGE_OBJECT_URLS) {
     this.#core = core;
     this.#urls = urls;
+    this.#asked = new AskedPictures(urls, MOST_PICTURES);
     const load = (picture: PictureStore<AvatarRequest>): void => this.#load(picture);
     this.#stops = [
       followUser(core.account, () => {
@@ -69,10 +74,11 @@ export class AvatarImages {
       () => generation === this.#generation,
       (error) => logger.warn("an avatar could not be loaded", { url, drawnSize, error }),
     );
+    this.#asked.add(picture);
   }
 
   #forget(): void {
     this.#generation += 1;
-    for (const picture of this.#pictures.values()) picture.forget(this.#urls);
+    for (const picture of this.#pictures.values()) this.#asked.forget(picture);
   }
 }

@@ -89,6 +89,35 @@ export class PictureStore<Request> implements ReadableStore<string | undefined> 
   }
 }
 
+/** The pictures that an owner asked for. Of those that nobody reads any more, the latest keep their bytes. */
+export class AskedPictures<Request> {
+  readonly #urls: ObjectUrls;
+  readonly #most: number;
+  /** The latest last. */
+  readonly #asked = new Set<PictureStore<Request>>();
+
+  constructor(urls: ObjectUrls, most: number) {
+    this.#urls = urls;
+    this.#most = most;
+  }
+
+  /** A reader has come to it. Beyond the most pictures, those that nobody reads are let go of. */
+  add(asked: PictureStore<Request>): void {
+    this.#asked.delete(asked);
+    this.#asked.add(asked);
+    for (const picture of this.#asked) {
+      if (this.#asked.size <= this.#most) return;
+      if (!picture.isRead() && picture.state.kind !== "Loading") this.forget(picture);
+    }
+  }
+
+  /** Whoever reads it next has it asked for anew. */
+  forget(picture: PictureStore<Request>): void {
+    this.#asked.delete(picture);
+    picture.forget(this.#urls);
+  }
+}
+
 /** Lets go of the failures, and loads anew what is read. */
 export function tryAgain<Request>(
   pictures: Iterable<PictureStore<Request>>,

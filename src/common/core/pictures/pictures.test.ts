@@ -83,6 +83,27 @@ test("faces of one address and size share one request, at twice the size, and an
   avatars.close();
 });
 
+test("of the faces that came by in weeks only those on show and the latest keep their pictures", async () => {
+  const { core, host } = pair;
+  await pair.signIn("@ada:home");
+  host.answers("avatar", BYTES);
+  const avatars = new AvatarImages(core, urls);
+  const face = (index: number) => avatars.picture(`mxc://face${index}`, 32);
+  face(0).subscribe(() => {});
+  for (let first = 1; first < 1000; first += 250) {
+    const shown = Array.from({ length: 250 }, (_, index) => face(first + index));
+    const leave = shown.map((each) => each.subscribe(() => {}));
+    await vi.waitFor(() => expect(shown.every(({ state }) => state.kind === "Loaded")).toBe(true));
+    for (const one of leave) one();
+  }
+  expect(urls.held.size).toBe(500);
+  expect([0, 1, 501, 502].map((index) => face(index).state.kind)).toEqual(["Loaded", "Unasked", "Unasked", "Loaded"]);
+  face(1).subscribe(() => {});
+  await vi.waitFor(() => expect(face(1).state.kind).toBe("Loaded"));
+  avatars.close();
+  expect(urls.held.size).toBe(0);
+});
+
 async function signedInPictures() {
   const { core, host } = pair;
   await pair.signIn("@ada:home");

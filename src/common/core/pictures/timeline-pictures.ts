@@ -7,7 +7,7 @@ import { followReturns, followUser, signedInUser } from "../signed-in-user.ts";
 import { ROOMS_KEPT, withLatest } from "../timeline/recent-rooms.ts";
 import { timelineRoomOf } from "../timeline/timeline-state.ts";
 import type { TimelineStore } from "../timeline/timeline-store.ts";
-import { PictureStore, tryAgain } from "./picture-store.ts";
+import { AskedPictures, PictureStore, tryAgain } from "./picture-store.ts";
 
 const logger = new Logger("common/core/timeline/timeline-pictures");
 
@@ -36,8 +36,7 @@ export class TimelinePictures {
   readonly #core: Core;
   readonly #urls: ObjectUrls;
   readonly #rooms = new Map<RoomId, Pictures>();
-  /** Those asked for, the latest last. */
-  readonly #asked = new Set<TimelinePicture>();
+  readonly #asked: AskedPictures<TimelinePictureRequest>;
   /** The open room first. */
   #recent: readonly RoomId[] = [];
   readonly #stops: readonly (() => void)[];
@@ -45,6 +44,7 @@ export class TimelinePictures {
   constructor(core: Core, timeline: TimelineStore, urls: ObjectUrls = PAGE_OBJECT_URLS) {
     this.#core = core;
     this.#urls = urls;
+    this.#asked = new AskedPictures(urls, MOST_PICTURES);
     const follow = (): void => this.#open(timelineRoomOf(timeline.snapshot()));
     this.#stops = [
       followUser(core.account, () => this.#dropAll()),
@@ -92,18 +92,7 @@ export class TimelinePictures {
       () => this.#rooms.get(key.roomId)?.get(pictureKey(store.request)) === store,
       (error) => logger.warn("a picture of the timeline could not be loaded", { ...key, itemId, kind, error }),
     );
-    this.#asked.delete(store);
     this.#asked.add(store);
-    for (const picture of this.#asked) {
-      if (this.#asked.size <= MOST_PICTURES) return;
-      if (!picture.isRead() && picture.state.kind !== "Loading") this.#forget(picture);
-    }
-  }
-
-  /** Whoever comes back to its row has it asked for anew. */
-  #forget(picture: TimelinePicture): void {
-    this.#asked.delete(picture);
-    picture.forget(this.#urls);
   }
 
   #open(roomId: RoomId | undefined): void {
@@ -116,7 +105,7 @@ export class TimelinePictures {
   #drop(roomId: RoomId): void {
     const pictures = this.#rooms.get(roomId);
     this.#rooms.delete(roomId);
-    for (const picture of pictures?.values() ?? []) this.#forget(picture);
+    for (const picture of pictures?.values() ?? []) this.#asked.forget(picture);
   }
 
   #dropAll(): void {
