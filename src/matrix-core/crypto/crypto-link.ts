@@ -16,7 +16,7 @@ import { MEGOLM, type RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed, Changes } from "../sync/changes.ts";
 import type { SyncEncryption } from "../sync/sync-apply.ts";
 import { type DeviceKeysOptions, openDeviceKeys } from "./device-keys.ts";
-import { takeDeviceMessages } from "./device-messages.ts";
+import { keyNews, takeDeviceMessages } from "./device-messages.ts";
 import { standInForIncoming, standInForOutgoing } from "./event-stand-in.ts";
 import { openLateKeys } from "./late-keys.ts";
 import { hasNewIdentity } from "./new-identity.ts";
@@ -83,6 +83,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const registered = new Map<string, Promise<void>>();
   const followers: CryptoFollower[] = [];
   const askedFor = new Set<string>();
+  const hasKeyNews = keyNews();
   const closing = new AbortController();
   let closeKeys: (() => Promise<void>) | undefined;
   let opening: Promise<SdkCrypto> | undefined;
@@ -285,7 +286,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     async takeKeys(answer, whole) {
       const opened = await crypto();
       if (whole) await opened.markAllTrackedUsersAsDirty();
-      await takeDeviceMessages(opened, answer, learnKeys);
+      if (hasKeyNews(answer) || whole) await takeDeviceMessages(opened, answer, learnKeys);
     },
 
     afterSync(step) {

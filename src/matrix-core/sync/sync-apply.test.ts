@@ -82,6 +82,16 @@ test("an answer is taken whole or not at all", async () => {
   expect(stores.events.page(1, live?.segment ?? 0, 10)).toHaveLength(1);
 });
 
+test("while nothing happens nothing is written", async () => {
+  await take("1", joined({}));
+  const written = () => stores.database.get("SELECT total_changes() AS changes");
+  const before = written();
+  for (let number = 2; number < 100; number += 1) await take(`${number}`, { join: {} });
+  expect([written(), syncPosition(stores.rooms)]).toEqual([before, "1"]);
+  await take("100", joined({}));
+  expect(syncPosition(stores.rooms)).toBe("100");
+});
+
 test("the first answer of a large account comes in parts, the position with the last of them", async () => {
   const rooms = Object.fromEntries(Array.from({ length: 250 }, (_, index) => [`!${index}:x`, {}]));
   const positions: (string | undefined)[] = [];

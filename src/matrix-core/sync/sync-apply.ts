@@ -9,7 +9,7 @@ import {
   texts,
   typeOf,
 } from "../matrix-event.ts";
-import type { JoinedRoomSync, SyncAnswer } from "../session/answers.ts";
+import { isEmpty, type JoinedRoomSync, type SyncAnswer } from "../session/answers.ts";
 import type { Decrypted } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore, IncomingEvent } from "../storage/event-store.ts";
@@ -126,7 +126,8 @@ async function applyBatch(
       initial: since === undefined,
       missed,
     };
-    if (answer) stores.rooms.keep(POSITION, answer.next_batch);
+    // The disk may rest while nothing happens.
+    if (answer && (since === undefined || !isEmpty(answer))) stores.rooms.keep(POSITION, answer.next_batch);
     stores.changes.runDerivers(changes);
     return changes;
   });

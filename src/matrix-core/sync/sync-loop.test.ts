@@ -84,6 +84,19 @@ test("a call whose answer can't come any more is made anew at once, to be answer
   expect(states).toEqual(["Running", "Terminated"]);
 });
 
+test("goes on from an answer that brought nothing, although no store keeps its position", async () => {
+  const loop = run();
+  await passes(0);
+  polls[0]?.answer({ next_batch: "1", presence: { events: [] } });
+  await passes(7000);
+  polls[1]?.answer({ next_batch: "2", presence: { events: [] } });
+  await passes(0);
+  polls[2]?.answer();
+  await passes(0);
+  expect(polls.map(({ since }) => since)).toEqual(["0", "1", "2", "0"]);
+  await loop.stop();
+});
+
 test("the network's return ends the wait for it, but not the wait that a homeserver asks for", async () => {
   const loop = run();
   await passes(0);

@@ -40,8 +40,8 @@ interface SyncLoopOptions {
   /** Where the next answer goes on; none before the first one. */
   readonly position: () => string | undefined;
   /**
-   * Brings an answer into the store, and with it the new position. `since` is the one that the answer goes on from; `missed`
-   * tells that it is the first one for a while.
+   * Brings an answer into the store, and with it the new position, unless nothing came. `since` is the one that the answer
+   * goes on from; `missed` tells that it is the first one for a while.
    */
   readonly apply: (answer: SyncAnswer, since: string | undefined, missed: boolean) => Promise<void>;
   readonly onState: (state: SyncState) => void;
@@ -84,6 +84,8 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
   let isReached = false;
   /** The homeserver doesn't know the position any more: it tells the whole account anew. */
   let isForgotten = false;
+  /** Where an answer that brought nothing led to. That is not written down: from where it began the same would come. */
+  let ahead: string | undefined;
   const { promise: synced, resolve: tellSynced } = Promise.withResolvers<void>();
 
   let state: SyncState = "Idle";
@@ -96,7 +98,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
 
   /** Gives how long to wait before the next request. */
   const ask = async (): Promise<number> => {
-    const since = isForgotten ? undefined : position();
+    const since = isForgotten ? undefined : (ahead ?? position());
     const poll = isAway ? AWAY_POLL_MS : POLL_MS;
     // After a failure the first answer comes at once, so that the state is told soon.
     const timeout = since === undefined || !isReached ? 0 : poll;
@@ -124,6 +126,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
     const isTooSoon = performance.now() - began < timeout / 2 && (answer.next_batch === since || isEmpty(answer));
     const missed = uptime() - answeredAt > MISSED_S;
     await apply(answer, since, missed);
+    ahead = isEmpty(answer) ? answer.next_batch : undefined;
     answeredAt = uptime();
     failures = 0;
     isReached = true;
