@@ -32,8 +32,8 @@ import type {
   TypingPerson,
 } from "../shared/core-port/people.ts";
 import type {
+  FileNews,
   PinnedList,
-  RoomFile,
   RoomFilePage,
   RoomPins,
   SearchFilters,
@@ -220,7 +220,7 @@ export interface CoreSession extends Answering<"session"> {
   followFriends(onFriends: (friends: readonly Friend[]) => void): Follower;
   followPins(roomId: RoomId, onPins: (pins: RoomPins) => void): Follower;
   followPinned(roomId: RoomId, onPinned: (pinned: PinnedList) => void): Follower;
-  followNewFiles(roomId: RoomId, onFiles: (files: readonly RoomFile[]) => void): Follower;
+  followNewFiles(roomId: RoomId, onNews: (news: FileNews) => void): Follower;
   followNotice(onNotice: (notice: CoreEncryptionNotice) => void): Follower;
   followRecovery(onStatus: (status: RecoveryStatus) => void): Follower;
   followRecoveryStep(onStep: (step: Loose<RecoveryStep>) => void): Follower;

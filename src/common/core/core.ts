@@ -19,7 +19,7 @@ import type {
   PersonPresence,
   TypingPerson,
 } from "../../shared/core-port/people.ts";
-import type { PinnedList, RoomFile, RoomFilePage, RoomPins, ThreadEntry } from "../../shared/core-port/reading.ts";
+import type { FileNews, PinnedList, RoomFilePage, RoomPins, ThreadEntry } from "../../shared/core-port/reading.ts";
 import type {
   DirectMessagesRequests,
   DirectoryRequests,
@@ -127,8 +127,8 @@ interface ReadingToolsCore extends Calls<Omit<ReadingToolsRequests, ListingReque
   readonly followPinned: (roomId: RoomId, follower: PinnedFollower) => Cancel;
   /** Opens the room's thread list in place of the one open before. */
   readonly openThreadList: (roomId: RoomId, follower: ThreadsFollower) => ThreadListing;
-  /** The files that have come into the room since it is read, the newest first: the same store at every ask. */
-  readonly newFiles: (roomId: RoomId) => SessionReading<readonly RoomFile[]>;
+  /** What has happened to the room's files since it is read: the same store at every ask. */
+  readonly newFiles: (roomId: RoomId) => SessionReading<FileNews>;
   /** Opens the room's file list in place of the one open before. */
   readonly openRoomFiles: (roomId: RoomId) => RoomFilesListing;
 }

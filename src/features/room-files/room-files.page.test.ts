@@ -89,17 +89,17 @@ test("each page adds its own files, whatever came before, and one is asked for a
   expect([await list(page, "Files").count(), await button("Load more").count()]).toEqual([41, 0]);
 });
 
-test("a file that is shared meanwhile comes first, once, and goes if it is deleted", async () => {
+test("a file that is shared meanwhile comes first, once, and one that is deleted goes", async () => {
   const [plans, beans] = [file("plans.pdf"), file("beans.pdf")];
   const core = (await sharing()).answers("loadMoreRoomFiles", { files: [beans, plans], hasMore: false });
   const { page, press } = await open(core);
   await press("Files");
   const names = () => list(page, "Files").evaluateAll((all) => all.map((one) => one.getAttribute("aria-label")));
   await expect.poll(names).toEqual(["beans.pdf", "plans.pdf"]);
-  core.feeds("newFiles", [file("peas.pdf"), beans]);
+  core.feeds("newFiles", { files: [file("peas.pdf"), beans], deleted: [] });
   await expect.poll(names).toEqual(["peas.pdf", "beans.pdf", "plans.pdf"]);
-  core.feeds("newFiles", [beans]);
-  await expect.poll(names).toEqual(["beans.pdf", "plans.pdf"]);
+  core.feeds("newFiles", { files: [beans], deleted: ["$peas.pdf", plans.eventId] });
+  await expect.poll(names).toEqual(["beans.pdf"]);
 });
 
 test("pages without files are passed over until one has some or nothing is left", async () => {

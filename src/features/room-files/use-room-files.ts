@@ -3,7 +3,7 @@ import type { Core, RoomFilesListing } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
-import type { RoomFile } from "../../shared/core-port/reading.ts";
+import type { FileNews, RoomFile } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
 import { FilePictures } from "./file-pictures.ts";
 
@@ -31,9 +31,10 @@ interface OpenListing {
 }
 
 /** A file that came while the first page was read may be in both. */
-function withNews(listed: readonly RoomFile[], news: readonly RoomFile[] = []): readonly RoomFile[] {
-  const ids = new Set(news.map(({ eventId }) => eventId));
-  return news.length === 0 ? listed : [...news, ...listed.filter(({ eventId }) => !ids.has(eventId))];
+function withNews(listed: readonly RoomFile[], news: FileNews | undefined): readonly RoomFile[] {
+  if (!news) return listed;
+  const told = new Set([...news.deleted, ...news.files.map(({ eventId }) => eventId)]);
+  return [...news.files, ...listed.filter(({ eventId }) => !told.has(eventId))];
 }
 
 /** Holds the room's file listing open while the panel that asks stands. What is shared meanwhile comes first. */

@@ -1,5 +1,5 @@
 import { afterEach, expect, inject, test } from "vitest";
-import type { RoomFile, SearchResults } from "../../shared/core-port/reading.ts";
+import type { FileNews, SearchResults } from "../../shared/core-port/reading.ts";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount } from "../../testing/homeserver.ts";
 import { followRoom } from "../../testing/open-messages.ts";
@@ -66,8 +66,8 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
   const files = session.openRoomFiles(sealed);
   const page = await files.loadMore();
   expect(page).toMatchObject({ hasMore: false, files: [{ media: { filename: "rose.txt", kind: "File" } }] });
-  const news = latest<readonly RoomFile[]>((take) => session.followNewFiles(sealed, take));
+  const news = latest<FileNews>((take) => session.followNewFiles(sealed, take));
   await box.sendFiles([{ bytes, name: "tulip.txt", mimeType: "text/plain" }], "");
-  await expect.poll(() => news()?.map(({ media }) => media.filename)).toEqual(["tulip.txt"]);
+  await expect.poll(() => news()?.files.map(({ media }) => media.filename)).toEqual(["tulip.txt"]);
   files.close();
 });

@@ -1,7 +1,7 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { RecoveryStatus } from "../../shared/core-port/encryption.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
-import type { RoomFile } from "../../shared/core-port/reading.ts";
+import type { FileNews } from "../../shared/core-port/reading.ts";
 import type { UnreadStart } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
@@ -139,8 +139,8 @@ export function startMessages(options: MessagesOptions) {
       openThread: async (roomId: string, rootEventId: string): Promise<CoreTimeline> =>
         timelines.open(view(roomId), rootEventId),
       openRoomFiles: (roomId: string): CoreRoomFiles => openRoomFiles(context, source, library, view(roomId)),
-      followNewFiles: (roomId: string, onFiles: (files: readonly RoomFile[]) => void): Follower =>
-        followNewFiles(context, view(roomId), onFiles),
+      followNewFiles: (roomId: string, onNews: (news: FileNews) => void): Follower =>
+        followNewFiles(context, view(roomId), onNews),
       openThreadList: async (roomId: string): Promise<CoreThreadList> => openThreadList(context, source, view(roomId)),
 
       async threadRoot(roomId: string, rootEventId: string): Promise<MessageLine> {

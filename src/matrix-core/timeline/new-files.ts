@@ -1,17 +1,19 @@
-import type { RoomFile } from "../../shared/core-port/reading.ts";
+import type { FileNews, RoomFile } from "../../shared/core-port/reading.ts";
 import type { Follower } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { isMessage, isRedacted } from "./event-kinds.ts";
 import { fileIn } from "./room-file.ts";
 import type { RoomView } from "./room-view.ts";
 
-/** Tells the files that have come into the room since, the newest first, whenever that changes. */
+/** Tells which files have come into the room since, and what was deleted there, whenever that changes. */
 export function followNewFiles(
   { changes, events }: SessionContext,
   view: RoomView,
-  onFiles: (files: readonly RoomFile[]) => void,
+  onNews: (news: FileNews) => void,
 ): Follower {
   /** By their events; none while a message can't be read. */
   const files = new Map<string, RoomFile | undefined>();
+  const deleted = new Set<string>();
   const close = changes.follow((step) => {
     const change = step.rooms.get(view.roomId);
     if (!change) return;
@@ -19,13 +21,20 @@ export function followNewFiles(
     let hasChanged = false;
     const news = change.events.filter(({ live }) => live).map(({ event }) => event.event_id);
     const known = change.changedEvents.filter((eventId) => files.has(eventId));
+    for (const eventId of change.changedEvents) {
+      const stored = events.byId(eventId);
+      if (deleted.has(eventId) || !stored || !isMessage(stored) || !isRedacted(stored)) continue;
+      deleted.add(eventId);
+      hasChanged = true;
+    }
     for (const eventId of [...news, ...known]) {
       const file = fileIn(eventId, view, events);
       hasChanged ||= file !== undefined || files.get(eventId) !== undefined;
       if (file || events.byId(eventId)?.locked) files.set(eventId, file);
       else files.delete(eventId);
     }
-    if (hasChanged) onFiles([...files.values()].flatMap((file) => file ?? []).toReversed());
+    if (!hasChanged) return;
+    onNews({ files: [...files.values()].flatMap((file) => file ?? []).toReversed(), deleted: [...deleted] });
   });
   return { close };
 }

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { RoomFile } from "../../shared/core-port/reading.ts";
+import type { FileNews } from "../../shared/core-port/reading.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
 import { IGNORED } from "../people/ignored.ts";
@@ -41,13 +41,13 @@ test("an encrypted room's files are found newest first, and a later page looks t
 test("files that come into the room are told, also once their keys have come, and no longer when they are deleted", () => {
   const room = offlineRoom();
   onTestFinished(room.close);
-  let told: readonly RoomFile[] | undefined;
-  const names = () => told?.map(({ media }) => media.filename);
+  let told: FileNews | undefined;
+  const names = () => told?.files.map(({ media }) => media.filename);
   const picture = (name: string) => said(name, { content: { msgtype: "m.image", url: "mxc://a/b" } });
   const before = picture("before.png");
   room.take({ event: before });
-  const follower = room.followNewFiles(room.roomId, (files) => {
-    told = files;
+  const follower = room.followNewFiles(room.roomId, (news) => {
+    told = news;
   });
   room.take({ event: said("words") });
   const { changes } = room.context;
@@ -64,9 +64,12 @@ test("files that come into the room are told, also once their keys have come, an
   room.context.events.setClear(sealed.event_id, picture("roof.png"));
   tell({ changedEvents: [sealed.event_id] });
   expect(names()).toEqual(["shed.png", "roof.png"]);
-  room.context.events.redact(room.room, said("", { type: "m.room.redaction", redacts: shed.event_id, content: {} }));
-  tell({ changedEvents: [shed.event_id] });
+  for (const { event_id: eventId } of [shed, before]) {
+    room.context.events.redact(room.room, said("", { type: "m.room.redaction", redacts: eventId, content: {} }));
+    tell({ changedEvents: [eventId] });
+  }
   expect(names()).toEqual(["roof.png"]);
+  expect(told?.deleted).toEqual([shed.event_id, before.event_id]);
   follower.close();
   room.take({ event: picture("late.png") });
   expect(names()).toEqual(["roof.png"]);

@@ -89,6 +89,14 @@ export interface RoomFile {
   readonly media: MediaInfo;
 }
 
+/** What has happened to a room's files since somebody looks at them. */
+export interface FileNews {
+  /** Those that have come, the newest first. */
+  readonly files: readonly RoomFile[];
+  /** The messages that were deleted, whether they carried files or not. */
+  readonly deleted: readonly EventId[];
+}
+
 export interface RoomFilePage {
   readonly files: readonly RoomFile[];
   readonly hasMore: boolean;

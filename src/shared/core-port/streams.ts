@@ -13,7 +13,7 @@ import type { EventId, RoomId, SpaceId, UserId } from "./identifiers.ts";
 import type { ListedRoom } from "./listed-room.ts";
 import type { MessageItem } from "./messages.ts";
 import type { Friend, MemberGroups, OwnProfile, OwnStatus, PersonPresence, TypingPerson } from "./people.ts";
-import type { PinnedList, RoomFile, RoomPins, ThreadEntry } from "./reading.ts";
+import type { FileNews, PinnedList, RoomPins, ThreadEntry } from "./reading.ts";
 import type { Rail, SpaceTree, UnreadRoom } from "./rooms.ts";
 
 type Batch<Row> = readonly ListDiff<Row>[];
@@ -49,8 +49,8 @@ interface Streams {
   friends(): readonly Friend[];
   roomPins(roomId: RoomId): RoomPins;
   pinned(roomId: RoomId): PinnedList;
-  /** The files that have come into the room since it is followed, the newest first. */
-  newFiles(roomId: RoomId): readonly RoomFile[];
+  /** What has happened to the room's files since it is followed. */
+  newFiles(roomId: RoomId): FileNews;
   threadList(roomId: RoomId): readonly ThreadEntry[];
   encryptionNotice(): EncryptionNotice;
   recoveryStatus(): RecoveryStatus;
