@@ -64,6 +64,7 @@ interface EmojiPickerListProps {
   readonly scrollTop: number;
   readonly onScroll: () => void;
   readonly isSearching: boolean;
+  readonly noMatch: boolean;
   readonly selected: number;
   readonly onSelect: (index: number) => void;
   readonly onPick: (emoji: string) => void;
@@ -77,6 +78,7 @@ export function EmojiPickerList({
   scrollTop,
   onScroll,
   isSearching,
+  noMatch,
   selected,
   onSelect,
   onPick,
@@ -110,7 +112,7 @@ export function EmojiPickerList({
         </div>
       )}
       <p role="status" className={styles.noMatch}>
-        {isSearching && grid.emoji.length === 0 && "No emoji match your search."}
+        {noMatch && "No emoji match your search."}
       </p>
     </div>
   );

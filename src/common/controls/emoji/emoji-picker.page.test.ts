@@ -68,11 +68,12 @@ test("typing still searches after the list was scrolled by its bar", async () =>
   expect(await search(page).inputValue()).toBe("waffle");
 });
 
-test("a late answer or failure of an older search changes nothing, and a failed search says so", async () => {
+test("a search says nothing before its answer, a late answer or failure of an older one changes nothing, and a failed one says so", async () => {
   const page = await openGallery("emoji");
   await openButton(page, 0).click();
   await page.clock.install();
   await search(page).fill("slow");
+  expect(await page.getByText("No emoji match your search.").count(), "before an answer").toBe(0);
   await search(page).fill("slow fail");
   await search(page).fill("waffle");
   await page.getByRole("option", { name: "waffle" }).waitFor();

@@ -183,6 +183,7 @@ export function EmojiPicker({ core, mode, anchor, onPick, onClose, opener }: Emo
           scrollTop={scrollTop}
           onScroll={scrolled}
           isSearching={isSearching}
+          noMatch={picker.noMatch}
           selected={selected}
           onSelect={picker.select}
           onPick={onPick}

@@ -16,6 +16,8 @@ interface EmojiPickerState {
   readonly sections: readonly EmojiSection[] | undefined;
   readonly search: string;
   readonly isSearching: boolean;
+  /** The search has been answered and found nothing. */
+  readonly noMatch: boolean;
   readonly grid: EmojiGrid;
   /** The place of the selected emoji in the grid. */
   readonly selected: number;
@@ -35,7 +37,8 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
   const toast = useToast();
   const [kept, setKept] = useState<KeptEmoji>();
   const [search, setSearch] = useState("");
-  const [results, setResults] = useState<readonly EmojiEntry[]>([]);
+  /** What the core has found; none before its first answer. */
+  const [results, setResults] = useState<readonly EmojiEntry[]>();
   const [selected, setSelected] = useState(0);
   const asked = useRef("");
   const readings = useNewest();
@@ -84,7 +87,7 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
       runSearch(text);
     } else {
       searches.end();
-      setResults([]);
+      setResults(undefined);
     }
   };
 
@@ -104,7 +107,7 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
 
   const isSearching = search.trim() !== "";
   const grid = useMemo(() => {
-    if (isSearching) return resultsGrid(results);
+    if (isSearching) return resultsGrid(results ?? []);
     return kept ? sectionsGrid(kept.sections) : EMPTY_GRID;
   }, [isSearching, results, kept]);
 
@@ -113,6 +116,7 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
     sections: kept?.sections,
     search,
     isSearching,
+    noMatch: isSearching && results?.length === 0,
     grid,
     selected,
     selectedEmoji: grid.emoji[selected],
