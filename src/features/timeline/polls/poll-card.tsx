@@ -72,8 +72,9 @@ function PollFootButtons({ buttons, onLook, onVote, onRemoveVote }: PollFootButt
         <Button
           kind={removeVote ? "Secondary" : "Primary"}
           type="button"
-          disabled={vote === "Faded"}
-          onClick={onSinglePress(removeVote ? onRemoveVote : onVote)}
+          // Whoever has just taken their vote back here keeps the keyboard: a disabled button would lose it.
+          aria-disabled={vote === "Faded" || undefined}
+          onClick={vote === "Faded" ? undefined : onSinglePress(removeVote ? onRemoveVote : onVote)}
         >
           {removeVote ? "Remove Vote" : "Vote"}
         </Button>

@@ -84,6 +84,12 @@ test("the keyboard stays at a poll whose buttons change under it, and a key held
   await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
   expect([core.sent("voteInPoll").length, core.sent("removePollVote").length]).toEqual([1, 0]);
+
+  core.answers("removePollVote", () => core.feeds("timeline", [{ kind: "Set", index: 0, value: item }]));
+  await key("Enter");
+  await focused("Vote");
+  await key("Enter");
+  expect(core.sent("voteInPoll"), "with no answer chosen").toHaveLength(1);
 });
 
 test("one timer tells all polls the time, and its tick draws nothing but them", async () => {
