@@ -56,6 +56,7 @@ export function AccessibilityPreview({ core, avatars, clock }: AccessibilityPrev
             today={clock()}
             reveals={NO_REVEALS}
             mosaic={undefined}
+            isFirstNew={false}
             edit={undefined}
           />
         ))}

@@ -2,7 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
 import { textBlock, textRun } from "../../testing/messages.ts";
-import { message, reaction } from "../../testing/records.ts";
+import { message, reaction, row } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
 import { settled } from "../../testing/test-browser.ts";
@@ -89,6 +89,26 @@ test("the keyboard goes from message to message and acts on the one that it hold
   await page.getByText("Replying to").waitFor();
   expect(await writes(page)).toBe("Message #seedlings");
   expect(await page.locator("[data-focused=true]").count()).toBe(0);
+});
+
+test("a message that the keyboard reaches says what it shows beside its first line", async () => {
+  const reply = { kind: "Ready", senderName: "Jonas", firstLine: [] } as const;
+  const long = message(priya, "Bring:\n- gloves\n- tea", {
+    reply,
+    isEdited: true,
+    reactions: [reaction("👍", [mara, jonas])],
+    thread: { replyCount: 2, hasUnread: false },
+  });
+  const values = [rows.first, row("ReadMarker"), long, rows.last];
+  const page = await open(account().starts("timeline", [{ kind: "Reset", values }]));
+  await rowOf(page, "Good night").waitFor();
+  await focusNewest(page);
+  const described = () => page.evaluate(() => document.activeElement?.getAttribute("aria-description") ?? "");
+  expect(await described()).toBe("");
+  await page.keyboard.press("ArrowUp");
+  expect(await described()).toBe("New, Reply to Jonas, - gloves\n- tea, edited, 👍 2, 2 replies");
+  await page.keyboard.press("ArrowUp");
+  expect(await described()).toBe("");
 });
 
 test("Tab reaches one message with its controls, and passes over the others", async () => {

@@ -482,12 +482,12 @@ test("a screen reader says what others write, not what is loaded above, and of t
   ]);
   await page.getByText("Mine", { exact: true }).waitFor();
   // What comes while the reader's own message is on its way stands above it.
-  core.feeds("timeline", [{ kind: "Insert", index: 31, value: message(priya, "Just now") }]);
-  await page.getByText("Just now", { exact: true }).waitFor();
+  core.feeds("timeline", [{ kind: "Insert", index: 31, value: message(priya, "Just now\nin two lines") }]);
+  await page.getByText("Just now").waitFor();
   const said = () => page.evaluate(() => (window as unknown as { readonly said: readonly string[] }).said);
-  await expect.poll(said).toEqual([`${priya.displayName}: Just now`]);
+  await expect.poll(said).toEqual([`${priya.displayName}: Just now\nin two lines`]);
   core.feeds("timeline", [{ kind: "Set", index: 32, value: { ...mine, sendState: "Failed" } }]);
-  await expect.poll(said).toEqual([`${priya.displayName}: Just now`, "Not sent. Mine"]);
+  await expect.poll(said).toEqual([`${priya.displayName}: Just now\nin two lines`, "Not sent. Mine"]);
 });
 
 test("Page Up turns the messages also from the box, and the arrow keys go on from what is in view", async () => {

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { RichBlock, TextRun } from "../../../shared/core-port/messages.ts";
 import { textBlock, textRun } from "../../../testing/messages.ts";
-import { oneLineText, rowLabel, uploadShare } from "./message-item.ts";
+import { laterText, oneLineText, rowLabel, uploadShare } from "./message-item.ts";
 import { blockIndent, DEEPEST_LEVEL, isJumboMessage, type TextPart, textParts } from "./text-parts.ts";
 
 const paragraph = (runs: readonly TextRun[], quoteDepth = 0): RichBlock => textBlock(runs, { quoteDepth });
@@ -34,6 +34,12 @@ test.each([
   ],
 ] as const)("%s in one line", (_, item, line) => {
   expect(oneLineText(item)).toBe(line);
+});
+
+test("what follows the one line has no word of a spoiler either", () => {
+  const rich = [paragraph([textRun("Well")]), paragraph([textRun("the butler", { spoiler: true }), textRun("!")])];
+  expect(laterText({ ...message, body: "Well\nthe butler!", rich })).toBe("Spoiler!");
+  expect(laterText({ ...message, kind: "Redacted", body: "one\ntwo" })).toBe("");
 });
 
 test("a row is named by sender, text and time, without what is missing", () => {

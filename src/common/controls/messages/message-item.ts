@@ -56,11 +56,18 @@ export function rowLabel(
   return [item.senderName, oneLineText(item), time].filter(Boolean).join(", ");
 }
 
-/** The first line of the text, without the words of its spoilers: those stand in the plain text uncovered. */
-function firstLineOf({ body, rich }: Pick<MessageItem, "body" | "rich">): string {
-  const hasSpoiler = rich.some(({ runs }) => runs.some(({ spoiler }) => spoiler));
-  const text = hasSpoiler ? coveredText(rich.find(({ runs }) => runs.some((run) => run.text))?.runs ?? []) : body;
-  return text.split("\n", 1)[0] ?? "";
+const firstLineOf = (item: Pick<MessageItem, "body" | "rich">): string => uncoveredText(item).split("\n", 1)[0] ?? "";
+
+/** What follows the one line of a text that has several. */
+export function laterText(item: Pick<MessageItem, "kind" | "media" | "body" | "rich">): string {
+  return messageTextOf(item) === "Formatted" ? uncoveredText(item).slice(firstLineOf(item).length).trim() : "";
+}
+
+/** The text without the words of its spoilers: those stand in the plain text uncovered. */
+function uncoveredText({ body, rich }: Pick<MessageItem, "body" | "rich">): string {
+  if (!rich.some(({ runs }) => runs.some(({ spoiler }) => spoiler))) return body;
+  const blocks = rich.filter(({ runs }) => runs.some(({ text }) => text));
+  return blocks.map(({ runs }) => coveredText(runs)).join("\n");
 }
 
 function coveredText(runs: readonly TextRun[]): string {

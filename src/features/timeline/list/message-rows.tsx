@@ -26,7 +26,7 @@ interface MessageRowsProps {
 /** One list item for every row, in their order. */
 export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
   const { rows, markers, mosaics, host, today, reveals, edit, room } = props;
-  return rows.map((item) => {
+  return rows.map((item, index) => {
     const { itemId, kind } = item;
     if (mosaics.joined.has(itemId)) return <EmptyRow key={itemId} folded />;
     if (kind === "ReadMarker" && !markers.has(itemId)) return <EmptyRow key={itemId} />;
@@ -39,6 +39,7 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
         // A revealed spoiler draws none of the others anew.
         reveals={mayHaveSpoiler(item) ? reveals : NO_REVEALS}
         mosaic={mosaics.mosaics.get(itemId)}
+        isFirstNew={markers.has(rows[index - 1]?.itemId ?? "")}
         edit={edit?.itemId === itemId ? edit : undefined}
         room={kind === "TimelineStart" ? room : undefined}
       />

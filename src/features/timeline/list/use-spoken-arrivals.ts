@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
-import { NOT_SENT_TEXT, oneLineText } from "../../../common/controls/messages/message-item.ts";
+import { laterText, NOT_SENT_TEXT, oneLineText } from "../../../common/controls/messages/message-item.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 
@@ -35,7 +35,9 @@ export function useSpokenArrivals({ rows, list, isLive, active }: SpokenArrivals
     if (index < 0 || !isLive || !active) return;
     const said = rows.slice(index + 1).filter(({ kind, isOwn }) => kind === "Message" && !isOwn);
     const words = [
-      ...said.slice(-MOST_SPOKEN).map((item) => `${item.senderName}: ${oneLineText(item)}`),
+      ...said
+        .slice(-MOST_SPOKEN)
+        .map((item) => `${item.senderName}: ${[oneLineText(item), laterText(item)].join("\n").trim()}`),
       ...unsent.slice(-MOST_SPOKEN).map((item) => `${NOT_SENT_TEXT} ${oneLineText(item)}`),
     ];
     const speaker: Speaker | null = list.current;

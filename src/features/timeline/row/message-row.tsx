@@ -21,6 +21,7 @@ import { PollEndLine } from "../polls/poll-end-line.tsx";
 import { LongText } from "./long-text.tsx";
 import styles from "./message-row.module.css";
 import type { RowHost } from "./row-host.ts";
+import { rowDescription } from "./row-description.ts";
 import { rowState } from "./row-lines.tsx";
 import { useRowMarks } from "./row-marks.ts";
 import { RowParts, type RowPartsProps } from "./row-parts.tsx";
@@ -30,6 +31,8 @@ export interface MessageRowProps extends RowPartsProps {
   /** Any time of the present day: header times are worded by the day, so rows need no clock. */
   readonly today: number;
   readonly reveals: SpoilerReveals;
+  /** The message stands right below the line of the new ones. */
+  readonly isFirstNew: boolean;
   /** The reader edits the message. */
   readonly edit: EditingState | undefined;
 }
@@ -52,7 +55,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   return (
     <li
       aria-label={rowLabel(item, today)}
-      aria-description={rowState(item)}
+      aria-description={focused ? rowDescription(props) : rowState(item)}
       tabIndex={focused ? 0 : undefined}
       data-group={item.continuesGroup ? "Continues" : "Start"}
       data-highlighted={item.isHighlighted}

@@ -1,0 +1,33 @@
+import { laterText } from "../../../common/controls/messages/message-item.ts";
+import { repliesText } from "../../../common/controls/messages/thread-preview.tsx";
+import { nameInSentence } from "../../../common/controls/name-in-sentence.ts";
+import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { RowHost } from "./row-host.ts";
+import { rowState } from "./row-lines.tsx";
+
+interface DescribedRow {
+  readonly item: MessageItem;
+  readonly host: Pick<RowHost, "parts" | "timeline">;
+  readonly mosaic: readonly MessageItem[] | undefined;
+  readonly isFirstNew: boolean;
+}
+
+/**
+ * What the row of the focused message shows beside its name: a screen reader says nothing but these two when the keyboard
+ * comes there.
+ */
+export function rowDescription({ item, host, mosaic, isFirstNew }: DescribedRow): string {
+  const { reply, media, poll, thread, reactions, isEdited, body } = item;
+  const shown = [
+    isFirstNew && "New",
+    reply && (reply.senderName ? `Reply to ${nameInSentence(reply.senderName)}` : "Reply"),
+    laterText(item),
+    isEdited && "edited",
+    mosaic ? `${mosaic.length} pictures` : body && media?.kind !== "Sticker" && media?.filename,
+    poll && "Poll",
+    rowState(item),
+    ...(host.parts.reactionChips && !mosaic ? reactions.map(({ key, count }) => `${key} ${count}`) : []),
+    host.timeline === "Room" && thread && thread.replyCount > 0 && repliesText(thread.replyCount),
+  ];
+  return shown.filter(Boolean).join(", ");
+}
