@@ -125,6 +125,7 @@ export function Composer(props: ComposerProps) {
           timelineKey={timelineKey}
           editor={editor}
           placeholder={threadTitle === undefined ? composerPlaceholder(room, drawing) : threadPlaceholder(threadTitle)}
+          answered={reply?.senderName}
           disabled={isDisabled}
           avatars={avatars}
           text={text}

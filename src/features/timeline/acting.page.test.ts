@@ -88,7 +88,12 @@ test("the keyboard goes from message to message and acts on the one that it hold
   await page.keyboard.press("r");
   await page.getByText("Replying to").waitFor();
   expect(await writes(page)).toBe("Message #seedlings");
+  const box = page.getByRole("textbox", { name: "Message #seedlings" });
+  expect(await box.getAttribute("aria-description")).toBe("Replying to Mara Lind");
   expect(await page.locator("[data-focused=true]").count()).toBe(0);
+  await page.keyboard.press("Escape");
+  await page.getByText("Replying to").waitFor({ state: "detached" });
+  expect(await box.getAttribute("aria-description")).toBeNull();
 });
 
 test("a message that the keyboard reaches says what it shows beside its first line", async () => {

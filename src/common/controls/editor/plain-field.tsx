@@ -55,7 +55,7 @@ function caretIn(text: HTMLElement): Caret | undefined {
 
 /** The field in which messages are written before the editor's script has come. It looks the same and knows no format. */
 export function PlainField(props: PlainFieldProps) {
-  const { label, placeholder, disabled = false, form, className, ref } = props;
+  const { label, description, placeholder, disabled = false, form, className, ref } = props;
   const { onChange, onSubmit, onBlankChange, onComposing, onGone } = props;
   const text = useRef<HTMLDivElement>(null);
   const scroller = useRef<HTMLDivElement>(null);
@@ -127,6 +127,7 @@ export function PlainField(props: PlainFieldProps) {
         contentEditable={disabled ? false : "plaintext-only"}
         suppressContentEditableWarning
         aria-label={label}
+        aria-description={description}
         aria-multiline="true"
         aria-disabled={disabled}
         spellCheck={form.spellcheck}

@@ -44,6 +44,8 @@ export interface RichTextEditorHandle {
 
 export interface RichTextEditorProps extends FieldEvents {
   readonly label: string;
+  /** What a screen reader says behind the label. */
+  readonly description?: string | undefined;
   readonly placeholder: string;
   readonly disabled?: boolean | undefined;
   readonly form: FieldForm;
@@ -62,6 +64,7 @@ export interface RichTextEditorProps extends FieldEvents {
  */
 export function RichTextEditor({
   label,
+  description,
   placeholder,
   disabled = false,
   form,
@@ -80,7 +83,16 @@ export function RichTextEditor({
   const events = useRef<FieldEvents>({ onChange, onSubmit });
   const [completion] = useState(() => new Completion(complete));
   const card = useStore(completion);
-  const { editor, empty, blank, bar } = useFieldEditor({ label, disabled, form, completion, events, root, text });
+  const { editor, empty, blank, bar } = useFieldEditor({
+    label,
+    description,
+    disabled,
+    form,
+    completion,
+    events,
+    root,
+    text,
+  });
 
   useLayoutEffect(() => {
     events.current = { onChange, onSubmit };

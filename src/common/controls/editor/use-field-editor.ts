@@ -28,6 +28,7 @@ export interface FieldEvents {
 
 interface FieldEditorInputs {
   readonly label: string;
+  readonly description: string | undefined;
   readonly disabled: boolean;
   readonly form: FieldForm;
   readonly completion: Completion;
@@ -49,7 +50,16 @@ interface FieldState {
 }
 
 /** The editor of a message field, made once, and what the field draws round it. */
-export function useFieldEditor({ label, disabled, form, completion, events, root, text }: FieldEditorInputs) {
+export function useFieldEditor({
+  label,
+  description,
+  disabled,
+  form,
+  completion,
+  events,
+  root,
+  text,
+}: FieldEditorInputs) {
   const [state, setState] = useState<FieldState>({ empty: true, blank: true });
   const [{ editor, props }] = useState(() => makeEditor(completion, events));
 
@@ -82,11 +92,12 @@ export function useFieldEditor({ label, disabled, form, completion, events, root
       class: styles.text ?? "",
       "aria-multiline": "true",
       "aria-label": label,
+      ...(description !== undefined && { "aria-description": description }),
       "aria-disabled": String(disabled),
       spellcheck: String(form.spellcheck),
     };
     editor.setOptions({ editable: !disabled, editorProps: { ...props, attributes } });
-  }, [editor, props, label, disabled, form.spellcheck]);
+  }, [editor, props, label, description, disabled, form.spellcheck]);
   useLayoutEffect(() => setPreview(editor, form.preview), [editor, form.preview]);
 
   return { editor, ...state };
