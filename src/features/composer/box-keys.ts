@@ -71,8 +71,9 @@ export function boxKeys({ timelineKey, replying, isEmpty, startLast, toMessages,
         startLast(timelineKey);
         break;
       case "ToMessages":
-        event.preventDefault();
         toMessages();
+        // Where there is no message yet, the key goes on to what stands before the box.
+        if (!isInEditorField(document.activeElement)) event.preventDefault();
         break;
       case "OlderPage":
       case "NewerPage":

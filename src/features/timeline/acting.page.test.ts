@@ -116,6 +116,13 @@ test("a message that the keyboard reaches says what it shows beside its first li
   expect(await described()).toBe("");
 });
 
+test("Shift+Tab leaves the box of a room without messages too", async () => {
+  const page = await open(account().starts("timeline", [{ kind: "Reset", values: [] }]));
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  await page.keyboard.press("Shift+Tab");
+  expect(await focusedRow(page)).toBe("Upload a File");
+});
+
 test("Tab reaches one message with its controls, and passes over the others", async () => {
   const page = await open(account());
   await rowOf(page, "Good night").waitFor();
