@@ -34,8 +34,7 @@ export function NotificationsSection({ core, platform }: NotificationsSectionPro
       <SwitchRow
         title={desktopNotifications.label}
         sentence={`${PLATFORM_NOTIFICATIONS[platform]} for messages that notify you. A room's own mode is in its menu in the channel list.`}
-        checked={on === true}
-        disabled={on === undefined}
+        checked={on}
         onToggle={(next) => keep(() => core.setDesktopNotifications(next))}
         dataAttributes={rowAnchor(desktopNotifications)}
       />

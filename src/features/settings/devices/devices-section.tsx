@@ -44,7 +44,7 @@ export function DevicesSection({ devices, system, clock }: DevicesSectionProps) 
         Here are all the devices that are signed in to your account. Sign out any you do not recognise.
       </p>
       <RowHeading row={DEVICES_SECTION_WORDS.rows.devices} />
-      <div role="status">{state.kind === "Reading" && !known && <p>Loading your devices...</p>}</div>
+      <div role="status">{state.kind === "Reading" && !known && <p data-unread="">Loading your devices...</p>}</div>
       <ProblemLine
         text={state.kind === "Failed" ? "Your devices could not be loaded. The log holds the details." : undefined}
       />

@@ -48,7 +48,11 @@ export function EncryptionSection({ core, verification, onClose }: EncryptionSec
   return (
     <>
       <RowHeading row={ENCRYPTION_SECTION_WORDS.rows.recovery} />
-      {sentence && <p className={styles.sentence}>{sentence}</p>}
+      {sentence && (
+        <p data-unread={status === undefined || undefined} className={styles.sentence}>
+          {sentence}
+        </p>
+      )}
       <div className={styles.buttons}>
         {offeredRecoveryActions(status, notice).map((action, index) => (
           <Button

@@ -30,8 +30,7 @@ export function FlagRow({ core, flag, row, sentence, words, showsIndicator }: Fl
       tall
       title={row.label}
       sentence={sentence}
-      checked={on === true}
-      disabled={on === undefined}
+      checked={on}
       showsIndicator={showsIndicator}
       onToggle={(next) => keep(core.setSettingFlag(flag, next), words)}
       dataAttributes={rowAnchor(row)}

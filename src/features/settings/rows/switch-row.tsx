@@ -8,7 +8,8 @@ import styles from "./switch-row.module.css";
 interface SwitchRowProps {
   readonly title: string;
   readonly sentence?: string | undefined;
-  readonly checked: boolean;
+  /** None until it has been read: the switch is off by then, and can't be pressed. */
+  readonly checked: boolean | undefined;
   readonly disabled?: boolean | undefined;
   /** Shows the sign in the switch whatever the reader's setting. */
   readonly showsIndicator?: boolean | undefined;
@@ -29,7 +30,7 @@ export function SwitchRow({
   title,
   sentence,
   checked,
-  disabled = false,
+  disabled = checked === undefined,
   showsIndicator,
   onToggle,
   plain = false,
@@ -42,6 +43,7 @@ export function SwitchRow({
   return (
     <div
       {...dataAttributes}
+      data-unread={checked === undefined || undefined}
       className={classNames(
         styles.row,
         plain ? styles.plain : styles.divided,
@@ -61,7 +63,7 @@ export function SwitchRow({
         )}
       </div>
       <Switch
-        checked={checked}
+        checked={checked === true}
         disabled={disabled}
         labelledBy={titleId}
         describedBy={sentence && sentenceId}

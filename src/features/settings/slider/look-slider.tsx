@@ -16,11 +16,12 @@ interface LookSliderProps extends SettingTextProps {
 /** One number of the reader's look: what it sets, and a slider for it once it is known. */
 export function LookSlider({ marks, value, unit = "", settles, onChange, ...text }: LookSliderProps) {
   const labelled = useMemo(() => marks?.map((mark) => ({ value: mark, label: `${mark}${unit}` })), [marks, unit]);
+  const isKnown = labelled && value !== undefined;
   return (
     <>
       <SettingText {...text} />
-      <div className={styles.box}>
-        {labelled && value !== undefined && (
+      <div data-unread={!isKnown || undefined} className={styles.box}>
+        {isKnown && (
           <SettingsSlider name={text.row.label} marks={labelled} value={value} settles={settles} onChange={onChange} />
         )}
       </div>

@@ -32,7 +32,6 @@ export function AdvancedSection({ core, diagnostics, platform, onReport }: Advan
         title={rows.verboseLogging.label}
         sentence="Writes the details of Talvero's core and of the Matrix SDK into the core's log, for tracking down a problem. The log grows faster while it is on."
         checked={verbose.on}
-        disabled={verbose.disabled}
         onToggle={verbose.toggle}
         dataAttributes={rowAnchor(rows.verboseLogging)}
       />

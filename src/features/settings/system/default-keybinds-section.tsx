@@ -22,7 +22,7 @@ export function DefaultKeybindsSection({ platform }: Pick<Keyboard, "platform">)
   return (
     <>
       <SubsectionHeading subsection={subsections.defaultKeybinds} />
-      {layout && (
+      {layout ? (
         <>
           <ul {...rowAnchor(rows.shortcutsList)} className={styles.card}>
             <KeybindRow
@@ -34,6 +34,8 @@ export function DefaultKeybindsSection({ platform }: Pick<Keyboard, "platform">)
           </ul>
           <KeybindGroups layout={layout} platform={platform} />
         </>
+      ) : (
+        <div data-unread="" />
       )}
     </>
   );

@@ -34,7 +34,7 @@ interface StartRowProps {
 export function GeneralSection({ startSettings, platform }: GeneralSectionProps) {
   const { answer, keep, changeLoginItem } = useStartSettings(startSettings);
   const { confirm } = useDialogLayer();
-  const isOpenedAtLogin = answer?.loginItem === "On";
+  const isOpenedAtLogin = answer && answer.loginItem === "On";
   const changeAcceleration = async (next: boolean): Promise<void> => {
     if (await confirm(HARDWARE_ACCELERATION_QUESTION)) await keep("hardwareAcceleration", next);
   };
@@ -77,7 +77,7 @@ export function GeneralSection({ startSettings, platform }: GeneralSectionProps)
   );
 }
 
-function StartRow({ row, sentence, on = false, enabled = false, onToggle }: StartRowProps) {
+function StartRow({ row, sentence, on, enabled = false, onToggle }: StartRowProps) {
   return (
     <SwitchRow
       plain

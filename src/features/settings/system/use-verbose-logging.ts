@@ -7,7 +7,7 @@ const logger = new Logger("features/settings/system/use-verbose-logging");
 
 const NOT_KEPT = "The verbose logging setting could not be saved for the next start.";
 
-/** Whether the core writes its details into its log; disabled until that has been read. */
+/** Whether the core writes its details into its log; none until that has been read. */
 export function useVerboseLogging(core: Pick<Core, "verboseLogging" | "setVerboseLogging">) {
   const on = useStore(core.verboseLogging);
   const toast = useToast();
@@ -17,5 +17,5 @@ export function useVerboseLogging(core: Pick<Core, "verboseLogging" | "setVerbos
       toast({ kind: "Failure", text: NOT_KEPT });
     });
   };
-  return { on: on === true, disabled: on === undefined, toggle };
+  return { on, toggle };
 }

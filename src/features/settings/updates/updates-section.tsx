@@ -37,7 +37,7 @@ export function UpdatesSection({ core, updates }: UpdatesSectionProps) {
         lineAbove
         title={autoUpdates.label}
         sentence="Looks for a new version at start-up and every two hours, and installs it when you close Talvero."
-        checked={automatic === true}
+        checked={automatic}
         disabled={!model.switchEnabled}
         onToggle={(next) => keep(() => core.setAutoUpdates(next))}
         dataAttributes={rowAnchor(autoUpdates)}
