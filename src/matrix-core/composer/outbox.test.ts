@@ -242,6 +242,45 @@ test("a film goes over a bad line once, though the picture that goes with it is 
   outbox.close();
 });
 
+test("a text waits for the file before it, but not for a long upload; the files keep their order", async () => {
+  const uploads: (() => void)[] = [];
+  const sent: unknown[] = [];
+  const outbox = outboxOver(
+    async (body) => {
+      sent.push(body);
+      return { event_id: `$sent ${body}` };
+    },
+    () => new Promise((resolve) => uploads.push(() => resolve("mxc://a/b"))),
+  );
+  const { roomId } = room;
+  const write = (body: string) => outbox.add({ roomId, type: "m.room.message", content: { body } });
+  const share = async (name: string) => {
+    const file = await outbox.files.put(Buffer.from(name));
+    const content = { msgtype: "m.file", body: name, filename: name, info: {} };
+    return outbox.add({ roomId, type: "m.room.message", content, file })[0] ?? "";
+  };
+  await share("film");
+  write("see this");
+  const dropped = await share("wrong");
+  await share("map");
+  await vi.waitFor(() => expect(uploads).toHaveLength(1));
+  await vi.advanceTimersByTimeAsync(9000);
+  await settle();
+  expect(sent).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1000);
+  await settle();
+  write("and this");
+  await settle();
+  expect([sent, uploads.length]).toEqual([["see this", "and this"], 1]);
+
+  outbox.cancel(dropped);
+  uploads[0]?.();
+  await vi.waitFor(() => expect(uploads).toHaveLength(2));
+  uploads[1]?.();
+  await vi.waitFor(() => expect(sent).toEqual(["see this", "and this", "film", "map"]));
+  outbox.close();
+});
+
 test("an upload that stands still says so, and the reader can begin it anew or go on without it", async () => {
   const uploads: AbortSignal[] = [];
   const sent: unknown[] = [];

@@ -23,6 +23,8 @@ const TRIES = 4;
 /** A message that waits for longer says why. */
 const PATIENCE_MS = 8000;
 const PROGRESS_STEPS = 20;
+/** An upload that takes longer holds up none of its room's texts. */
+const LONG_UPLOAD_MS = 10_000;
 /** An upload that comes no further for so long may stand still for good. */
 const STILL_MS = 30_000;
 
@@ -61,12 +63,10 @@ type Hitch = "Offline" | "Fault";
 interface Wait {
   readonly ms: number;
   readonly hitch: Hitch;
-  readonly failure: SendFailure;
 }
 
-/** How it went so far with the message that is a room's next. */
+/** How it went so far with a message. */
 interface Tries extends Record<Hitch, number> {
-  readonly transactionId: string;
   readonly began: number;
 }
 
@@ -96,7 +96,7 @@ interface Row {
  * There is one for the session. `add` takes messages in and returns at once; timelines show them by `of` and `follow`, and
  * the reader's `retry` and `cancel` decide about those that can't go out. A message is "Sending" until the homeserver has it
  * ("Sent") or refuses it for good ("Failed"). One that waits holds up those after it in its room, and no others; a refused
- * one holds up none.
+ * one holds up none, and one with a long upload only those with files of their own.
  */
 export class Outbox {
   readonly files: StagedFiles;
@@ -105,6 +105,9 @@ export class Outbox {
   readonly #messages = new Map<string, OutgoingMessage>();
   /** The rooms whose messages are going out. */
   readonly #sending = new Map<string, Holdup>();
+  /** Long uploads, by their messages, with what ends them. */
+  readonly #uploads = new Map<string, AbortController>();
+  readonly #tries = new Map<string, Tries>();
   readonly #listeners = new Listeners<[string]>();
   readonly #unfollow: () => void;
 
@@ -189,6 +192,7 @@ export class Outbox {
   retry(transactionId: string): void {
     const message = this.#messages.get(transactionId);
     if (!message || !isHeld(message)) return;
+    if (message.state === "Failed") this.#tries.delete(transactionId);
     this.#set(message, { state: "Sending", failure: undefined });
     this.#hurry(message);
     void this.#send(message.roomId);
@@ -202,10 +206,10 @@ export class Outbox {
     this.retry(transactionId);
   }
 
-  /** Takes a message away that was refused, or that waits and holds up the others of its room. */
+  /** Takes a message away that was refused or waits, or whose file is still going up. */
   cancel(transactionId: string): void {
     const message = this.#messages.get(transactionId);
-    if (!message || !isHeld(message)) return;
+    if (!message || !(isHeld(message) || isUploading(message))) return;
     this.#drop([transactionId]);
     this.#tell(message.roomId);
     this.#hurry(message);
@@ -213,6 +217,7 @@ export class Outbox {
 
   /** Goes on at once, as the reader said something of this message. Another one's upload goes on, too. */
   #hurry({ roomId, transactionId }: OutgoingMessage): void {
+    this.#uploads.get(transactionId)?.abort();
     const holdup = this.#sending.get(roomId);
     if (holdup && (holdup.transactionId ?? transactionId) === transactionId) holdup.end.abort();
   }
@@ -248,39 +253,75 @@ export class Outbox {
     this.#sending.set(roomId, { end: new AbortController() });
     try {
       await this.#context.synced;
-      let tries: Tries | undefined;
       for (let next = this.#next(roomId); next && !this.#context.closing.aborted; next = this.#next(roomId)) {
         const { transactionId } = next;
-        if (tries?.transactionId !== transactionId) tries = { transactionId, began: Date.now(), Offline: 0, Fault: 0 };
         const end = new AbortController();
         this.#sending.set(roomId, { end, transactionId });
-        const wait = await this.#attempt(next, tries, end.signal);
+        const attempt = this.#attempt(next, end.signal);
+        if (await this.#isLongUpload(transactionId, attempt)) {
+          void this.#goOnBeside(next, attempt, end);
+          continue;
+        }
+        const wait = await attempt;
         if (!wait) continue;
-        tries[wait.hitch] += 1;
-        if (Date.now() + wait.ms - tries.began > PATIENCE_MS) this.#show(transactionId, { failure: wait.failure });
-        await this.#pause(roomId, wait);
+        const waiting = new AbortController();
+        this.#sending.set(roomId, { end: waiting });
+        await this.#pause(wait, waiting.signal);
       }
     } finally {
       this.#sending.delete(roomId);
     }
   }
 
-  async #pause(roomId: string, { ms, hitch }: Wait): Promise<void> {
+  async #isLongUpload(transactionId: string, attempt: Promise<unknown>): Promise<boolean> {
+    const isGoingUp = (): boolean => {
+      const message = this.#messages.get(transactionId);
+      return message !== undefined && isUploading(message);
+    };
+    if (!isGoingUp()) return false;
+    const done = new AbortController();
+    const end = (): void => done.abort();
+    attempt.then(end, end);
+    await pause(LONG_UPLOAD_MS, done.signal);
+    return !done.signal.aborted && isGoingUp();
+  }
+
+  /** Goes on with a long upload while the room's texts go out. */
+  async #goOnBeside(
+    { roomId, transactionId }: OutgoingMessage,
+    attempt: Promise<Wait | undefined>,
+    end: AbortController,
+  ): Promise<void> {
+    this.#uploads.set(transactionId, end);
+    const wait = await attempt;
+    if (wait) {
+      const waiting = new AbortController();
+      this.#uploads.set(transactionId, waiting);
+      await this.#pause(wait, waiting.signal);
+    }
+    this.#uploads.delete(transactionId);
+    void this.#send(roomId);
+  }
+
+  async #pause({ ms, hitch }: Wait, waiting: AbortSignal): Promise<void> {
     const { network, closing } = this.#context;
-    const waiting = new AbortController();
-    this.#sending.set(roomId, { end: waiting });
-    const end = AbortSignal.any([closing, waiting.signal]);
+    const end = AbortSignal.any([closing, waiting]);
     await (hitch === "Offline" ? network.wait(ms, end) : pause(ms, end));
   }
 
   #next(roomId: string): OutgoingMessage | undefined {
-    return this.of(roomId).find(({ state }) => state === "Sending");
+    const waiting = this.of(roomId).filter(({ state }) => state === "Sending");
+    const hasUpload = waiting.some(({ transactionId }) => this.#uploads.has(transactionId));
+    // Files arrive in their order.
+    return waiting.find(({ file }) => !hasUpload || !file);
   }
 
   /** Sends one message; gives how long to wait when it must be tried again. `end` breaks its upload off. */
-  async #attempt(message: OutgoingMessage, tries: Tries, end: AbortSignal): Promise<Wait | undefined> {
+  async #attempt(message: OutgoingMessage, end: AbortSignal): Promise<Wait | undefined> {
     const { homeserver, encryption, rooms } = this.#context;
     const { roomId, transactionId } = message;
+    const tries = this.#tries.get(transactionId) ?? { began: Date.now(), Offline: 0, Fault: 0 };
+    this.#tries.set(transactionId, tries);
     let step: SendStep = "Encryption";
     try {
       const isEncrypted = rooms.encryptionOf(roomId) !== undefined;
@@ -298,7 +339,10 @@ export class Outbox {
       if (this.#context.closing.aborted || end.aborted) return undefined;
       if (mayPass(error, tries.Fault)) {
         const hitch = error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Fault";
-        return { ms: waitAfter(error, tries[hitch] + 1, LONGEST_WAIT_MS), hitch, failure: delayOf(error) };
+        tries[hitch] += 1;
+        const ms = waitAfter(error, tries[hitch], LONGEST_WAIT_MS);
+        if (Date.now() + ms - tries.began > PATIENCE_MS) this.#show(transactionId, { failure: delayOf(error) });
+        return { ms, hitch };
       }
       log.warn("a message could not be sent", { roomId, transactionId, error });
       const now = this.#messages.get(transactionId);
@@ -332,7 +376,7 @@ export class Outbox {
     end: AbortSignal,
   ): Promise<Content> {
     const { content, transactionId } = message;
-    if (content.url !== undefined || content.file !== undefined) return content;
+    if (!isUploading(message)) return content;
     const { homeserver, closing } = this.#context;
     const uploader = { homeserver, signal: AbortSignal.any([closing, end]) };
     const watch = this.#watchUpload(transactionId);
@@ -401,6 +445,7 @@ export class Outbox {
       this.#context.own.run("DELETE FROM outbox WHERE transaction_id = ?", transactionId);
       const file = this.#messages.get(transactionId)?.file;
       this.#messages.delete(transactionId);
+      this.#tries.delete(transactionId);
       if (!file) continue;
       this.files.remove(file.name).catch((error: unknown) => log.warn("a staged file could not be removed", { error }));
     }
@@ -466,6 +511,11 @@ function mayPass(error: unknown, faults: number): boolean {
   // Without a valid sign-in nothing can be said of the message itself.
   if (error.code === "M_UNKNOWN_TOKEN") return true;
   return error.mayPass;
+}
+
+/** Whether a message's file is on its way up, or waits for that. */
+export function isUploading({ state, file, content }: OutgoingMessage): boolean {
+  return state === "Sending" && file !== undefined && content.url === undefined && content.file === undefined;
 }
 
 /** Whether a message waits for the reader, or says at least why it waits. */

@@ -25,6 +25,8 @@ export type OwnItem = Omit<MessageItem, Surrounding>;
 interface Sending {
   readonly sendState: MessageItem["sendState"];
   readonly uploadPercent?: number | undefined;
+  /** Its file has still to go up, so nobody has it yet. */
+  readonly isUploading?: boolean;
   readonly failure?: MessageItem["sendFailure"] | undefined;
 }
 
@@ -61,7 +63,8 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, sending?: Send
       eventId === undefined || threadRootId !== undefined
         ? undefined
         : threadOf(stored, context, view, sources.isIgnored),
-    canDelete: isRefused || (isSent && eventId !== undefined && (isOwn || view.may("ManageMessages"))),
+    canDelete:
+      isRefused || sending?.isUploading || (isSent && eventId !== undefined && (isOwn || view.may("ManageMessages"))),
   };
   if (isGone(stored, sources)) return present({ ...BARE, ...shared, kind: "Redacted" as const, canDelete: false });
   if (stored.locked !== undefined) {

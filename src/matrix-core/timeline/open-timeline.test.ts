@@ -122,6 +122,17 @@ test("a room that is marked as read has no new replies, also in a thread that th
   expect(await hasNewReplies()).toBe(false);
 });
 
+test("a file that is still going up can be deleted, and a text on its way can't", async () => {
+  const chat = await room.open();
+  const box = chat.timeline.composer();
+  await box.sendFiles([{ bytes: new Uint8Array(3), name: "wrong.pdf", mimeType: "" }], "");
+  await box.send("hello");
+  const rows = await chat.reach((all) => all.at(-1)?.body === "hello");
+  expect(rows.slice(-2).map(({ canDelete }) => canDelete)).toEqual([true, false]);
+  await chat.timeline.delete(rows.at(-2)?.itemId ?? "");
+  await chat.reach((all) => !all.some(({ media }) => media));
+});
+
 test("what comes while the page still tells of the message before it stays unread", async () => {
   const [first, second] = [said("first"), said("second")];
   room.take({ event: first });

@@ -4,7 +4,7 @@ import type { Gif } from "../../shared/core-port/gifs.ts";
 import type { ItemId, PollAnswerId } from "../../shared/core-port/identifiers.ts";
 import type { LongText, MessageItem } from "../../shared/core-port/messages.ts";
 import type { LinkPreview } from "../../shared/core-port/reading.ts";
-import { isHeld, type Outbox, type OutgoingMessage } from "../composer/outbox.ts";
+import { isHeld, isUploading, type Outbox, type OutgoingMessage } from "../composer/outbox.ts";
 import { placeInThread, relationTo } from "../composer/outgoing-content.ts";
 import type { StagedFile } from "../composer/staged-files.ts";
 import { type GifService, sentFileOf } from "../gifs/gif-service.ts";
@@ -166,9 +166,12 @@ export class OpenTimeline implements CoreTimeline {
 
   async delete(itemId: ItemId): Promise<void> {
     const { acting, outbox } = this.#parts;
-    const refused = this.refused(itemId);
-    if (refused) outbox.cancel(refused.transactionId);
-    else await acting.delete(this.stored(itemId).event.event_id);
+    const outgoing = this.#outgoing(itemId);
+    if (outgoing && (outgoing.state === "Failed" || isUploading(outgoing)))
+      return outbox.cancel(outgoing.transactionId);
+    // The file was there just before the reader had made up their mind.
+    if (outgoing) await outbox.settled(outgoing.transactionId, JUST_SENT_MS);
+    await acting.delete(this.stored(itemId).event.event_id);
   }
 
   async editTextOf(itemId: ItemId): Promise<string> {

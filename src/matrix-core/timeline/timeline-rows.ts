@@ -1,6 +1,6 @@
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
-import type { Outbox, OutgoingMessage } from "../composer/outbox.ts";
+import { isUploading, type Outbox, type OutgoingMessage } from "../composer/outbox.ts";
 import { relationTo } from "../composer/outgoing-content.ts";
 import type { Follower, ListChanges } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -258,6 +258,7 @@ export class TimelineRows {
     const item = itemOf(outgoingEvent(message, sources.view), sources, {
       sendState: message.state,
       uploadPercent: message.uploadPercent,
+      isUploading: isUploading(message),
       failure: message.failure,
     });
     if (item) this.#built.set(message, item);
