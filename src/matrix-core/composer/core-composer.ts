@@ -112,15 +112,21 @@ export class Composer implements CoreComposer {
         break;
       }
     }
-    outbox.add(
-      ...staged.map((message) => ({
-        ...message,
-        roomId: view.roomId,
-        thread: place.thread?.rootId,
-        type: MESSAGE,
-        failure: this.#failure(),
-      })),
-    );
+    try {
+      outbox.add(
+        ...staged.map((message) => ({
+          ...message,
+          roomId: view.roomId,
+          thread: place.thread?.rootId,
+          type: MESSAGE,
+          failure: this.#failure(),
+        })),
+      );
+    } catch (error) {
+      // No message waits for them.
+      await Promise.allSettled(staged.map(({ file }) => outbox.files.remove(file.name)));
+      throw error;
+    }
     if (staged.length > 0) this.#parts.drafts.sent(caption);
     if (staged.length === files.length) return { kind: "Sent" };
     return {

@@ -28,8 +28,14 @@ export class StagedFiles {
     const { bytes: encrypted, key } = await encryptFile(bytes);
     const name = randomUUID();
     await mkdir(this.#folder, { recursive: true });
-    await writeFile(join(this.#folder, name), encrypted, { mode: 0o600, flush: true });
-    await syncFolder(this.#folder);
+    try {
+      await writeFile(join(this.#folder, name), encrypted, { mode: 0o600, flush: true });
+      await syncFolder(this.#folder);
+    } catch (error) {
+      // The part of it that found room would keep the disk full.
+      await this.remove(name).catch(() => undefined);
+      throw error;
+    }
     return { name, key, picture: picture && Buffer.from(picture).toString("base64") };
   }
 

@@ -69,9 +69,10 @@ export class MediaCache {
     const { database, vault } = this.#context;
     if (bytes.length > LARGEST_FILE || !database.isOpen) return bytes;
     const file = createHash("sha256").update(`${variant} ${source}`).digest("hex");
+    const path = join(this.#folder, file);
     try {
       await mkdir(this.#folder, { recursive: true });
-      await writeFile(join(this.#folder, file), vault.seal(PURPOSE, bytes), { mode: 0o600 });
+      await writeFile(path, vault.seal(PURPOSE, bytes), { mode: 0o600 });
       if (!database.isOpen) return bytes;
       database.run(
         "INSERT OR REPLACE INTO media (source, variant, file, bytes, used) VALUES (?, ?, ?, ?, ?)",
@@ -84,6 +85,8 @@ export class MediaCache {
       await this.#makeRoom();
     } catch (error) {
       log.debug("a picture could not be kept", { error });
+      // What no row tells of would lie there for good.
+      await rm(path, { force: true }).catch(() => undefined);
     }
     return bytes;
   }
