@@ -152,7 +152,8 @@ export function directMessageOperations(
     if (!known) return (await create([userId], {})).roomId;
     const { roomId } = known.summary;
     if (known.membership === "invite") await acceptInvitation(roomId);
-    else await reopen(known);
+    // It can be read and written in before the homeserver has taken that.
+    else reopen(known).catch((error) => log.warn("an opened conversation stays off the list", { roomId, error }));
     return roomId;
   };
 

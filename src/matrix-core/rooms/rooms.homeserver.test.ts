@@ -140,6 +140,17 @@ test("a group that was made counts as made whatever fails after it, and without 
   expect(proxy.requests.filter((request) => request.endsWith("/invite"))).toHaveLength(1);
 });
 
+test("a closed conversation opens without a network too", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [kim, ada] = await Promise.all([newAccount(proxy.address, "kim"), person("ada")]);
+  const reader = await syncedReader(kim);
+  const conversation = await reader.openDirectMessage(ada.userId);
+  await reader.closeDirectMessage(conversation);
+  proxy.disconnect();
+  expect(await reader.openDirectMessage(ada.userId)).toBe(conversation);
+});
+
 test("a conversation with somebody who can't be invited leaves no empty room behind", async () => {
   const kim = await person("kim");
   const reader = await syncedReader(kim);
