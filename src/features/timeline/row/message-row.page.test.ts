@@ -5,7 +5,7 @@ import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import { textRun } from "../../../testing/messages.ts";
 import { message, person, reaction, row } from "../../../testing/records.ts";
-import { livelyAccount, people } from "../../../testing/stories.ts";
+import { gardenTree, livelyAccount, people, rooms } from "../../../testing/stories.ts";
 
 const open = builtPages();
 
@@ -60,6 +60,16 @@ test("in a wide window the lines of a long message stay short enough to read", a
   const { width } = await wordsOf(page.getByText(/^Words that go on/));
   expect(width).toBeGreaterThan(900);
   expect(width).toBeLessThanOrEqual(960);
+});
+
+test("a room's name takes no more than a few lines where its history begins", async () => {
+  const endless = { ...rooms.welcome, displayName: "Harbour ".repeat(60).trim() };
+  const core = livelyAccount({ room: endless })
+    .starts("spaceTree", { ...gardenTree, rooms: [endless] })
+    .starts("timeline", [{ kind: "Reset", values: [row("TimelineStart")] }]);
+  const page = await open(core, LEAST_SIZE);
+  const welcome = page.getByRole("listitem").filter({ hasText: "Welcome to #Harbour" });
+  await expect.poll(async () => (await welcome.boundingBox())?.height).toBeLessThan(300);
 });
 
 test("no line stands empty under a message's reactions, however many there are", async () => {
