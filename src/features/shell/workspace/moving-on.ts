@@ -53,9 +53,8 @@ async function moveOn(core: Core, chosenPlace: ChosenPlaceStore, from: ChosenPla
     const shownIn: Place = place.kind !== "Space" ? place : spaceId === undefined ? HOME : { kind: "Space", spaceId };
     const isPlaceGone = !isSamePlace(shownIn, place);
     if (listing && roomId !== undefined) {
-      const hasMoved = isPlaceGone || (wasListed && place.kind === "Space");
       const now = placeOfListing(listing, core.roomsPlacement.snapshot());
-      if (hasMoved && !isSamePlace(now, place)) await chosenPlace.chooseRoomIn(now, roomId);
+      if ((isPlaceGone || wasListed) && !isSamePlace(now, place)) await chosenPlace.chooseRoomIn(now, roomId);
     } else if (hasWordsInHand()) {
       // The rest of the sentence would go to other people. The Friends page has no message box.
       const kept = chosenPlace.choosePlace(HOME);

@@ -230,6 +230,22 @@ test("a room or space that the reader is put out of closes, and leads nobody's s
   await page.getByRole("region", { name: "Friends" }).waitFor();
 });
 
+test("a room that a space takes in is followed there, and the sentence in its box goes on", async () => {
+  const core = livelyAccount({ shown: { kind: "Rooms" }, room: rooms.lostAndFound });
+  const page = await openPage(core);
+  const box = page.getByRole("textbox", { name: "Message #Lost and found" });
+  await box.click();
+  await page.keyboard.type("Whose is ");
+  const { spaceId, displayName } = spaces.garden;
+  core
+    .answers("roomPlace", { isDirect: false, place: { spaceId, spaceName: displayName } })
+    .starts("spaceTree", { ...gardenTree, rooms: [...gardenTree.rooms, rooms.lostAndFound] })
+    .feeds("roomsByName", [{ kind: "Reset", values: [rooms.choir] }]);
+  await page.getByRole("navigation", { name: displayName }).waitFor();
+  await page.keyboard.type("the blue glove?");
+  await expect.poll(() => box.innerText()).toBe("Whose is the blue glove?");
+});
+
 test("a space that has become a category of another one leads there, also at a start", async () => {
   const core = livelyAccount({ shown: { kind: "Space", spaceId: "!growing:talvero.test" }, room: rooms.watering });
   const page = await openPage(core.answers("spacePlace", spaces.garden.spaceId));
