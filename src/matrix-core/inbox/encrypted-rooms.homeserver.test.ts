@@ -36,7 +36,8 @@ test("mentions in encrypted rooms are counted here, told as alerts, and still th
   const invited = listRows((take) => reader.session.followRoomList("Invitations", take));
   await until(invited, (rows) => rows.length === 1);
   await reader.session.acceptInvitation(group);
-  await until(conversations(writer.session), (rows) => rows[0]?.memberCount === 2);
+  const joined = () => writer.session.memberAccount(group, kim.userId);
+  await expect.poll(joined, { timeout: 30_000 }).toHaveProperty("joinedAtMs");
   const timeline = await writer.session.openTimeline(group);
   await timeline.composer().send("who has the tickets?");
   await timeline.composer().send(`[Kim](https://matrix.to/#/${kim.userId}) do you?`);

@@ -116,6 +116,15 @@ test.each<[string, JoinedRoomSync, Partial<SyncAnswer>, object]>([
     { displayName: "Ada, Ben", isGroupDm: true, groupMemberIds: [ADA, BEN] },
   ],
   [
+    "by those who were only asked into a group conversation, too",
+    {
+      summary: { ...counts(1, ADA, BEN), "m.invited_member_count": 2 },
+      state: { events: [member(KIM), member(ADA, "Ada", "invite"), member(BEN, "Ben", "invite")] },
+    },
+    direct(ADA, BEN),
+    { displayName: "Ada, Ben", isGroupDm: true, memberCount: 3 },
+  ],
+  [
     "without a bot that serves the conversation",
     {
       summary: counts(3, ADA, BEN),

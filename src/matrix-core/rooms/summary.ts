@@ -52,7 +52,7 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
   const name = givenName(content("m.room.name").name);
   const topic = text(content("m.room.topic").topic)?.trim() ?? "";
   const picture = text(content("m.room.avatar").url);
-  const { partner, others, isDirect, isGroup } = people;
+  const { partner, others, count, isDirect, isGroup } = people;
   const displayName =
     name ??
     (partner && isDirect && !isGroup ? partner.displayName : undefined) ??
@@ -79,7 +79,8 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
     isUnread: unread.isUnread,
     unreadMessages: unread.messages,
     unreadMentions: unread.mentions,
-    memberCount: room.joinedCount ?? others.length + (membership === "join" ? 1 : 0),
+    // Whoever was asked into a group belongs to it from the start, as in its member list.
+    memberCount: isGroup ? count + 1 : (room.joinedCount ?? others.length + (membership === "join" ? 1 : 0)),
     faces: isGroup && picture === undefined ? others.slice(0, FACES) : [],
     groupMemberIds: isGroup ? others.map((person) => person.userId) : [],
     partnerId: isDirect && !isGroup ? partner?.userId : undefined,
@@ -124,6 +125,8 @@ interface People {
   readonly isGroup: boolean;
   /** The others that the room is named and drawn after. */
   readonly others: readonly PersonFace[];
+  /** How many others there are. */
+  readonly count: number;
   readonly partner: PersonFace | undefined;
 }
 
@@ -153,7 +156,7 @@ function peopleOf(
   const partner =
     others.find((person) => person.userId === partnerId) ??
     (partnerId === undefined ? others[0] : personOf(room.number, partnerId, rooms));
-  return { isDirect, isGroup, others, partner };
+  return { isDirect, isGroup, others, count, partner };
 }
 
 /**
@@ -163,7 +166,7 @@ function peopleOf(
 function peopleOfInvitation({ number }: StoredRoom, own: Member | undefined, rooms: RoomStore): People {
   const isDirect = own?.event.content.is_direct === true;
   const inviter = own && personOf(number, own.event.sender, rooms);
-  return { isDirect, isGroup: false, others: isDirect && inviter ? [inviter] : [], partner: inviter };
+  return { isDirect, isGroup: false, others: isDirect && inviter ? [inviter] : [], count: 1, partner: inviter };
 }
 
 /** Somebody of the room, also once they have left it. */
