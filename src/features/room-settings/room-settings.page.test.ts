@@ -384,6 +384,11 @@ test("an older answer brings back no invitation that was revoked", async () => {
   await press("Unban");
   await page.getByRole("dialog", { name: "Unban 'Rolf Adler'" }).getByRole("button", { name: "Unban" }).click();
   await page.getByText("The list could not be read: no answer.").waitFor();
+  core.answers("bannedMembers", []);
+  for (const sync of ["Offline", "Running"] as const) {
+    core.feeds("account", { kind: "SignedIn", userId: people.mara.userId, sync });
+  }
+  await page.getByText("The list could not be read").waitFor({ state: "detached" });
 });
 
 test("an invitation that is revoked after its page was left is gone from the page opened since", async () => {

@@ -306,6 +306,11 @@ it("lists the reader's devices, this one first, and renames them", async () => {
   core.refuses("devices", "Network");
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByText("Your devices could not be loaded. The log holds the details.").waitFor();
+  core.answers("devices", DEVICES);
+  for (const sync of ["Offline", "Running"] as const) {
+    core.feeds("account", { kind: "SignedIn", userId: people.mara.userId, sync });
+  }
+  await rows.first().waitFor();
 });
 
 it("signs a device out with the password, or on the reader's account page", async () => {

@@ -4,7 +4,7 @@ import type { DeviceId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../core.ts";
 import type { ReadableStore } from "../readable-store.ts";
-import { followUser } from "../signed-in-user.ts";
+import { followReturns, followUser } from "../signed-in-user.ts";
 import { Subscribers } from "../subscribers.ts";
 
 const logger = new Logger("common/core/encryption/device-list");
@@ -22,7 +22,7 @@ const UNREAD: DeviceListState = { kind: "Unread" };
 export class DeviceListStore implements ReadableStore<DeviceListState> {
   readonly #core: Core;
   readonly #subscribers = new Subscribers();
-  readonly #unfollow: () => void;
+  readonly #stops: readonly (() => void)[];
   #state = UNREAD;
   /** Moved on by every read and forgetting, so that only the latest answer counts. */
   #reading = 0;
@@ -30,7 +30,12 @@ export class DeviceListStore implements ReadableStore<DeviceListState> {
 
   constructor(core: Core) {
     this.#core = core;
-    this.#unfollow = followUser(core.account, () => this.#forget());
+    this.#stops = [
+      followUser(core.account, () => this.#forget()),
+      followReturns(core.account, () => {
+        if (this.#state.kind === "Failed") void this.read();
+      }),
+    ];
   }
 
   readonly snapshot = (): DeviceListState => this.#state;
@@ -72,7 +77,7 @@ export class DeviceListStore implements ReadableStore<DeviceListState> {
   }
 
   close(): void {
-    this.#unfollow();
+    for (const stop of this.#stops) stop();
     this.#forget();
   }
 

@@ -3,6 +3,7 @@ import { revokeAfterAsking, unbanAfterAsking } from "../../../common/controls/pe
 import { moderationWrites } from "../../../common/controls/person-menus/moderation-writes.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useRead } from "../../../common/controls/use-read.ts";
+import { useReturns } from "../../../common/controls/use-returns.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { reasonOf } from "../../../shared/core-error.ts";
@@ -13,7 +14,8 @@ import { Logger } from "../../../shared/log.ts";
 const logger = new Logger("features/room-settings/moderation/use-moderated-list");
 
 export type ListKind = "Invites" | "Bans";
-export type ListCore = Pick<Core, "invitedMembers" | "bannedMembers" | "revokeInvitation" | "kick" | "ban" | "unban">;
+type ListNames = "account" | "invitedMembers" | "bannedMembers" | "revokeInvitation" | "kick" | "ban" | "unban";
+export type ListCore = Pick<Core, ListNames>;
 
 /** The people who are invited to a room, or banned from it. */
 type ModeratedList =
@@ -45,7 +47,8 @@ export function useModeratedList(core: ListCore, roomId: RoomId, kind: ListKind)
   const toast = useToast();
   // Also one that was on its way when its page was left, and this one opened.
   const writes = useStore(moderationWrites);
-  const answer = useRead(core, [roomId, kind], readList, writes);
+  const returns = useReturns(core.account);
+  const answer = useRead(core, [roomId, kind], readList, writes + returns);
 
   if (answer === "Reading") return { kind: "Reading" };
   if ("problem" in answer) return { kind: "Failed", problem: answer.problem };
