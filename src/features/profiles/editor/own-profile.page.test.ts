@@ -56,7 +56,10 @@ async function editor(core: ScriptedCore) {
       const upload = button("Upload Image");
       const [chooser] = await Promise.all([page.waitForEvent("filechooser"), upload.click()]);
       const picture = sharp({ create: { width: 40, height: 40, channels: 3, background: colour } }).png();
+      const { made } = await addresses(page);
       await chooser.setFiles({ name: "me.png", mimeType: "image/png", buffer: await picture.toBuffer() });
+      // Until then a save is of the picture before.
+      await expect.poll(async () => (await addresses(page)).made).toBeGreaterThan(made);
     },
   };
 }
