@@ -41,11 +41,7 @@ test("in long lists a change draws only what shows it, and only the open room's 
 
   const unread = rooms.slice(0, 500).with(3, room("room-3", { isUnread: true }));
   core.feeds("spaceTree", structuredClone({ ...tree, rooms: unread }));
-  await page
-    .locator("li", { has: row("room-3") })
-    .locator("[aria-hidden=true]")
-    .first()
-    .waitFor();
+  await page.locator('button[aria-label="room-3"][aria-description="Unread"]').waitFor();
   expect(await drawn(page)).toEqual({ rows: ["room-3"], entries: [] });
 
   core.feeds("presence", { userId: person("Somebody else").userId, state: "Online" });

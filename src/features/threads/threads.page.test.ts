@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { ThreadEntry } from "../../shared/core-port/reading.ts";
@@ -39,7 +39,8 @@ test("the list names each thread and opens it beside the room, with its title at
   await rows.first().getByRole("button").click();
   const thread = page.getByRole("complementary", { name: "Thread" });
   await thread.getByRole("heading", { name: "There is always a bed for courgettes." }).waitFor();
-  expect([await dialog.count(), core.follows("threadList"), core.sent("threadRoot")]).toEqual([0, [], []]);
+  await vi.waitFor(() => expect(core.follows("threadList")).toEqual([]));
+  expect([await dialog.count(), core.sent("threadRoot")]).toEqual([0, []]);
 
   // Asked for again, it takes what is written next.
   await page.getByRole("textbox", { name: /^Message #/ }).click();
@@ -63,7 +64,8 @@ test("pages are asked for one at a time, and one that failed can be asked for ag
   await press("Load more");
   await until("There are no threads yet.");
   await press("Threads");
-  expect([await dialog.count(), core.follows("threadList")]).toEqual([0, []]);
+  await vi.waitFor(() => expect(core.follows("threadList")).toEqual([]));
+  expect(await dialog.count()).toBe(0);
 });
 
 test("threads that are there stay where the list could not be loaded", async () => {

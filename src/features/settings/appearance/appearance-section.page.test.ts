@@ -147,10 +147,8 @@ it("chooses where spoilers show, where a search looks and where rooms stand", as
   const picker = settings(page).getByRole("combobox", { name: "Show spoiler content" });
   await picker.click();
   await page.getByRole("option", { name: "In rooms I moderate" }).click();
-  expect([await picker.textContent(), core.sent("setSpoilerDisplay")]).toEqual([
-    "In rooms I moderate",
-    [["Moderated"]],
-  ]);
+  expect(await picker.textContent()).toBe("In rooms I moderate");
+  expect(await core.asked("setSpoilerDisplay")).toEqual(["Moderated"]);
   const search = settings(page).getByRole("radiogroup", { name: "By default, searching" });
   await search.getByText("Searches only in the selected DM or channel").click();
   await toast(page, "The search setting could not be saved for the next start.");
