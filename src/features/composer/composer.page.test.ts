@@ -73,13 +73,12 @@ describe("sending", () => {
     expect(await text()).toBe("second");
   });
 
-  test("sends nothing of blanks, nor before the timeline is open; what is typed then is kept once it is", async () => {
+  test("sends nothing of blanks; what is typed before the timeline is open is kept once it is", async () => {
     const core = livelyAccount().starts("timeline", () => undefined);
     const { page, text, type, press } = await openBox(core);
     await type("early");
-    await press("Enter");
     await settled(page);
-    expect([await text(), core.sent("keepDraft"), core.sent("sendMarkdown")]).toEqual(["early", [], []]);
+    expect([await text(), core.sent("keepDraft")]).toEqual(["early", []]);
     const reading = core.holds("draft");
     core.feeds("timeline", [{ kind: "Reset", values: [] }], KEY);
     (await reading).answer("");
@@ -90,6 +89,21 @@ describe("sending", () => {
     await press("Enter");
     await settled(page);
     expect([await text(), core.sent("sendMarkdown")]).toEqual(["  ", []]);
+  });
+
+  test("goes on while the timeline opens: no Enter is lost, and no words run into the next ones", async () => {
+    const core = livelyAccount().starts("timeline", () => undefined);
+    const [first, second] = [core.holds("sendMarkdown"), core.holds("sendMarkdown")];
+    const { text, type, press, toast } = await openBox(core);
+    for (const words of ["one", "two"]) {
+      await type(words);
+      await press("Enter");
+    }
+    expect([(await first).args[1], (await second).args[1], (await text()).trim()]).toEqual(["one", "two", ""]);
+    // The timeline could not be opened after all.
+    (await second).refuse("Failed");
+    await toast("The message could not be sent.");
+    expect(await text()).toBe("two");
   });
 });
 

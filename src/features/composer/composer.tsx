@@ -79,6 +79,7 @@ export function Composer(props: ComposerProps) {
     timelineKey,
     spaceId,
     isOpen: state === "Open",
+    isOpening: state === "Opening",
     unkept: composing.unkeptTexts,
     staged: composing.stagedFiles,
     editor,

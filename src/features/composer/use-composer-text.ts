@@ -25,8 +25,10 @@ interface ComposerTextInputs {
   readonly timelineKey: TimelineKey;
   /** The space in which the room is shown. */
   readonly spaceId: SpaceId | undefined;
-  /** Whether the box's timeline is open: before, nothing is sent or kept. */
+  /** Whether the box's timeline is open: before, nothing is kept. */
   readonly isOpen: boolean;
+  /** Whether it opens: what is sent by then waits for that in the core. */
+  readonly isOpening: boolean;
   readonly unkept: UnkeptTexts;
   readonly staged: StagedFilesStore;
   readonly editor: RefObject<RichTextEditorHandle | null>;
@@ -50,7 +52,8 @@ export interface ComposerText {
 }
 
 export function useComposerText(inputs: ComposerTextInputs): ComposerText {
-  const { core, timelineKey: key, spaceId, isOpen, unkept, staged, editor, files, replying, steps, toPresent } = inputs;
+  const { core, timelineKey: key, spaceId, isOpen, isOpening, unkept, staged, editor } = inputs;
+  const { files, replying, steps, toPresent } = inputs;
   const { roomId, threadRootId } = key;
   const toast = useToast();
   const moderate = useCommandModeration(core, roomId);
@@ -117,7 +120,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       if (isKept) keepText(core, key, typed);
     },
     submit: (markdown) => {
-      if (!isOpen) return;
+      if (!isOpen && !isOpening) return;
       if (files.tiles.length > 0) {
         typed.entered = typed.text;
         files.send({ markdown: typed.text, takeReply: replying.take });
