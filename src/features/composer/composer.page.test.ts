@@ -338,11 +338,12 @@ describe("files", () => {
     expect(core.sent("sendFiles")[1]?.[3]).toMatchObject({ itemId: expect.any(String) });
   });
 
-  test("above the server's limit are named and not taken", async () => {
+  test("above the server's limit are not taken, and all are named as their letters stand", async () => {
     const { core, page, tiles, toast } = await openBox();
-    core.answers("uploadLimit", 5);
-    await pick(page, "long-name.txt", "a.txt");
-    await toast("long-name.txt: the file is 13 B and the server takes at most 5 B");
+    core.answers("uploadLimit", 10);
+    // What follows such a mark runs the other way: a program could look like a picture.
+    await pick(page, "long-\u202Ename.txt", "a\u202E.txt");
+    await toast("long-name.txt: the file is 16 B and the server takes at most 10 B");
     expect(await tiles.allInnerTexts()).toEqual(["a.txt"]);
   });
 

@@ -1,4 +1,5 @@
 import type { RichBlock, TextRun } from "../../shared/core-port/messages.ts";
+import { withoutTurns } from "../../shared/without-turns.ts";
 
 /**
  * How much of a message's text is shown until its reader asks for more: so many characters, where each thing that the
@@ -20,9 +21,6 @@ const PIECES_IN_TEXT = /\n|\p{Emoji_Presentation}|\uFE0F/gu;
 /** The highest pile that a script needs stands in Tibetan, with nine marks on one letter. */
 const MARKS_BEYOND_NEED = /(\p{M}{9})\p{M}+/gu;
 
-/** Marks that turn the text after them round, as far as the end of the sentence that a name stands in. */
-const TURNS = /[\u202A-\u202E\u2066-\u2069]/g;
-
 /** The blocks of a text, or of its beginning. */
 export interface TextBlocks {
   readonly blocks: readonly RichBlock[];
@@ -34,7 +32,7 @@ export interface TextBlocks {
  * anybody reads it. Letters that run from right to left stay as they are.
  */
 export function drawableText(text: string, length = LINE_LENGTH): string {
-  return text.slice(0, length).replace(MARKS_BEYOND_NEED, "$1").replace(TURNS, "");
+  return withoutTurns(text.slice(0, length).replace(MARKS_BEYOND_NEED, "$1"));
 }
 
 /** As much of a message as fits into the given room, without the marks that no script piles up on one character. */

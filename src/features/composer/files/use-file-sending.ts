@@ -11,6 +11,7 @@ import { useStore } from "../../../common/core/use-store.ts";
 import type { FilesOutcome } from "../../../shared/core-port/composing.ts";
 import { Logger } from "../../../shared/log.ts";
 import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
+import { withoutTurns } from "../../../shared/without-turns.ts";
 import type { TakenReply } from "../use-reply.ts";
 import { type FileReaders, readFile } from "./file-reading.ts";
 import { fileRefusalText, refusalsOfOversized } from "./file-refusals.ts";
@@ -51,7 +52,9 @@ export function useFileSending(
     const refused = files.filter(({ size }) => size > limit);
     if (refused.length > 0) {
       fail(
-        refused.map(({ name, size }) => `${name}: ${fileRefusalText({ kind: "TooLarge", size, limit })}`).join("; "),
+        refused
+          .map(({ name, size }) => `${withoutTurns(name)}: ${fileRefusalText({ kind: "TooLarge", size, limit })}`)
+          .join("; "),
       );
     }
     return files.filter(({ size }) => size <= limit);
@@ -73,7 +76,7 @@ export function useFileSending(
     const taken = withinLimit(files);
     staged.stage(
       key,
-      files.map((file) => ({ name: file.name, reading: read(file, taken) })),
+      files.map((file) => ({ name: withoutTurns(file.name), reading: read(file, taken) })),
     );
   };
 
