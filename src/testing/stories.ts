@@ -259,7 +259,6 @@ function answerRooms(core: ScriptedCore): void {
         : {}),
     }))
     .answers("spacePlace", (spaceId) => spaceId)
-    .answers("reopenDirectMessage", undefined)
     .answers("rememberPlace", undefined)
     .answers("rememberRoom", undefined)
     .answers("forgetHomeRoom", undefined)

@@ -47,10 +47,6 @@ export function directMessageOperations(
     return showMeanwhile(context, CLOSED_CONVERSATION, () => content, write, roomId);
   };
 
-  const reopen = async (entry: RoomEntry | undefined): Promise<void> => {
-    if (entry?.isClosed) await setClosed(entry, {});
-  };
-
   const isPresent = (room: number, userId: string): boolean => {
     const membership = rooms.member(room, userId)?.membership;
     return membership === undefined || membership === "join" || membership === "invite";
@@ -153,7 +149,9 @@ export function directMessageOperations(
     const { roomId } = known.summary;
     if (known.membership === "invite") await acceptInvitation(roomId);
     // It can be read and written in before the homeserver has taken that.
-    else reopen(known).catch((error) => log.warn("an opened conversation stays off the list", { roomId, error }));
+    else if (known.isClosed) {
+      setClosed(known, {}).catch((error) => log.warn("an opened conversation stays closed", { roomId, error }));
+    }
     return roomId;
   };
 
@@ -173,8 +171,6 @@ export function directMessageOperations(
       if (!entry?.summary.isDm) throw unknownHere("conversation");
       await setClosed(entry, { until: entry.lastActivity });
     },
-
-    reopenDirectMessage: (roomId: string): Promise<void> => reopen(book.entries.get(roomId)),
 
     /** Makes it with as many as can be invited. Fails where nobody can. */
     async createGroup(userIds: readonly string[], name: string, picture?: NewPicture): Promise<NewGroup> {

@@ -37,7 +37,10 @@ export interface RoomBook {
   learnSpaces(spaces: readonly SpaceNode[]): void;
   /** Hears of changed entries after each step that changed any, and whether the spaces are arranged otherwise. */
   follow(listener: (changes: readonly EntryChange<RoomEntry>[], spacesChanged: boolean) => void): () => void;
-  /** Lists a room again that went on in another one, until the next start: the reader looks at what was said there. */
+  /**
+   * Lists a room again that went on in another one, or a conversation that was closed, until the next start: the reader
+   * looks at what was said there. Closed once more, a conversation goes.
+   */
   revisit(roomId: string): void;
   /**
    * Runs the making of a room. The homeserver tells of it event by event; nobody hears of it before it is whole, so that
@@ -75,7 +78,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
   };
 
   const entries = new Map<string, RoomEntry>();
-  /** Rooms that went on in another one, but that the reader opened in this run. */
+  /** Rooms that went on in another one, and closed conversations, that the reader opened in this run all the same. */
   const revisited = new Set<string>();
   let map: SpaceMap = { spaces: [], places: new Map() };
   let others = rooms.kept<readonly SpaceNode[]>(OTHER_SPACES) ?? [];
@@ -143,7 +146,9 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
       const old = entries.get(roomId);
       spacesChanged ||= isArrangedOtherwise(old, entry);
       successorsChanged ||= old?.successor !== entry?.successor || old?.membership !== entry?.membership;
-      set(roomId, entry && { ...entry, isInSpace: map.places.has(roomId), isReplaced: old?.isReplaced ?? false });
+      const isClosed = entry?.isClosed === true && !revisited.has(roomId);
+      const isReplaced = old?.isReplaced ?? false;
+      set(roomId, entry && { ...entry, isClosed, isInSpace: map.places.has(roomId), isReplaced });
     }
     if (spacesChanged) map = mapSpaces([...entries.values()].filter(isJoinedSpace), others);
     if (spacesChanged || successorsChanged) {
@@ -197,6 +202,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
     }
     for (const roomId of attention.changedRooms(step)) again.add(roomId);
     for (const change of step.rooms.values()) {
+      if (change.accountData.includes(CLOSED_CONVERSATION)) revisited.delete(change.roomId);
       if (again.has(change.roomId)) continue;
       const known = entries.get(change.roomId);
       const room = rooms.room(change.roomId);
@@ -229,9 +235,10 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
       commit(new Map(), true);
     },
     revisit(roomId) {
-      if (!entries.get(roomId)?.isReplaced) return;
+      const entry = entries.get(roomId);
+      if (!entry?.isReplaced && !entry?.isClosed) return;
       revisited.add(roomId);
-      commit(new Map(), true);
+      commit(new Map([[roomId, entry]]), entry.isReplaced);
     },
     directWith: surroundings.directWith,
     follow(listener) {

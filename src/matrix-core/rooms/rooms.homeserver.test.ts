@@ -113,8 +113,11 @@ test("a conversation is made once, closed until somebody writes, pinned, and lef
   expect(await reader.openDirectMessage(ada.userId)).toBe(dm);
   expect(direct.rows()).toMatchObject([{ roomId: dm }]);
   await reader.closeDirectMessage(dm);
-  await reader.reopenDirectMessage(dm);
-  expect(direct.rows()).toMatchObject([{ roomId: dm }]);
+  await reader.roomPlace(dm);
+  expect(direct.rows(), "whoever opens it sees where they are").toMatchObject([{ roomId: dm }]);
+  await reader.closeDirectMessage(dm);
+  expect(direct.names()).toEqual([]);
+  await reader.roomPlace(dm);
 
   const { roomId: group } = await reader.createGroup([ada.userId, (await person("ben")).userId], "  Trip ");
   expect(direct.rows()[0]).toMatchObject({ roomId: group, displayName: "Trip", isGroupDm: true });

@@ -115,7 +115,7 @@ export function refreshed(entry: RoomEntry, room: StoredRoom, surroundings: Surr
   return {
     ...entry,
     lastActivity,
-    isClosed: entry.isClosed && lastActivity === entry.lastActivity,
+    isClosed: isClosed(surroundings.rooms.accountData(room.number, CLOSED_CONVERSATION), lastActivity),
     summary: isSame ? summary : { ...summary, isUnread, unreadMessages: messages, unreadMentions: mentions },
   };
 }

@@ -207,8 +207,6 @@ export const ROLES = {
 export interface DirectMessagesRequests {
   /** Takes the conversation off the reader's list. */
   closeDirectMessage(roomId: RoomId): void;
-  /** Puts it back there. An open conversation, or any other room, stays as it is. */
-  reopenDirectMessage(roomId: RoomId): void;
   /** Finds or makes the conversation that takes problem reports. */
   openReportConversation(): RoomId;
   /** Whom to add to the conversation, or to a new one. */
@@ -220,7 +218,6 @@ export interface DirectMessagesRequests {
 
 export const DIRECT_MESSAGES = {
   closeDirectMessage: "session, nothing",
-  reopenDirectMessage: "session, nothing",
   openReportConversation: "session",
   peopleToAdd: "core host, in session",
   createGroup: "session",

@@ -116,9 +116,4 @@ test("of two openings the later one wins, whichever answer comes first", async (
   host.answers("roomPlace", undefined);
   expect(await opener.open("!gone")).toBe(false);
   expect(chosen.snapshot()?.roomId).toBe("!b");
-  expect(host.sent("reopenDirectMessage")).toEqual([]);
-
-  host.answers("roomPlace", { isDirect: true });
-  expect(await opener.open("!closed")).toBe(true);
-  expect(await host.asked("reopenDirectMessage")).toEqual(["!closed"]);
 });

@@ -82,12 +82,6 @@ export class RoomOpener {
     this.#chosen
       .chooseRoomIn(place, roomId)
       .catch((error) => logger.warn("the opened room could not be remembered", { roomId, error }));
-    // A conversation that was closed has no row by which its reader would see where they are.
-    if (listing.isDirect) {
-      this.#core
-        .reopenDirectMessage(roomId)
-        .catch((error) => logger.warn("the opened conversation could not be listed again", { roomId, error }));
-    }
     return true;
   }
 
