@@ -227,8 +227,11 @@ test("a picture is shown before it is saved, and one beyond the homeserver's lim
   core.answers("uploadLimit", undefined);
   await pick("roof.png", Buffer.from("picture"));
   await until("New picture: roof.png");
-  await press("Remove");
-  expect(await bar(page).count()).toBe(0);
+  const remove = page.getByRole("button", { name: "Remove", exact: true });
+  await remove.press("Enter");
+  await bar(page).waitFor({ state: "detached" });
+  await settled(page);
+  expect(await remove.evaluate((button) => button === document.activeElement), "the keyboard stays").toBe(true);
   await pick("roof.png", Buffer.from("picture"));
   core.answers("roomSettings", { ...CHANGED, isSpace: true, avatarUrl: "mxc://talvero.test/roof" });
   await press("Save Changes");
@@ -237,7 +240,7 @@ test("a picture is shown before it is saved, and one beyond the homeserver's lim
     { picture: { kind: "Set", bytes: new Uint8Array(Buffer.from("picture")), mimeType: "image/png" } },
   ]);
   await bar(page).waitFor({ state: "detached" });
-  expect(await page.getByRole("button", { name: "Remove", exact: true }).isEnabled()).toBe(true);
+  expect(await remove.isEnabled()).toBe(true);
 });
 
 test("a channel is deleted after a question, and a failure names its step", async () => {

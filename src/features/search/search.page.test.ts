@@ -5,7 +5,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import { drawnSince, notesDrawings } from "../../testing/drawings.ts";
 import { member, messageLine } from "../../testing/records.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
-import { focusedName } from "../../testing/test-browser.ts";
+import { focusedName, settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 
@@ -202,7 +202,11 @@ test("the dialogue of filters keeps whom it was opened with, and has the core lo
   await core.asked("searchMessages", 2);
 
   await page.getByRole("button", { name: "Filters" }).click();
-  await dialog.getByRole("button", { name: "Clear Filters" }).click();
+  const clearing = dialog.getByRole("button", { name: "Clear Filters" });
+  await clearing.press("Enter");
+  await dialog.getByRole("combobox", { name: "From" }).getByText(kofi.userId).waitFor({ state: "detached" });
+  await settled(page);
+  expect(await clearing.evaluate((button) => button === document.activeElement), "the keyboard stays").toBe(true);
   await dialog.getByRole("button", { name: "Apply Filters" }).click();
   await expect.poll(() => chipsOf(page)).toEqual([]);
   await core.asked("searchMessages", 3);

@@ -41,6 +41,7 @@ export function PictureRow({ editor, avatars }: PictureRowProps) {
     previewUrl: isRemoved ? undefined : (chosenUrl ?? settings.previewUrl),
   };
   const note = pictureNoteOf(picture);
+  const shows = pictureShows(settings, picture);
 
   return (
     <div className={styles.row}>
@@ -58,8 +59,10 @@ export function PictureRow({ editor, avatars }: PictureRowProps) {
           <Button
             kind="Secondary"
             type="button"
-            disabled={!rights.canChangePicture || !pictureShows(settings, picture)}
-            onClick={() => removePicture()}
+            disabled={!rights.canChangePicture}
+            // A disabled button would lose the keyboard that has just pressed it.
+            aria-disabled={!shows || undefined}
+            onClick={() => shows && removePicture()}
           >
             Remove
           </Button>

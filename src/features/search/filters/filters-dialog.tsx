@@ -84,7 +84,8 @@ export function FiltersDialog({ core, roomId, search, onSearch, onClose }: Filte
             kind="Row"
             size="Large"
             type="button"
-            disabled={isEmpty}
+            // Its own press empties them: a disabled button would lose the keyboard.
+            aria-disabled={isEmpty || undefined}
             onClick={() => {
               setSections(NO_FILTERS);
               setHasProblem(false);
