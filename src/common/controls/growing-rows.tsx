@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useState } from "react";
+import { type ReactNode, useCallback, useLayoutEffect, useState } from "react";
 import styles from "./growing-rows.module.css";
 
 /** How many rows are drawn at first, and more each time the end comes near. */
@@ -9,14 +9,17 @@ interface GrowingRowsProps<Row> {
   readonly children: (row: Row) => ReactNode;
   /** What the list's items are. */
   readonly as?: "li" | "div";
+  /** Told how many of the rows are drawn at most, at first and whenever there are more. */
+  readonly onDrawn?: (count: number) => void;
 }
 
 /**
  * The items of a list that may be long: its beginning, and more whenever its end comes near the view. Its owner gives it
  * another key to begin anew.
  */
-export function GrowingRows<Row>({ rows, children, as: Item = "li" }: GrowingRowsProps<Row>) {
+export function GrowingRows<Row>({ rows, children, as: Item = "li", onDrawn }: GrowingRowsProps<Row>) {
   const [count, setCount] = useState(ROWS_AT_A_TIME);
+  useLayoutEffect(() => onDrawn?.(count), [count, onDrawn]);
   const end = useCallback((element: HTMLElement | null) => {
     if (!element) return;
     const observer = new IntersectionObserver(([seen]) => {

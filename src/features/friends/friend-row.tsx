@@ -4,6 +4,7 @@ import { RowButton } from "../../common/controls/buttons/row-button.tsx";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
 import { usePointed } from "../../common/controls/cards/use-pointed.ts";
 import { classNames } from "../../common/controls/class-names.ts";
+import { rovingItemProps } from "../../common/controls/focus/roving-focus.ts";
 import { Avatar } from "../../common/controls/people/avatar.tsx";
 import { useAvatarContent } from "../../common/controls/people/avatar-content.ts";
 import { AVATAR_SIZES } from "../../common/controls/people/face-geometry.ts";
@@ -11,6 +12,7 @@ import { PersonName } from "../../common/controls/people/person-name.tsx";
 import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
 import type { StatusPresence } from "../../common/controls/people/status-dot.tsx";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
+import type { UserId } from "../../shared/core-port/identifiers.ts";
 import type { Friend, PersonFace } from "../../shared/core-port/people.ts";
 import styles from "./friend-row.module.css";
 
@@ -27,20 +29,29 @@ interface FriendRowProps {
   readonly line: string | undefined;
   readonly avatars: AvatarImages;
   readonly menuOpen: boolean;
+  /** The row is the one that Tab reaches, with its buttons. */
+  readonly isStop: boolean;
+  readonly onFocused: (userId: UserId) => void;
   readonly onOpen: (person: PersonFace) => void;
   readonly onMenu: (person: PersonFace, button: Element, point: WindowPoint) => void;
 }
 
 /** A friend with what can be done from the list. */
 export const FriendRow = memo(function FriendRow(props: FriendRowProps) {
-  const { dot, line, avatars, menuOpen, onOpen, onMenu } = props;
+  const { dot, line, avatars, menuOpen, isStop, onFocused, onOpen, onMenu } = props;
   const { person } = props.friend;
   const { pointed, ...pointing } = usePointed();
   const content = useAvatarContent(avatars, person, AVATAR_SIZES.List);
   const isLit = pointed || menuOpen;
+  const tabIndex = isStop ? 0 : -1;
   return (
     <li className={classNames(styles.friend, isLit && styles.lit)} {...pointing}>
-      <RowButton selected={false} onClick={() => onOpen(person)} className={styles.row}>
+      <RowButton
+        selected={false}
+        roving={rovingItemProps(person.userId, isStop, onFocused)}
+        onClick={() => onOpen(person)}
+        className={styles.row}
+      >
         <Avatar
           content={content}
           size={AVATAR_SIZES.List}
@@ -57,12 +68,19 @@ export const FriendRow = memo(function FriendRow(props: FriendRowProps) {
         </span>
       </RowButton>
       <Tooltip text="Message" placement="Above">
-        <IconButton label="Message" icon="ChatCircle" onClick={() => onOpen(person)} className={styles.action} />
+        <IconButton
+          label="Message"
+          icon="ChatCircle"
+          tabIndex={tabIndex}
+          onClick={() => onOpen(person)}
+          className={styles.action}
+        />
       </Tooltip>
       <Tooltip text="More" placement="Above" shut={menuOpen}>
         <IconButton
           label="More"
           icon="DotsThreeVertical"
+          tabIndex={tabIndex}
           expanded={menuOpen}
           onClick={(event) => onMenu(person, event.currentTarget, clickPoint(event))}
           className={styles.action}

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
 import { person, room } from "../../testing/records.ts";
 import { livelyAccount, people } from "../../testing/stories.ts";
+import { focusedName } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 
@@ -34,6 +35,30 @@ test("of a thousand friends those near the view are drawn, and the others as the
   expect(before).toBeLessThan(120);
   await rows.last().scrollIntoViewIfNeeded();
   await expect.poll(() => rows.count()).toBeGreaterThan(before);
+});
+
+test("Tab passes the friends in one stop with its buttons, and a friend who goes offline leaves the keyboard on the page", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" } });
+  const page = await openPage(core);
+  const friends = page.getByRole("region", { name: "Friends" });
+  await friends.getByText("No one is online right now.").waitFor();
+  for (const { userId } of [people.priya, people.kofi]) core.feeds("presence", { userId, state: "Online" });
+  await friends.getByRole("heading", { name: "Online – 2" }).waitFor();
+  await friends.getByRole("textbox", { name: "Search" }).focus();
+  const names: unknown[] = [];
+  for (const key of ["Tab", "ArrowDown", "Tab", "Tab", "Tab"]) {
+    await page.keyboard.press(key);
+    names.push(await focusedName(page));
+  }
+  expect(names.slice(0, 2)).toEqual([expect.stringContaining("Priya Nair"), expect.stringContaining("Kofi Mensah")]);
+  expect(names.slice(2)).toEqual(["Message", "More", "Mara Lind"]);
+
+  const list = friends.getByRole("list", { name: "Friends" });
+  await page.keyboard.press("Shift+Tab");
+  core.feeds("presence", { userId: people.priya.userId, state: "Offline" });
+  core.feeds("presence", { userId: people.kofi.userId, state: "Offline" });
+  await list.waitFor({ state: "detached" });
+  expect(await focusedName(page)).toBe("Search");
 });
 
 test("whoever comes to Home finds friends and invitations there, and no list that they push down a moment later", async () => {

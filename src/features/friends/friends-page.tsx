@@ -1,8 +1,10 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useCallback, useRef, useState } from "react";
 import { classNames } from "../../common/controls/class-names.ts";
 import { countedHeading } from "../../common/controls/counted-heading.ts";
 import { SearchField } from "../../common/controls/fields/search-field.tsx";
+import { focusStop, useRovingFocus } from "../../common/controls/focus/roving-focus.ts";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
+import { watchFocus } from "../../common/controls/focus/watch-focus.ts";
 import { GrowingRows } from "../../common/controls/growing-rows.tsx";
 import { EmptyState } from "../../common/controls/notices/empty-state.tsx";
 import { personDot } from "../../common/controls/people/presence-dots.ts";
@@ -43,11 +45,29 @@ export function FriendsPage({ core, avatars, notices, menuFor, actions }: Friend
   const tabs = offeredTabs(own);
   const shown = tabs.find((tab) => tab === chosen) ?? tabs[0] ?? "All";
   const rows = friends && shownFriends(friends, shown, typed, people);
+  const [drawn, setDrawn] = useState(0);
+  const roving = useRovingFocus(rows?.slice(0, drawn).map(({ person }) => person.userId) ?? []);
+  const field = useRef<HTMLInputElement>(null);
+  // A friend who goes offline takes their row along.
+  const keptFocus = useCallback((page: HTMLElement | null) => {
+    if (!page) return;
+    return watchFocus(page, () => {
+      focusStop(page);
+      if (!page.contains(document.activeElement)) field.current?.focus();
+    });
+  }, []);
   return (
-    <section aria-label="Friends" className={styles.page}>
+    <section ref={keptFocus} aria-label="Friends" className={styles.page}>
       <FriendsHeader tabs={tabs} shown={shown} onTab={setChosen} onAddFriend={actions.newMessage} />
       {notices}
-      <SearchField value={typed} onChange={setTyped} placeholder="Search" label="Search" className={styles.search} />
+      <SearchField
+        ref={field}
+        value={typed}
+        onChange={setTyped}
+        placeholder="Search"
+        label="Search"
+        className={styles.search}
+      />
       {rows?.length === 0 && (
         <EmptyState
           icon="PersonWaving"
@@ -59,8 +79,8 @@ export function FriendsPage({ core, avatars, notices, menuFor, actions }: Friend
         <>
           <h3 className={styles.heading}>{countedHeading(HEADING_WORDS[shown], rows.length)}</h3>
           <ScrollArea bar="Thin" className={styles.list} contentClassName={styles.content}>
-            <ul aria-label="Friends" className={styles.rows}>
-              <GrowingRows key={`${shown} ${typed}`} rows={rows}>
+            <ul aria-label="Friends" onKeyDown={roving.onKeyDown} className={styles.rows}>
+              <GrowingRows key={`${shown} ${typed}`} rows={rows} onDrawn={setDrawn}>
                 {(friend) => {
                   const { userId } = friend.person;
                   return (
@@ -71,6 +91,8 @@ export function FriendsPage({ core, avatars, notices, menuFor, actions }: Friend
                       line={friendStatusLine(people.get(userId))}
                       avatars={avatars}
                       menuOpen={userId === menuFor}
+                      isStop={userId === roving.stop}
+                      onFocused={roving.focused}
                       onOpen={actions.message}
                       onMenu={actions.openMenu}
                     />
