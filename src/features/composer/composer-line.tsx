@@ -18,8 +18,8 @@ interface ComposerLineProps {
   readonly timelineKey: TimelineKey;
   readonly editor: RefObject<RichTextEditorHandle | null>;
   readonly placeholder: string;
-  /** Whom the next message answers. */
-  readonly answered: string | undefined;
+  /** What goes along with the text. */
+  readonly description: string | undefined;
   readonly disabled: boolean;
   readonly avatars: AvatarPictures;
   readonly text: ComposerText;
@@ -30,7 +30,8 @@ interface ComposerLineProps {
 
 /** The box's line: the text field between its buttons. */
 export function ComposerLine(props: ComposerLineProps) {
-  const { core, timelineKey, editor, placeholder, answered, disabled, avatars, text, filesWait, onPickFiles } = props;
+  const { core, timelineKey, editor, placeholder, description, disabled, avatars, text, filesWait, onPickFiles } =
+    props;
   const hasSendButton = useStore(core.settingFlag("SendButton")) === true;
   const form = useFieldForm(core);
   const [isBlank, setIsBlank] = useState(true);
@@ -45,7 +46,7 @@ export function ComposerLine(props: ComposerLineProps) {
         waits={!text.draftIn}
         ref={editor}
         label={placeholder}
-        description={answered && `Replying to ${answered}`}
+        description={description}
         placeholder={placeholder}
         disabled={disabled}
         form={form}

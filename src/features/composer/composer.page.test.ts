@@ -268,6 +268,7 @@ describe("files", () => {
     await tiles.nth(1).waitFor();
     await pick(page, "a.txt");
     await tiles.nth(2).waitFor();
+    expect(await field.getAttribute("aria-description")).toMatch(/^Replying to .+, 3 files to send$/);
     await tiles.nth(1).hover();
     await tiles.nth(1).getByRole("button", { name: "Delete Attachment" }).click();
     const sending = core.holds("sendFiles");

@@ -6,7 +6,7 @@ import type { RoomDrawing } from "../../common/controls/room-drawing.ts";
 import { useWindowActive } from "../../common/controls/use-window-active.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { RoomSummary } from "../../common/core/page-records.ts";
-import type { PageStores } from "../../common/core/page-stores.ts";
+import type { PageStores, StartedReply } from "../../common/core/page-stores.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import type { TimelineState } from "../../common/core/timeline/timeline-state.ts";
@@ -126,7 +126,7 @@ export function Composer(props: ComposerProps) {
           timelineKey={timelineKey}
           editor={editor}
           placeholder={threadTitle === undefined ? composerPlaceholder(room, drawing) : threadPlaceholder(threadTitle)}
-          answered={reply?.senderName}
+          description={companionsOf(reply, files.tiles.length)}
           disabled={isDisabled}
           avatars={avatars}
           text={text}
@@ -136,6 +136,15 @@ export function Composer(props: ComposerProps) {
       </div>
     </div>
   );
+}
+
+/** What the next message takes along, in words: none of it stands in the box itself. */
+function companionsOf(reply: StartedReply | undefined, files: number): string | undefined {
+  const words = [
+    reply && `Replying to ${reply.senderName}`,
+    files > 0 && (files === 1 ? "1 file to send" : `${files} files to send`),
+  ];
+  return words.filter(Boolean).join(", ") || undefined;
 }
 
 /** What the timeline's store shows of this very timeline. */
