@@ -496,14 +496,18 @@ test("the reply bar is as round as the box that it stands on", async () => {
 });
 
 test("the reply's mention follows the reader's setting, which is shown once it is kept", async () => {
-  const { core, page, type, press, replyBar, toast } = await openBox();
+  const { core, page, field, type, press, replyBar, toast } = await openBox();
   await reply(page);
   core.refuses("setReplyMention", "Store");
   await replyBar.getByRole("button", { name: "@ ON" }).click();
   await toast("The setting could not be kept.");
   core.answers("setReplyMention", undefined).answers("sendMarkdown", { kind: "Sent" });
-  await replyBar.getByRole("button", { name: "@ ON" }).click();
+  // By the keyboard alone.
+  await replyBar.getByRole("button", { name: "Cancel Reply" }).focus();
+  await press("Shift+Tab");
+  await press("Enter");
   await replyBar.getByRole("button", { name: "@ OFF" }).waitFor();
+  await field.focus();
   await type("quietly");
   await press("Enter");
   expect((await core.asked("sendMarkdown"))[2]).toMatchObject({ mentionsAuthor: false });

@@ -2,6 +2,7 @@ import { FOCUS_AWAY } from "../../common/controls/buttons/focus-away.ts";
 import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
 import { Tooltip } from "../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../common/controls/class-names.ts";
+import ring from "../../common/controls/focus/focus-ring.module.css";
 import type { StartedReply } from "../../common/core/page-stores.ts";
 import styles from "./reply-bar.module.css";
 
@@ -25,8 +26,9 @@ export function ReplyBar({ reply, mention, onToggleMention, onCancel }: ReplyBar
           <Tooltip text={`Click to ${turning} pinging the original author.`} placement="Above">
             <button
               type="button"
-              {...FOCUS_AWAY}
-              className={classNames(styles.mention, mention && styles.on)}
+              // The keyboard reaches it, but a press leaves the caret in the box.
+              onMouseDown={FOCUS_AWAY.onMouseDown}
+              className={classNames(styles.mention, mention && styles.on, ring.ring)}
               onClick={onToggleMention}
             >
               {mention ? "@ ON" : "@ OFF"}
