@@ -31,6 +31,8 @@ async function pickIcon(page: Page): Promise<void> {
     page.getByRole("button", { name: "Upload Image" }).click(),
   ]);
   await chooser.setFiles({ name: "hill.png", mimeType: "image/png", buffer: Buffer.from("hill") });
+  // What is pressed before that counts in place of it.
+  await dialog(page).locator("img[src^=blob]").waitFor({ state: "attached" });
 }
 
 test("a group gets an icon and a name, never a topic; what is typed while it is saved stays to be saved", async () => {

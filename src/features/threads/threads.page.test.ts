@@ -27,6 +27,7 @@ test("the list names each thread and opens it beside the room, with its title at
   await press("Threads");
   await until("Loading threads…");
   const rows = dialog.getByRole("listitem");
+  await rows.first().waitFor();
   expect(await rows.allInnerTexts()).toEqual([
     expect.stringMatching(/bed for courgettes.*5 replies\s+started by Tomasz Zieliński.*Then I'll bring the seeds/s),
     expect.stringMatching(/^Thread\s+1 reply\s+started by Kofi Mensah$/),
