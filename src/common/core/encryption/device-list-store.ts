@@ -33,7 +33,8 @@ export class DeviceListStore implements ReadableStore<DeviceListState> {
     this.#stops = [
       followUser(core.account, () => this.#forget()),
       followReturns(core.account, () => {
-        if (this.#state.kind === "Failed") void this.read();
+        // A reading that began over the lost network may fail only later.
+        if (this.#state.kind === "Failed" || this.#state.kind === "Reading") void this.read();
       }),
     ];
   }

@@ -68,6 +68,7 @@ test("each person on show is named once, and an empty scope when the last goes",
 test("only the latest reading of the devices counts, and the list before stays meanwhile", async () => {
   const { core, host } = pair;
   const device = (id: string) => ({ id, isVerified: true, isThisDevice: false });
+  await pair.signIn("@ada:home");
   const devices = new DeviceListStore(core);
   const [first, second] = [host.holds("devices"), host.holds("devices")];
   const reads = [devices.read(), devices.read()];
@@ -86,6 +87,16 @@ test("only the latest reading of the devices counts, and the list before stays m
   await devices.signOut("B", "secret");
   (await reading).refuse("Network");
   await vi.waitFor(() => expect(devices.snapshot()).toMatchObject({ kind: "Failed", error: { kind: "Network" } }));
+
+  // Begun over a lost network, a reading may fail after that is back.
+  const lost = host.holds("devices");
+  void devices.read();
+  const { refuse } = await lost;
+  host.answers("devices", [device("C")]);
+  for (const sync of ["Offline", "Running"] as const)
+    host.feeds("account", { kind: "SignedIn", userId: "@ada:home", sync });
+  await vi.waitFor(() => expect(devices.snapshot()).toEqual({ kind: "Read", devices: [device("C")] }));
+  refuse("Network");
   devices.close();
   expect(devices.snapshot()).toEqual({ kind: "Unread" });
 });

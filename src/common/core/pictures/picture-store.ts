@@ -23,6 +23,7 @@ export class PictureStore<Request> implements ReadableStore<string | undefined> 
   readonly #mimeType: string | undefined;
   readonly #subscribers = new Subscribers();
   #state = UNASKED;
+  #ifFails: (() => void) | undefined;
 
   /** `wanted` is called whenever a reader comes. Bytes that a media element plays need their `mimeType`. */
   constructor(request: Request, wanted: (store: PictureStore<Request>) => void, mimeType?: string) {
@@ -59,6 +60,7 @@ export class PictureStore<Request> implements ReadableStore<string | undefined> 
     failed: (error: unknown) => void,
   ): void {
     if (this.#state.kind !== "Unasked") return;
+    this.#ifFails = undefined;
     this.#set({ kind: "Loading" });
     bytes().then(
       (content) => {
@@ -70,9 +72,17 @@ export class PictureStore<Request> implements ReadableStore<string | undefined> 
       (error) => {
         if (!held()) return;
         failed(error);
+        const then = this.#ifFails;
+        this.#ifFails = undefined;
         this.#set({ kind: "Failed" });
+        then?.();
       },
     );
+  }
+
+  /** Runs once, if the bytes that are on their way don't come. */
+  ifFails(then: () => void): void {
+    this.#ifFails = then;
   }
 
   /** Lets go of the bytes and of a failure, so that the next reader asks anew. */
@@ -118,15 +128,21 @@ export class AskedPictures<Request> {
   }
 }
 
-/** Lets go of the failures, and loads anew what is read. */
+/**
+ * Lets go of the failures, and loads anew what is read. A picture that is still on its way was asked for over the lost
+ * network, and may fail only later.
+ */
 export function tryAgain<Request>(
   pictures: Iterable<PictureStore<Request>>,
   urls: ObjectUrls,
   load: (picture: PictureStore<Request>) => void,
 ): void {
   for (const picture of pictures) {
-    if (picture.state.kind !== "Failed") continue;
-    picture.forget(urls);
-    if (picture.isRead()) load(picture);
+    const again = (): void => {
+      picture.forget(urls);
+      if (picture.isRead()) load(picture);
+    };
+    if (picture.state.kind === "Failed") again();
+    else if (picture.state.kind === "Loading") picture.ifFails(again);
   }
 }

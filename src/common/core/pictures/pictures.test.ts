@@ -157,18 +157,26 @@ test("a room that stays open for days keeps the pictures that its rows show, and
   expect(urls.held.size).toBe(0);
 });
 
-test("pictures that a lost network kept away come once the homeserver answers again", async () => {
+test("pictures that a lost network kept away come once the homeserver answers again, also where they fail later", async () => {
   const { core, host } = pair;
   await pair.signIn("@ada:home");
+  const sync = (...states: readonly ("Offline" | "Running")[]): void => {
+    for (const state of states) host.feeds("account", { kind: "SignedIn", userId: "@ada:home", sync: state });
+  };
   host.refuses("avatar", "Network").refuses("timelinePicture", "Network");
   const timeline = new TimelineStore(core);
   const stores = [new AvatarImages(core, urls), new TimelinePictures(core, timeline, urls)] as const;
   const shown = [stores[0].picture("mxc://a", 32), stores[1].picture({ roomId: "!1" }, "item", 40, 30)];
   for (const picture of shown) picture.subscribe(() => {});
   await vi.waitFor(() => expect(shown.map(({ state }) => state.kind)).toEqual(["Failed", "Failed"]));
-  host.answers("avatar", BYTES).answers("timelinePicture", BYTES);
-  for (const sync of ["Offline", "Running"] as const)
-    host.feeds("account", { kind: "SignedIn", userId: "@ada:home", sync });
+  host.answers("avatar", BYTES);
+  const late = host.holds("timelinePicture");
+  sync("Offline", "Running");
+  const { refuse } = await late;
+  sync("Offline", "Running");
+  await vi.waitFor(() => expect(shown.map(({ state }) => state.kind)).toEqual(["Loaded", "Loading"]));
+  host.answers("timelinePicture", BYTES);
+  refuse("Network");
   await vi.waitFor(() => expect(shown.map(({ state }) => state.kind)).toEqual(["Loaded", "Loaded"]));
   for (const store of stores) store.close();
 });
