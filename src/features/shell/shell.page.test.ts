@@ -79,6 +79,18 @@ test("a toast leaves the buttons of a dialogue in view, whichever of the two com
   await expect.poll(areApart).toBe(true);
 });
 
+test("a toast leaves an open menu in view", async () => {
+  const bridge = new StubBridge();
+  const page = await openPage(livelyAccount(), { bridge });
+  await page.getByRole("listitem", { name: /watering cans/ }).click({ button: "right", position: { x: 200, y: 20 } });
+  const menu = await page.getByRole("menu").boundingBox();
+  const installed = { copy: "Installed", version: "1.2.3", activity: "Idle" } as const;
+  await bridge.tells("onUpdateState", { ...installed, revision: 1, waitingVersion: "1.3.0" });
+  const toast = await page.locator("[aria-live] > [role=status]").boundingBox();
+  if (!menu || !toast) throw new Error("they are not both there");
+  expect(toast.y >= menu.y + menu.height || toast.y + toast.height <= menu.y).toBe(true);
+});
+
 test("a toast lies over an open card, which would hide what went wrong in it", async () => {
   const page = await openPage(livelyAccount().refuses("emojiSections", "Failed"), LEAST_SIZE);
   await page.getByRole("button", { name: "Select emoji" }).click();

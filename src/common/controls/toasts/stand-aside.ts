@@ -2,11 +2,11 @@
 const MARGIN = 16;
 const BAND = 32;
 
-const CONTROLS = '[aria-modal="true"]:not([inert]) :is(button, input, textarea)';
+const CONTROLS = '[role="menu"], [aria-modal="true"]:not([inert]) :is(button, input, textarea)';
 
 /**
- * Keeps a toast off the buttons and fields of the dialogue that is open, where there is another place for it. A dialogue
- * that opens under it takes the focus, and so is heard of. Gives what ends that.
+ * Keeps a toast off an open menu, and off the buttons and fields of a dialogue, where there is another place for it. What
+ * opens under it takes the focus, and so is heard of. Gives what ends that.
  */
 export function standAside(toast: HTMLElement): () => void {
   let moved = 0;
@@ -27,7 +27,9 @@ export function standAside(toast: HTMLElement): () => void {
     moved = [0, toFoot, toBand].find(isFree) ?? 0;
     toast.style.translate = `0 ${moved}px`;
   };
+  // A menu takes its place only after the focus.
+  const placeSoon = (): void => void requestAnimationFrame(place);
   place();
-  document.addEventListener("focusin", place);
-  return () => document.removeEventListener("focusin", place);
+  document.addEventListener("focusin", placeSoon);
+  return () => document.removeEventListener("focusin", placeSoon);
 }
