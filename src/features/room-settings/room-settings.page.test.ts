@@ -370,11 +370,12 @@ test("an older answer brings back no invitation that was revoked", async () => {
   await expect.poll(() => dialog.count()).toBe(2);
   await key("Escape");
   await expect.poll(() => dialog.count()).toBe(1);
+  /** The list is read as the request goes out, and again after its answer. */
   const revoke = async (name: string) => {
-    const reading = core.holds("invitedMembers");
+    const readings = [core.holds("invitedMembers"), core.holds("invitedMembers")] as const;
     await person(name).getByRole("button", { name: "Revoke" }).click();
     await page.getByRole("dialog", { name: "Revoke Invite" }).getByRole("button", { name: "Revoke" }).click();
-    return reading;
+    return readings[1];
   };
   const first = await revoke("Yuki Tanaka");
   const second = await revoke("Léa Fontaine");

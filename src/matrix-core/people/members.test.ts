@@ -7,13 +7,16 @@ import type { RoomBook } from "../rooms/room-book.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { followMembers } from "./members.ts";
 
-test("whoever is kicked or banned is off the member list at once, and back when the homeserver refuses", async () => {
+test("whoever is kicked, banned or unbanned is off their list at once, and back when the homeserver refuses", async () => {
   const { context, roomId, close } = offlineRoom();
   onTestFinished(() => void close());
   const answers: ((error?: Error) => void)[] = [];
   const held = (): Promise<object> =>
     new Promise((resolve, reject) => answers.push((error) => (error ? reject(error) : resolve({}))));
-  Object.assign(context, { homeserver: { ...context.homeserver, kick: held, ban: held } });
+  Object.assign(context, {
+    homeserver: { ...context.homeserver, kick: held, ban: held, unban: held },
+    loadMembers: async () => undefined,
+  });
   const trust: PersonTrust = { verificationOf: async () => "NotVerified", follow: () => () => undefined };
   const lists: MemberGroups[] = [];
   const book = { entries: new Map() } as Partial<RoomBook> as RoomBook;
@@ -33,5 +36,12 @@ test("whoever is kicked or banned is off the member list at once, and back when 
   await vi.waitFor(() => expect(count()).toBe(1));
   answers.pop()?.();
   await ban;
-  expect(context.rooms.member(context.rooms.ensure(roomId), "@ada:test")?.membership).toBe("ban");
+  const banned = async () => (await moderation.bannedMembers(roomId)).map(({ person }) => person.userId);
+  expect(await banned()).toEqual(["@ada:test"]);
+
+  const unban = moderation.unban(roomId, "@ada:test");
+  expect(await banned()).toEqual([]);
+  answers.pop()?.(new HomeserverError({ kind: "Forbidden", message: "no" }));
+  await expect(unban).rejects.toMatchObject({ kind: "Forbidden" });
+  expect(await banned()).toEqual(["@ada:test"]);
 });

@@ -56,6 +56,7 @@ export function moderationOperations(context: SessionContext) {
     await context.loadMembers(roomId);
     return rooms
       .members(room, membership)
+      .filter(({ userId }) => !rooms.isExpectedGone(room, userId))
       .sort((a, b) => b.event.origin_server_ts - a.event.origin_server_ts)
       .map(({ userId, event }) => ({
         person: personOf(room, userId, rooms),
@@ -100,9 +101,10 @@ export function moderationOperations(context: SessionContext) {
       const membership = rooms.member(room, userId)?.membership;
       const own = levelOf(powers, ownId);
       const may = (action: RoomAction): boolean => own >= actionLevel(powers.levels, action);
+      const isBusy = rooms.isExpectedGone(room, userId);
       return {
-        canKick: may("KickMembers") && membership !== "leave" && membership !== "ban",
-        canBan: may("BanMembers") && membership !== "ban",
+        canKick: !isBusy && may("KickMembers") && membership !== "leave" && membership !== "ban",
+        canBan: !isBusy && may("BanMembers") && membership !== "ban",
         outranks: userId !== ownId && own > levelOf(powers, userId),
         moderates: may("KickMembers") && may("ManageMessages"),
       };

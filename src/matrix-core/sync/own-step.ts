@@ -64,7 +64,10 @@ export async function showMeanwhile(
   }
 }
 
-/** Has the member list without somebody from now on until `write` has ended: they are gone by then, or back. */
+/**
+ * Has a room's lists of people without somebody from now on until `write` has ended. By then they are gone from the one
+ * that they were in, or back.
+ */
 export async function withoutMeanwhile(
   stores: Stores,
   roomId: string,

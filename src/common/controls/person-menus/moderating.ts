@@ -28,13 +28,17 @@ export async function writeAfterAsking(
 ): Promise<boolean> {
   if (!(await dialogs.confirm(question))) return false;
   try {
-    await write();
+    const writing = write();
+    // From now on the core tells how things will be.
     moderationWrites.increase();
+    await writing;
     return true;
   } catch (error) {
     logger.warn("a moderation action was refused", { title: question.title, error });
     toast({ kind: "Failure", text: `${failureLine}: ${reasonOf(error)}.` });
     return false;
+  } finally {
+    moderationWrites.increase();
   }
 }
 
