@@ -6,7 +6,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import { message, row } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
-import { settled } from "../../testing/test-browser.ts";
+import { focusedName, settled } from "../../testing/test-browser.ts";
 
 const open = builtPages();
 const { priya, mara } = people;
@@ -511,6 +511,19 @@ test("Page Up turns the messages also from the box, and the arrow keys go on fro
   await page.keyboard.press("Tab");
   await page.keyboard.press("Shift+Tab");
   expect(Math.abs((await fromEnd(page)) - left)).toBeLessThan(height / 2);
+});
+
+test("whoever pages so far up that their message is let go keeps the keyboard among the messages", async () => {
+  const core = roomOf(messages(200));
+  const page = await open(core);
+  await page.getByText("Message 200 of 200").waitFor();
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  await page.keyboard.press("Shift+Tab");
+  expect(await focusedName(page)).toContain("Message 200 of 200");
+  await scrollBy(page, -4000);
+  core.feeds("timeline", [{ kind: "Truncate", length: 190 }]);
+  await page.getByText("Message 200 of 200").waitFor({ state: "detached" });
+  await expect.poll(() => focusedName(page)).toMatch(/Message 1\d\d of 200/);
 });
 
 test("an upgraded room leads to what was said before", async () => {

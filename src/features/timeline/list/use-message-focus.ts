@@ -1,6 +1,7 @@
 import { type FocusEvent, type KeyboardEvent, type RefObject, useEffect, useMemo } from "react";
 import { flushSync } from "react-dom";
 import { CARD_ATTRIBUTE } from "../../../common/controls/cards/floating-card.tsx";
+import { metricsOf, nearsEnd } from "../../../common/controls/focus/scroll-metrics.ts";
 import { watchFocus } from "../../../common/controls/focus/watch-focus.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
@@ -88,8 +89,14 @@ export function useMessageFocus(options: MessageFocusOptions): MessageFocus {
     if (!relatedTarget && !comesBack) marks.move("focused", undefined);
   });
 
-  // A control may go with its press, a taken back reaction for instance. The message that it belonged to stays.
-  const lost = useLatest(() => focus(marks.rowWith("focused")));
+  // A control may go with its press, a taken back reaction for instance. The message that it belonged to stays. Whoever has
+  // turned so many pages that their message itself was let go reads on among the others.
+  const lost = useLatest(() => {
+    const held = marks.rowWith("focused");
+    const isGone = held !== undefined && !rows.some(({ itemId }) => itemId === held);
+    if (isGone && scroller.current && !nearsEnd(metricsOf(scroller.current))) focusInView();
+    else focus(held);
+  });
   useEffect(() => (list.current ? watchFocus(list.current, lost) : undefined), [list, lost]);
 
   // Also after a card or dialogue that was opened from the message, the focus may go on to somewhere else.
