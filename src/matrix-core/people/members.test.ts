@@ -45,3 +45,20 @@ test("whoever is kicked, banned or unbanned is off their list at once, and back 
   await expect(unban).rejects.toMatchObject({ kind: "Forbidden" });
   expect(await banned()).toEqual(["@ada:test"]);
 });
+
+test("somebody stands in their new role at once, and in the old one when the homeserver refuses", async () => {
+  const { context, roomId, close } = offlineRoom();
+  onTestFinished(() => void close());
+  const refusal = Promise.withResolvers<never>();
+  const levels = { users: { "@kim:test": 100 } };
+  Object.assign(context, {
+    homeserver: { ...context.homeserver, stateContent: async () => levels, putState: () => refusal.promise },
+  });
+  const moderation = moderationOperations(context);
+  const roleOf = async () => (await moderation.personPermissions(roomId, "@ada:test")).role.role;
+  const change = moderation.setPersonRole(roomId, "@ada:test", "Moderator");
+  expect(await roleOf()).toBe("Moderator");
+  refusal.reject(new HomeserverError({ kind: "Forbidden", message: "no" }));
+  await expect(change).rejects.toMatchObject({ kind: "Forbidden" });
+  expect(await roleOf()).toBe("Member");
+});

@@ -14,7 +14,7 @@ import { givenName } from "../people/face.ts";
 import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
-import { changeState, takeOwnState, withoutMeanwhile } from "../sync/own-step.ts";
+import { changeStateAtOnce, takeOwnState, withoutMeanwhile } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { knowMembers } from "./inviting.ts";
 import {
@@ -69,7 +69,7 @@ export function moderationOperations(context: SessionContext) {
     const { makers, makersStandAbove } = powersIn(rooms, roomOf(roomId));
     // A room without levels gives its maker all rights; the first levels must keep them.
     const first = makersStandAbove ? {} : { users: { [makers[0] ?? ownId]: ROLE_LEVELS.Admin } };
-    await changeState(context, roomId, POWER_LEVELS, "", (levels) =>
+    await changeStateAtOnce(context, roomId, POWER_LEVELS, (levels) =>
       change(Object.keys(levels).length === 0 ? first : levels),
     );
   };

@@ -41,7 +41,8 @@ interface Receipt {
   readonly time: number;
 }
 
-interface ExpectedData {
+/** A change of account data, or of a room's state. */
+interface ExpectedContent {
   readonly type: string;
   readonly change: (content: Content) => Content;
 }
@@ -67,7 +68,7 @@ const ROOM_COLUMNS = `number, room_id, membership, last_activity, notification_c
 export class RoomStore {
   readonly #database: Database;
   readonly #numbers = new Map<string, number>();
-  readonly #expected = new Map<number, readonly ExpectedData[]>();
+  readonly #expected = new Map<number, readonly ExpectedContent[]>();
   readonly #expectedGone = new Set<{ readonly room: number; readonly userId: string }>();
 
   constructor(database: Database) {
@@ -133,9 +134,10 @@ export class RoomStore {
     return row && JSON.parse(row.event);
   }
 
-  /** The content of a current state event; empty when there is none. */
+  /** The content of a current state event, with what the homeserver has yet to take; empty when there is none. */
   stateContent(room: number, type: string, key = ""): Content {
-    return this.state(room, type, key)?.content ?? {};
+    const told = this.state(room, type, key)?.content;
+    return (key === "" ? this.#withExpected(room, type, told) : told) ?? {};
   }
 
   /** Every current state event of a type. */
@@ -223,8 +225,11 @@ export class RoomStore {
 
   /** As the reader has it, with what the homeserver has yet to take. */
   accountData(room: number, type: string): Content | undefined {
+    return this.#withExpected(room, type, this.toldAccountData(room, type));
+  }
+
+  #withExpected(room: number, type: string, told: Content | undefined): Content | undefined {
     const expected = this.#expected.get(room)?.filter((one) => one.type === type) ?? [];
-    const told = this.toldAccountData(room, type);
     return expected.length === 0 ? told : expected.reduce((content, { change }) => change(content), told ?? {});
   }
 
@@ -260,8 +265,8 @@ export class RoomStore {
     );
   }
 
-  /** Shows a change of account data until the function is called that this gives. */
-  expectAccountData(room: number, type: string, change: (content: Content) => Content): () => void {
+  /** Shows a change of account data, or of a room's state, until the function is called that this gives. */
+  expectContent(room: number, type: string, change: (content: Content) => Content): () => void {
     const expected = { type, change };
     this.#expected.set(room, [...(this.#expected.get(room) ?? []), expected]);
     return () => {

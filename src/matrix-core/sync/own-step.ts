@@ -11,8 +11,8 @@ import { type Changes, changesOf, roomChange } from "./changes.ts";
  * - `changeState` and `changeAccountData` where a part changes and the rest must stay: a role, a pin, the ignore list.
  * - `writeState` where the whole content is new, such as a room's name.
  * - `takeOwnState`, `takeOwnAccountData` and `takeOwnStep` after a request of another kind, such as a ban.
- * - `showMeanwhile` round the writing of account data, for what the reader is to see at once, and `withoutMeanwhile` round
- *   the request that puts somebody out of a room.
+ * - for what the reader is to see at once: `showMeanwhile` round the writing of account data, `changeStateAtOnce` in place of
+ *   `changeState`, and `withoutMeanwhile` round the request that puts somebody out of a room.
  */
 
 type Stores = Pick<SessionContext, "database" | "rooms" | "changes">;
@@ -44,31 +44,36 @@ const accountDataChange = (type: string, room: number, roomId: string | undefine
  * Shows a change of account data from now on until `write` has ended. By then the homeserver has it and the store too, or it
  * is gone again.
  */
-export async function showMeanwhile(
+export function showMeanwhile(
   stores: Stores,
   type: string,
   change: (content: Content) => Content,
   write: () => Promise<void>,
   roomId?: string,
 ): Promise<void> {
-  const { rooms } = stores;
-  const room = roomId === undefined ? 0 : rooms.ensure(roomId);
-  const tell = (): void => takeOwnStep(stores, () => accountDataChange(type, room, roomId));
-  const end = rooms.expectAccountData(room, type, change);
-  tell();
-  try {
-    await write();
-  } finally {
-    end();
-    tell();
-  }
+  const room = roomId === undefined ? 0 : stores.rooms.ensure(roomId);
+  const expect = () => stores.rooms.expectContent(room, type, change);
+  return meanwhile(stores, expect, () => accountDataChange(type, room, roomId), write);
+}
+
+/** The same for a part of a room's state, which `changeState` writes. */
+export function changeStateAtOnce(
+  context: Writer,
+  roomId: string,
+  type: string,
+  change: (before: Content) => Content,
+): Promise<void> {
+  const room = context.rooms.ensure(roomId);
+  const expect = () => context.rooms.expectContent(room, type, change);
+  const changed = () => changesOf(roomChange({ room, roomId, state: [{ type, state_key: "" }] }));
+  return meanwhile(context, expect, changed, () => changeState(context, roomId, type, "", change));
 }
 
 /**
  * Has a room's lists of people without somebody from now on until `write` has ended. By then they are gone from the one
  * that they were in, or back.
  */
-export async function withoutMeanwhile(
+export function withoutMeanwhile(
   stores: Stores,
   roomId: string,
   userId: string,
@@ -76,14 +81,23 @@ export async function withoutMeanwhile(
 ): Promise<void> {
   const room = stores.rooms.ensure(roomId);
   const state = [{ type: "m.room.member", state_key: userId }];
-  const tell = (): void => takeOwnStep(stores, () => changesOf(roomChange({ room, roomId, state })));
-  const end = stores.rooms.expectGone(room, userId);
-  tell();
+  const expect = () => stores.rooms.expectGone(room, userId);
+  return meanwhile(stores, expect, () => changesOf(roomChange({ room, roomId, state })), write);
+}
+
+async function meanwhile(
+  stores: Stores,
+  expect: () => () => void,
+  changed: () => Changes,
+  write: () => Promise<void>,
+): Promise<void> {
+  const end = expect();
+  takeOwnStep(stores, changed);
   try {
     await write();
   } finally {
     end();
-    tell();
+    takeOwnStep(stores, changed);
   }
 }
 
