@@ -89,6 +89,20 @@ test("a search says nothing before its answer, a late answer or failure of an ol
   await page.getByRole("tab", { name: "Food", selected: true }).waitFor();
 });
 
+test("Enter before the answer picks what was typed, not what an earlier letter found", async () => {
+  const page = await openGallery("emoji");
+  await openButton(page, 0).click();
+  await search(page).fill("waffle");
+  await page.getByRole("option", { name: "waffle" }).waitFor();
+  await page.clock.install();
+  await search(page).fill("slow");
+  await page.keyboard.press("Enter");
+  expect([await page.getByLabel("Picked").textContent(), await picker(page).count()]).toEqual(["", 1]);
+  await page.clock.runFor(1000);
+  await page.getByLabel("Picked").getByText("🐶").waitFor();
+  expect(await picker(page).count()).toBe(0);
+});
+
 test("keys of a word that an input method still composes neither pick, nor step, nor close anything", async () => {
   const page = await openGallery("emoji");
   await page.getByRole("button", { name: "Open" }).click();

@@ -129,7 +129,7 @@ export function EmojiPicker({ core, mode, anchor, onPick, onClose, opener }: Emo
     }
     if (event.key === "Enter") {
       event.preventDefault();
-      if (picker.selectedEmoji) onPick(picker.selectedEmoji.emoji);
+      picker.choose(onPick);
       return;
     }
     const next = steppedSelection(grid, selected, event.key);

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { EmojiEntry, EmojiSection, SkinTone } from "../../../shared/core-port/emoji.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
@@ -10,6 +10,8 @@ const logger = new Logger("common/controls/emoji/use-emoji-picker");
 
 /** What the picker asks of the core, which keeps the emoji, their search and the reader's skin tone. */
 export type EmojiRequests = Pick<Core, "emojiSections" | "searchEmoji" | "emojiSkinTone" | "setEmojiSkinTone">;
+
+type PickEmoji = (emoji: string) => void;
 
 interface EmojiPickerState {
   readonly tone: SkinTone | undefined;
@@ -23,8 +25,19 @@ interface EmojiPickerState {
   readonly selected: number;
   readonly selectedEmoji: EmojiEntry | undefined;
   readonly select: (index: number) => void;
+  /**
+   * Picks the selected emoji. Whoever types quickly does so before the answer to their last letter is there: what they
+   * typed is picked then, not what an earlier letter found.
+   */
+  readonly choose: (pick: PickEmoji) => void;
   readonly changeSearch: (text: string) => void;
   readonly chooseTone: (tone: SkinTone) => void;
+}
+
+/** What the core has found for a text. */
+interface FoundEmoji {
+  readonly text: string;
+  readonly emoji: readonly EmojiEntry[];
 }
 
 interface KeptEmoji {
@@ -37,9 +50,12 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
   const toast = useToast();
   const [kept, setKept] = useState<KeptEmoji>();
   const [search, setSearch] = useState("");
-  /** What the core has found; none before its first answer. */
-  const [results, setResults] = useState<readonly EmojiEntry[]>();
+  /** None before the first answer. Those to the text before stay until the next one. */
+  const [results, setResults] = useState<FoundEmoji>();
   const [selected, setSelected] = useState(0);
+  const hasMoved = useRef(false);
+  /** A pick that came before its answer. */
+  const waiting = useRef<PickEmoji>(undefined);
   const asked = useRef("");
   const readings = useNewest();
   const searches = useNewest();
@@ -56,8 +72,11 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
     core.searchEmoji(text).then(
       (found) => {
         if (!isNewest()) return;
-        setResults(found);
+        setResults({ text, emoji: found });
         setSelected(0);
+        const [first] = found;
+        if (first) waiting.current?.(first.emoji);
+        waiting.current = undefined;
       },
       (error: unknown) => {
         logger.warn("the emoji search could not be run", { error });
@@ -82,6 +101,8 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
   const changeSearch = (text: string): void => {
     setSearch(text);
     setSelected(0);
+    hasMoved.current = false;
+    waiting.current = undefined;
     asked.current = text.trim() ? text : "";
     if (asked.current) {
       runSearch(text);
@@ -105,22 +126,35 @@ export function useEmojiPicker(core: EmojiRequests): EmojiPickerState {
     });
   };
 
+  // It stays the same: rows hold it that are drawn only when they change.
+  const select = useCallback((index: number) => {
+    hasMoved.current = true;
+    waiting.current = undefined;
+    setSelected(index);
+  }, []);
+
   const isSearching = search.trim() !== "";
+  const isAnswered = !isSearching || results?.text === search;
   const grid = useMemo(() => {
-    if (isSearching) return resultsGrid(results ?? []);
+    if (isSearching) return resultsGrid(results?.emoji ?? []);
     return kept ? sectionsGrid(kept.sections) : EMPTY_GRID;
   }, [isSearching, results, kept]);
 
+  const selectedEmoji = grid.emoji[selected];
   return {
     tone: kept?.tone,
     sections: kept?.sections,
     search,
     isSearching,
-    noMatch: isSearching && results?.length === 0,
+    noMatch: isSearching && isAnswered && results?.emoji.length === 0,
     grid,
     selected,
-    selectedEmoji: grid.emoji[selected],
-    select: setSelected,
+    selectedEmoji,
+    select,
+    choose: (pick) => {
+      if (!isAnswered && !hasMoved.current) waiting.current = pick;
+      else if (selectedEmoji) pick(selectedEmoji.emoji);
+    },
     changeSearch,
     chooseTone,
   };
