@@ -6,6 +6,7 @@ import { until } from "../../testing/plain-session.ts";
 import type { Content, MatrixEvent } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Lock } from "../storage/event-store.ts";
+import { takeOwnAccountData } from "../sync/own-step.ts";
 
 let room: ReturnType<typeof offlineRoom>;
 beforeEach(() => {
@@ -120,6 +121,21 @@ test("a room that is marked as read has no new replies, also in a thread that th
   expect(await hasNewReplies()).toBe(true);
   readUpTo("", second);
   expect(await hasNewReplies()).toBe(false);
+});
+
+test("whoever comes back to a room finds no line above what they have read, also without a network", async () => {
+  const [first, second] = [said("first"), said("second")];
+  room.take({ event: first });
+  takeOwnAccountData(room.context, "m.fully_read", { event_id: first.event_id }, room.roomId);
+  const chat = await room.open();
+  room.take({ event: second });
+  await chat.reach((rows) => rows.at(-1)?.body === "second");
+  chat.seen();
+  chat.timeline.leave().catch(() => undefined);
+  await chat.timeline.close();
+  const again = await room.open();
+  await again.reach((rows) => rows.at(-1)?.body === "second");
+  expect(again.outline()).not.toContain("ReadMarker");
 });
 
 test("a file that is still going up can be deleted, and a text on its way can't", async () => {

@@ -179,23 +179,23 @@ class ReadTracker {
     }, RECEIPT_PAUSE_MS);
   }
 
-  /** Sends what was held back and moves the room's read marker; gives whether it moved. */
+  /** Moves the room's read marker and sends what was held back; gives whether the marker moved. */
   async leave(): Promise<boolean> {
     clearTimeout(this.#timer);
     const seen = this.#seen;
     if (seen === undefined) return false;
-    await this.#send();
     const { homeserver, rooms } = this.#context;
-    const room = rooms.numberOf(this.#roomId);
-    if (this.#threadRootId !== undefined || room === undefined) return false;
-    const before = fullyRead(this.#context, room);
-    if (before === seen) return false;
+    const room = this.#threadRootId === undefined ? rooms.numberOf(this.#roomId) : undefined;
+    const before = room === undefined ? seen : fullyRead(this.#context, room);
+    // Whoever is back before the homeserver has heard of it finds no line above what they have read.
+    if (before !== seen) takeOwnAccountData(this.#context, FULLY_READ, { event_id: seen }, this.#roomId);
+    await this.#send();
+    if (room === undefined || before === seen) return false;
     await this.#tell(`${this.#roomId} marker`, async () => {
       // When the homeserver hears it late, the reader may have moved the marker on.
       const now = fullyRead(this.#context, room);
       if (now === before || now === seen) await homeserver.readMarkers(this.#roomId, { [FULLY_READ]: seen });
     });
-    takeOwnAccountData(this.#context, FULLY_READ, { event_id: seen }, this.#roomId);
     return true;
   }
 
