@@ -60,6 +60,7 @@ function startRelay(up: (text: string) => void): void {
   // The question that this raises never shows: the main process answers it, and so decides about a close.
   window.addEventListener("beforeunload", (event) => event.preventDefault());
   if (SHELL_PAGE.frame === "Own") followWindowFrame(SHELL_PAGE.resizable, tell);
+  requestAnimationFrame(() => tell({ kind: "Drawing" }));
   new PerformanceObserver((paints, observer) => {
     const hasContent = paints.getEntriesByName("first-contentful-paint").length > 0;
     if (hasContent) observer.disconnect();

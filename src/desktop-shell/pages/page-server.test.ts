@@ -23,6 +23,7 @@ async function answerTo(
   resourceType: string,
   url: string,
   file: PageFile = { bytes: Buffer.from("file"), type: "text/plain" },
+  drawing = Promise.resolve(),
 ) {
   let pause: (request: ProtocolRecord) => void = () => undefined;
   const { promise: answered, resolve } = Promise.withResolvers<readonly [method: string, params: ProtocolRecord]>();
@@ -44,7 +45,7 @@ async function answerTo(
   });
   await server.start();
   const left: string[] = [];
-  server.allow("main", { address: PAGE, leaves: (address) => left.push(address) });
+  server.allow("main", { address: PAGE, leaves: (address) => left.push(address), drawing });
   pause({ requestId: "1", frameId, resourceType, request: { url, headers: { REFERER: PAGE, accept: "*/*" } } });
   const [method, params] = await answered;
   return { method, params, left };
@@ -61,6 +62,19 @@ it.each([
 ])("%s: %s %s %s is a %s", async (_, frame, type, url, method, body) => {
   const answer = await answerTo(frame, type, url);
   expect([answer.method, answer.params.body && String(answer.params.body), answer.left]).toEqual([method, body, []]);
+});
+
+it("holds the page's script back until the page draws, but not its sheet", async () => {
+  const drawing = Promise.withResolvers<void>();
+  const order: string[] = [];
+  const script = answerTo("main", "Script", `${HOST}/a.js`, undefined, drawing.promise).then(() =>
+    order.push("script"),
+  );
+  await answerTo("main", "Stylesheet", `${HOST}/a.css`, undefined, drawing.promise);
+  order.push("sheet", "frame");
+  drawing.resolve();
+  await script;
+  expect(order).toEqual(["sheet", "frame", "script"]);
 });
 
 it("tells where the page was about to go, and lets it go nowhere", async () => {

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import type { ProtocolLink, ProtocolRecord, ProtocolSession } from "../engine/protocol-link.ts";
 import type { PortRelay } from "../ports/port-relay.ts";
 import type { KeptScript } from "./kept-script.ts";
@@ -51,6 +52,12 @@ function linksOf({ bytes, type }: PageFile): string | undefined {
   return links.length === 0 ? undefined : links.join();
 }
 
+/**
+ * A page draws its first frame without its script, which would hold that up if it were there. A window that doesn't show
+ * draws none.
+ */
+const FIRST_FRAME_MS = 50;
+
 const BLANK: PageFile = { bytes: new Uint8Array(), type: "text/html" };
 
 /** The main frame of a window. */
@@ -58,6 +65,8 @@ interface MainFrame {
   readonly address: string;
   /** Hears of each other address that the frame was about to go to. */
   readonly leaves: (url: string) => void;
+  /** Completes with the beginning of its first frame. */
+  readonly drawing?: Promise<void>;
 }
 
 /** Answers the pages' requests and decides which documents the engine may load at all. */
@@ -109,6 +118,7 @@ export class PageServer {
     if (url.hostname === HOST || url.hostname.endsWith(`.${HOST}`)) {
       // A player's frame gets nothing of ours, least of all the bytes of a port.
       if (main === undefined || (isDocument && main.address !== url.href)) return this.#refuse(request);
+      if (request.resourceType === "Script" && main.drawing) await within(FIRST_FRAME_MS, main.drawing);
       return this.#serve(request, url.pathname);
     }
     if (isDocument && main === undefined && this.#options.players.origins.includes(url.origin))

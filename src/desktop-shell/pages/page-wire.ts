@@ -54,6 +54,8 @@ export interface BandParts {
 /** What the relay tells the main process of the window beside the ports' messages. */
 export type PageEvent =
   | { readonly kind: "Started"; readonly pixelRatio: number }
+  /** The page draws its first frame, which isn't on the screen yet. */
+  | { readonly kind: "Drawing" }
   /** First comes the ground, then what stands on it, or both at once. */
   | { readonly kind: "Painted"; readonly hasContent: boolean }
   | { readonly kind: "CaughtKey"; readonly action: string }

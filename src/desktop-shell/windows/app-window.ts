@@ -73,6 +73,7 @@ export class ShellWindow implements AppWindow {
   /** The page runs: what only a page can tell, such as the work area and the zoom, can be asked from then on. */
   readonly #started = Promise.withResolvers<void>();
   /** The page has drawn something on its ground. */
+  readonly #drawing = Promise.withResolvers<void>();
   readonly #drawn = Promise.withResolvers<void>();
   #zoomFactor: number | undefined;
   #zoomChange: Promise<void> = Promise.resolve();
@@ -140,7 +141,11 @@ export class ShellWindow implements AppWindow {
     });
     this.#emulateTheme(theme);
     const frame = frameless ? "Own" : "System";
-    this.#leave = server.allow(target, { address: this.address, leaves: (url) => this.page.leavesFor(url) });
+    this.#leave = server.allow(target, {
+      address: this.address,
+      leaves: (url) => this.page.leavesFor(url),
+      drawing: this.#drawing.promise,
+    });
     return this.page.attach(session, target, scripts, { ...page, resizable, frame, colour });
   }
 
@@ -464,6 +469,9 @@ export class ShellWindow implements AppWindow {
           this.#setHandles();
         }
         void this.#do((opened) => this.#readEngineState(opened));
+        break;
+      case "Drawing":
+        this.#drawing.resolve();
         break;
       case "Painted":
         if (event.hasContent) this.#drawn.resolve();
