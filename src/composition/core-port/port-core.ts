@@ -22,12 +22,23 @@ import { endErrorOf, followSession, roomListStore, sessionStore } from "./stream
 
 const logger = new Logger("composition/core-port/port-core");
 
-/** The page's core over the core port. It lives as long as the page. */
-export function openPortCore(port: MessagePort): Core {
+/**
+ * The page's core over the core port. It lives as long as the page. `view` gives what the window shows, to be kept when the
+ * app closes.
+ */
+export function openPortCore(port: MessagePort, view: () => string = () => ""): Core {
   const client = new PortClient(port);
   const calls = directCalls(client);
   const settings = openReaderSettings(calls);
-  client.finishWritesWith(settings.writesSettled);
+  const keepView = async (): Promise<void> => {
+    try {
+      const shown = view();
+      if (shown !== "") await calls.keepView(shown);
+    } catch (error) {
+      logger.warn("what the window shows could not be kept", { error });
+    }
+  };
+  client.finishWritesWith(async () => void (await Promise.all([keepView(), settings.writesSettled()])));
 
   /** Follows a stream for a follower that is told of its end. */
   const follow = <Name extends StreamName>(

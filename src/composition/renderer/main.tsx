@@ -2,6 +2,8 @@ import "../../common/look/base-look.ts";
 import { createRoot } from "react-dom/client";
 import { dropRing } from "../../common/controls/focus/drop-ring.ts";
 import { keepFocusAtScrollBar } from "../../common/controls/focus/scroll-bar-press.ts";
+import { KeptViewsContext } from "../../common/controls/kept-view/kept-view.tsx";
+import { KeptViews } from "../../common/controls/kept-view/kept-views.ts";
 import { PageStores } from "../../common/core/page-stores.ts";
 import { noteInput } from "../../common/core/reader-input.ts";
 import { COLOUR_SCHEME_QUERY, followSystemTheme } from "../../common/look/root-theme.ts";
@@ -47,7 +49,13 @@ void start();
 /** Builds the page once the core port is there. What it builds lives until the page is hidden for good. */
 async function start(): Promise<void> {
   try {
-    const core = openPortCore(await portArrival);
+    const views = new KeptViews(() => [import.meta.url, innerWidth, innerHeight, devicePixelRatio].join(" "));
+    const core = openPortCore(await portArrival, () => views.text());
+    // Asked first, so that it is there with the account. Nobody may be signed in.
+    core.takeKeptView().then(
+      (text) => text && views.restore(text),
+      () => undefined,
+    );
     const root = document.getElementById("root");
     if (!root) throw new Error("the page has no root element");
     const stores = new PageStores(core);
@@ -68,27 +76,29 @@ async function start(): Promise<void> {
     const { openInBrowser, saveFile, saveThemeFile, openThemeFile } = talvero;
     const copyText = (text: string): Promise<void> => navigator.clipboard.writeText(text);
     createRoot(root).render(
-      <Shell
-        core={core}
-        bridge={talvero}
-        avatars={avatars}
-        chosenPlace={chosenPlace}
-        opener={opener}
-        threads={threads}
-        memberList={memberList}
-        reading={stores}
-        composing={stores}
-        profiles={stores}
-        encryption={stores}
-        settings={stores}
-        system={{ copyText, openInBrowser, saveFile, saveThemeFile, openThemeFile }}
-        diagnostics={talvero}
-        updates={talvero}
-        startSettings={talvero}
-        notifications={talvero}
-        changelog={bundledChangelog}
-        clock={Date.now}
-      />,
+      <KeptViewsContext value={views}>
+        <Shell
+          core={core}
+          bridge={talvero}
+          avatars={avatars}
+          chosenPlace={chosenPlace}
+          opener={opener}
+          threads={threads}
+          memberList={memberList}
+          reading={stores}
+          composing={stores}
+          profiles={stores}
+          encryption={stores}
+          settings={stores}
+          system={{ copyText, openInBrowser, saveFile, saveThemeFile, openThemeFile }}
+          diagnostics={talvero}
+          updates={talvero}
+          startSettings={talvero}
+          notifications={talvero}
+          changelog={bundledChangelog}
+          clock={Date.now}
+        />
+      </KeptViewsContext>,
     );
     logger.info("the page is mounted", { core: "real" });
   } catch (error) {

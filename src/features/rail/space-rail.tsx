@@ -105,7 +105,7 @@ export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: Spa
   const rovingOf = (itemKey: string) => ({ itemKey, isStop: itemKey === roving.stop, onFocused: focused });
   const placeProps = (place: Place) => ({ selected: isShown(place), onPlace: actions.showPlace });
   return (
-    <nav aria-label="Servers" className={styles.rail}>
+    <nav aria-label="Servers" data-late={rail === undefined} className={styles.rail}>
       <ul ref={keptFocus} {...viewport} className={styles.entries} onKeyDown={roving.onKeyDown}>
         <HomeEntry {...rovingOf(HOME_KEY)} {...placeProps(HOME)} />
         {directMessages.map(({ room }) => (

@@ -10,6 +10,7 @@ import { startPeople } from "../people/people.ts";
 import { startRooms } from "../rooms/rooms.ts";
 import { startSearch } from "../search/search.ts";
 import { startMessages } from "../timeline/messages.ts";
+import { startKeptView } from "./kept-view.ts";
 import type { Family, SessionContext } from "./session-context.ts";
 
 /** The operations that the session itself answers, in `core-session.ts`. */
@@ -48,6 +49,7 @@ export function startFamilies(context: SessionContext, { app, ...encryptionOptio
   });
   const search = startSearch(context, messages.source, rooms.book, app.settings);
   const people = startPeople(context, rooms.book, personTrust(encryptionOptions.link));
+  const keptView = startKeptView(context);
   const inbox = startInbox(context, attention, rooms, messages, people);
   return {
     operations: {
@@ -58,6 +60,7 @@ export function startFamilies(context: SessionContext, { app, ...encryptionOptio
       ...gifOperations(context, gifs),
       ...people.operations,
       ...inbox.operations,
+      ...keptView.operations,
     },
     allSettled: messages.allSettled,
     async close() {

@@ -23,6 +23,9 @@ export interface WorkspaceRequests {
   watchPresence(scope: PresenceScope, userIds: readonly UserId[]): void;
   /** Has everything that waits for the network try at once. */
   reconnect(): void;
+  /** What the window showed when the app was closed, once; nothing after a run that ended otherwise. */
+  takeKeptView(): string | undefined;
+  keepView(shown: string): void;
 }
 
 export const WORKSPACE = {
@@ -34,6 +37,8 @@ export const WORKSPACE = {
   spacePlace: "session",
   watchPresence: "session, at once",
   reconnect: "session, at once",
+  takeKeptView: "session",
+  keepView: "session, nothing",
 } as const satisfies Routes<WorkspaceRequests>;
 
 export interface StatusRequests {

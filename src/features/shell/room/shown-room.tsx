@@ -1,9 +1,11 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
+import { KeptView } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { timelineKeyOf } from "../../../shared/timeline-key.ts";
-import { fillsContent, type TakenPanel, takenIn } from "../column/column-state.ts";
+import { fillsContent, type TakenPanel, takenIn, toggleShownOn } from "../column/column-state.ts";
+import { areMessagesAsAtStart } from "../workspace/kept-parts.ts";
 import { CaughtFocus, OTHER_OR_POINTED } from "./caught-focus.tsx";
 import { SteadyComposer, SteadyTimeline, useFocusHandOver } from "./conversation.ts";
 import { FileDrop } from "./file-drop.tsx";
@@ -58,6 +60,8 @@ export function ShownRoom(props: ShownRoomProps) {
   }, [reading, panelFills]);
   const isOurs = (element: Element): boolean => !panelFills && !isInThread(element);
   useTypingAnywhere(isOurs, toComposer);
+  // A panel that the reader took isn't there at a start.
+  const kept = taken ? undefined : `${roomId} ${toggleShownOn(room, columns.column, roomId, width)}`;
   return (
     <div
       ref={measured}
@@ -65,10 +69,12 @@ export function ShownRoom(props: ShownRoomProps) {
       data-panel={panelFills ? "FillsContent" : undefined}
     >
       <div className={styles.header}>
+        <KeptView name="Header" subject={kept} until="h1" />
         <RoomHeader {...props} width={width} />
       </div>
       <div className={styles.notices}>{notices}</div>
       <FileDrop composer={composer} className={styles.timeline}>
+        <KeptView name="Messages" subject={kept} until="li" isAsAtStart={areMessagesAsAtStart} />
         <SteadyTimeline
           ref={timeline}
           {...{
@@ -99,6 +105,7 @@ export function ShownRoom(props: ShownRoomProps) {
         />
       </div>
       <div className={classNames(styles.side, liesOver && styles.over)}>
+        <KeptView name="Side" subject={kept} until="li, button" className={styles.keptSide} />
         <RoomSide {...props} width={width} senders={senders} fills={panelFills} />
       </div>
       <CaughtFocus key={roomId} catches={isOurs} onLost={toComposer} takesFrom={OTHER_OR_POINTED} />

@@ -1,9 +1,11 @@
 import { memo, type Ref } from "react";
+import { KeptView } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { ExploreSidebar } from "../../joining/explore-sidebar.tsx";
 import { SpaceRail } from "../../rail/space-rail.tsx";
 import { ChannelList, type ChannelListProps } from "../../rooms/lists/channel-list.tsx";
+import { isListAsAtStart } from "./kept-parts.ts";
 import styles from "./workspace.module.css";
 
 interface RailAndListProps extends ChannelListProps {
@@ -15,9 +17,12 @@ interface RailAndListProps extends ChannelListProps {
 export const RailAndList = memo(function RailAndList({ explore, listRef, ...list }: RailAndListProps) {
   const { core, chosenPlace, avatars, requests } = list;
   const shown = useStore(explore);
+  const chosen = useStore(chosenPlace);
+  const kept = chosen && !shown ? JSON.stringify([chosen.place, chosen.roomId]) : undefined;
   return (
     <>
       <div className={styles.rail}>
+        <KeptView name="Rail" subject={kept} until="[data-late=false]" />
         <SpaceRail
           core={core}
           chosenPlace={chosenPlace}
@@ -27,6 +32,7 @@ export const RailAndList = memo(function RailAndList({ explore, listRef, ...list
         />
       </div>
       <div ref={listRef} className={styles.list}>
+        <KeptView name="List" subject={kept} until="li" isAsAtStart={isListAsAtStart} />
         {shown ? <ExploreSidebar /> : <ChannelList {...list} />}
       </div>
     </>

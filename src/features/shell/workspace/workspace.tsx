@@ -1,6 +1,7 @@
 import { memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { focusStop } from "../../../common/controls/focus/roving-focus.ts";
+import { KeptView } from "../../../common/controls/kept-view/kept-view.tsx";
 import { lateView } from "../../../common/controls/late-view.tsx";
 import type { PresenceHost, ProfileHost } from "../../../common/controls/people/profile-host.ts";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
@@ -91,6 +92,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
         </div>
         <div className={styles.frame} />
         <div className={styles.userPanel}>
+          <KeptView name="UserPanel" subject={userId} until="[data-late=false]" />
           <UserPanel
             host={presence}
             onOpenSettings={readerDialogs.openSettings}

@@ -1,0 +1,115 @@
+/** A part of the window as it was left. Of its markup the styles stand in `data-style`: the page refuses them as they are. */
+interface KeptPart {
+  /** What the part showed, such as a room. */
+  readonly subject: string;
+  readonly width: number;
+  readonly markup: string;
+}
+
+interface KeptWindow {
+  readonly frame: string;
+  readonly parts: readonly (readonly [name: string, part: KeptPart])[];
+}
+
+/** A part that is drawn. */
+interface DrawnPart {
+  readonly subject: string;
+  readonly element: Element;
+  /** Whether the part has come, and shows what it would show at a start. */
+  readonly isAsAtStart: () => boolean;
+}
+
+/** What can't be kept as markup. It leaves its place free. */
+const PICTURES = "img[src^='blob:'], video, audio, canvas, iframe";
+/** The window is drawn by then. What is drawn later may have changed. */
+const HOLDS_MS = 2000;
+/** More would take longer to draw than the parts themselves take to come. */
+const MOST_LETTERS = 400_000;
+
+/**
+ * What the parts of the window showed when the app was closed. At the next start that stands in for each of them until its
+ * first rows are there: for the eyes only, and just for a moment.
+ */
+export class KeptViews {
+  readonly #frame: () => string;
+  readonly #drawn = new Map<string, DrawnPart>();
+  #kept = new Map<string, KeptPart>();
+
+  /** `frame` tells of what must be the same for a part to look as it did. */
+  constructor(frame: () => string) {
+    this.#frame = frame;
+  }
+
+  /** Takes what the last run kept, for the parts that are about to be drawn. */
+  restore(text: string): void {
+    const { frame, parts } = JSON.parse(text) as KeptWindow;
+    if (frame !== this.#frame()) return;
+    this.#kept = new Map(parts);
+    setTimeout(() => this.#kept.clear(), HOLDS_MS);
+  }
+
+  /** What the window shows now, for the next run; nothing where that is of no use. */
+  text(): string {
+    const parts = [...this.#drawn]
+      .filter(([, { isAsAtStart }]) => isAsAtStart())
+      .map(([name, { subject, element }]) => [name, { subject, ...keptPart(element) }] as const);
+    if (parts.length === 0) return "";
+    const text = JSON.stringify({ frame: this.#frame(), parts } satisfies KeptWindow);
+    return text.length > MOST_LETTERS ? "" : text;
+  }
+
+  /** Follows a part while it stands; gives what ends that. */
+  follow(name: string, part: DrawnPart): () => void {
+    this.#drawn.set(name, part);
+    return () => {
+      if (this.#drawn.get(name) === part) this.#drawn.delete(name);
+    };
+  }
+
+  /** What the part showed last, once. */
+  take(name: string, subject: string): { readonly width: number; readonly content: DocumentFragment } | undefined {
+    const kept = this.#kept.get(name);
+    if (kept?.subject !== subject) return undefined;
+    this.#kept.delete(name);
+    return { width: kept.width, content: contentOf(kept.markup) };
+  }
+}
+
+/** Rows out of view are kept as their height, and what is scrolled as moved up. */
+function keptPart(part: Element): Pick<KeptPart, "width" | "markup"> {
+  const view = part.getBoundingClientRect();
+  const copy = part.cloneNode(true) as Element;
+  const copies = copy.querySelectorAll<HTMLElement>("*");
+  for (const [index, original] of part.querySelectorAll("*").entries()) {
+    const copied = copies[index];
+    if (copied === undefined) continue;
+    copied.removeAttribute("id");
+    const inner = copied.firstElementChild;
+    if (original.scrollTop > 0 && inner instanceof HTMLElement) inner.style.marginTop = `${-original.scrollTop}px`;
+    if (original.localName === "li") {
+      const { top, bottom, height } = original.getBoundingClientRect();
+      if (bottom > view.top && top < view.bottom) continue;
+      copied.replaceChildren();
+      copied.style.height = `${height}px`;
+    } else if (original.matches(PICTURES)) {
+      const { width, height } = original.getBoundingClientRect();
+      const place = document.createElement("span");
+      place.className = copied.className;
+      place.style.cssText = `display: inline-block; width: ${width}px; height: ${height}px`;
+      copied.replaceWith(place);
+    }
+  }
+  for (const styled of copy.querySelectorAll("[style]")) {
+    styled.setAttribute("data-style", styled.getAttribute("style") ?? "");
+    styled.removeAttribute("style");
+  }
+  return { width: view.width, markup: copy.innerHTML };
+}
+
+function contentOf(markup: string): DocumentFragment {
+  const template = document.createElement("template");
+  template.innerHTML = markup;
+  for (const styled of template.content.querySelectorAll<HTMLElement>("[data-style]"))
+    styled.style.cssText = styled.dataset.style ?? "";
+  return template.content;
+}
