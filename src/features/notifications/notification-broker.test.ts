@@ -3,6 +3,7 @@ import type { NotificationContent, NotificationEvents } from "../../desktop-shel
 import type { DesktopPlatform, PageState, RoomToOpen } from "../../shared/bridge/payloads.ts";
 import { CoreError } from "../../shared/core-error.ts";
 import type { Alert } from "../../shared/core-host-messages.ts";
+import { startLog } from "../../shared/log.ts";
 import { startAlerts } from "./notification-broker.ts";
 
 const ALERT: Alert = { senderName: "Ada", body: "Hi", roomId: "!a", eventId: "$e" };
@@ -73,6 +74,19 @@ it("opens the room of a click with exactly what the alert named, and closes the 
   ]);
   run.broker.close();
   expect(run.closed).toEqual(["Ben"]);
+});
+
+it("says once why a desktop shows no notifications, not at each message", () => {
+  const told: string[] = [];
+  const endLog = startLog(({ message }) => told.push(message));
+  const run = startBroker();
+  run.broker.report(STATE);
+  for (const reason of ["no service", "no service", "no service", "no answer"]) {
+    run.alert(ALERT);
+    run.shown.at(-1)?.events.failed(new Error(reason));
+  }
+  expect(told).toEqual(Array(2).fill("a notification could not be shown"));
+  endLog();
 });
 
 it("sends replies and marks read on macOS, and says when a reply was not sent", async () => {

@@ -38,6 +38,8 @@ export class NotificationBroker {
   readonly #shown = new Set<ShownNotification>();
   /** The page's last report: before the first, and while the reader's switch is off, nothing shows. */
   #gate: PageState | undefined;
+  /** Why the last notification that failed did: a desktop that shows none fails at each message. */
+  #failure: string | undefined;
 
   constructor(host: AlertHost, wiring: AlertWiring) {
     this.#host = host;
@@ -85,7 +87,9 @@ export class NotificationBroker {
       },
       closed: gone,
       failed: (error) => {
-        logger.warn("a notification could not be shown", { error });
+        const reason = reasonOf(error);
+        if (reason !== this.#failure) logger.warn("a notification could not be shown", { error });
+        this.#failure = reason;
         gone();
       },
       replied: (text) => {
