@@ -22,6 +22,23 @@ test("the friends who are there come first, and a friend's row opens the convers
   expect(core.sent("openDirectMessage")).toEqual([[people.kofi.userId]]);
 });
 
+test("whoever searches the friends without seeing them hears how many are left, once they have typed", async () => {
+  const page = await openPage(livelyAccount({ shown: { kind: "Home" } }));
+  const friends = page.getByRole("region", { name: "Friends" });
+  await friends.getByRole("button", { name: "All" }).click();
+  await friends.getByRole("heading", { name: "All Friends – 4" }).waitFor();
+  await page.evaluate(() => {
+    const said: string[] = [];
+    Object.assign(Element.prototype, { ariaNotify: (words: string) => said.push(words) });
+    Object.assign(window, { said });
+  });
+  const said = () => page.evaluate(() => (window as unknown as { readonly said: readonly string[] }).said);
+  await friends.getByRole("textbox", { name: "Search" }).fill("kofi");
+  await expect.poll(said).toEqual(["1 result"]);
+  await friends.getByRole("textbox", { name: "Search" }).fill("nobody");
+  await expect.poll(said).toEqual(["1 result", "No results"]);
+});
+
 test("of a thousand friends those near the view are drawn, and the others as the reader comes to them", async () => {
   const friends = Array.from({ length: 1000 }, (_, index) => ({
     person: person(`Friend ${index}`),

@@ -9,6 +9,7 @@ import { GrowingRows } from "../../common/controls/growing-rows.tsx";
 import { EmptyState } from "../../common/controls/notices/empty-state.tsx";
 import { personDot } from "../../common/controls/people/presence-dots.ts";
 import type { WindowPoint } from "../../common/controls/people/profile-host.ts";
+import { useSpokenResults } from "../../common/controls/speak.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../common/core/use-store.ts";
@@ -48,6 +49,7 @@ export function FriendsPage({ core, avatars, notices, menuFor, actions }: Friend
   const [drawn, setDrawn] = useState(0);
   const roving = useRovingFocus(rows?.slice(0, drawn).map(({ person }) => person.userId) ?? []);
   const field = useRef<HTMLInputElement>(null);
+  useSpokenResults(field, typed, rows?.length);
   // A friend who goes offline takes their row along.
   const keptFocus = useCallback((page: HTMLElement | null) => {
     if (!page) return;

@@ -51,7 +51,7 @@ export function ExplorePage({ core, avatars, notices, onJoin, onOpen }: ExploreP
     <section ref={keptFocus} aria-labelledby={titleId} className={styles.page}>
       <header className={styles.header}>
         <Glyph name="Compass" className={styles.glyph} />
-        <h2 id={titleId} className={styles.title}>
+        <h2 id={titleId} aria-live="polite" className={styles.title}>
           {pages.term === "" ? "Servers" : `Search results for "${pages.term}"`}
         </h2>
         <SearchField

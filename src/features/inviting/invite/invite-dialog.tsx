@@ -6,6 +6,7 @@ import { SearchField } from "../../../common/controls/fields/search-field.tsx";
 import { TextField } from "../../../common/controls/fields/text-field.tsx";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
+import { useSpokenResults } from "../../../common/controls/speak.ts";
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
@@ -42,6 +43,7 @@ export function InviteDialog({ core, subject, avatars, system, onClose }: Invite
   );
   const field = useRef<HTMLInputElement>(null);
   const list = useRef<HTMLDivElement>(null);
+  useSpokenResults(field, term, rows.length || undefined);
   const growing = useGrowingRows(term, list);
   const title = `Invite friends to ${name}`;
   return (

@@ -40,7 +40,11 @@ export function SettingsNavigation({ core, avatars, diagnostics, onEditProfiles,
     <nav aria-label="Settings sections" className={styles.navigation}>
       <ScrollArea bar="Thin" className={styles.scroller} contentClassName={styles.content}>
         {profile && <ProfileBlock profile={profile} avatars={avatars} onEditProfiles={onEditProfiles} />}
-        <SettingsSearchField term={term} onTermChange={setTerm} />
+        <SettingsSearchField
+          found={Object.values(findings).filter(Boolean).length}
+          term={term}
+          onTermChange={setTerm}
+        />
         <EntryGroup label="USER SETTINGS" entries={found(USER_SETTINGS)} findings={findings} {...shown} />
         <EntryGroup label="APP SETTINGS" entries={found(APP_SETTINGS)} findings={findings} {...shown} />
         <VersionFooter lines={versionLines} onCopy={copy} />

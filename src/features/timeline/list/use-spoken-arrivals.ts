@@ -1,12 +1,8 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { laterText, NOT_SENT_TEXT, oneLineText } from "../../../common/controls/messages/message-item.ts";
+import { speak } from "../../../common/controls/speak.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
-
-/** An element that can have a screen reader say what stands nowhere on the page. Not every engine can. */
-interface Speaker extends HTMLElement {
-  readonly ariaNotify?: (words: string) => void;
-}
 
 interface SpokenArrivalsOptions {
   readonly rows: readonly MessageItem[];
@@ -40,7 +36,6 @@ export function useSpokenArrivals({ rows, list, isLive, active }: SpokenArrivals
         .map((item) => `${item.senderName}: ${[oneLineText(item), laterText(item)].join("\n").trim()}`),
       ...unsent.slice(-MOST_SPOKEN).map((item) => `${NOT_SENT_TEXT} ${oneLineText(item)}`),
     ];
-    const speaker: Speaker | null = list.current;
-    if (words.length > 0) speaker?.ariaNotify?.(words.join("\n"));
+    if (words.length > 0) speak(list.current, words.join("\n"));
   }, [rows, list, isLive, active]);
 }
