@@ -26,13 +26,17 @@ export function EmptyPlace({ core, chosenPlace, place, left, onCreateChannel, to
   const hasNone = useFirstChannel(core, chosenPlace, place, left);
   const rail = useStore(core.rail);
   const list = useStore(listOf(core, place));
-  if (!hasNone) return null;
   return (
-    <div className={styles.place}>
-      <h2 className={styles.name}>{listTitleOf(place, rail)}</h2>
-      <p className={styles.line}>There are no channels here you can open yet.</p>
-      {place.kind === "Space" && <ChannelOffer core={core} spaceId={place.spaceId} onCreate={onCreateChannel} />}
-      <CaughtFocus target={list} onLost={toList} />
+    // Whoever came here by the rail stays there, and hears what they came to. The region is there before its words.
+    <div role="status" className={hasNone ? styles.place : undefined}>
+      {hasNone && (
+        <>
+          <h2 className={styles.name}>{listTitleOf(place, rail)}</h2>
+          <p className={styles.line}>There are no channels here you can open yet.</p>
+          {place.kind === "Space" && <ChannelOffer core={core} spaceId={place.spaceId} onCreate={onCreateChannel} />}
+          <CaughtFocus target={list} onLost={toList} />
+        </>
+      )}
     </div>
   );
 }

@@ -172,7 +172,7 @@ test("a place without an open room opens its first channel, and says so only whe
   await page.getByRole("button", { name: "Rooms", exact: true }).click();
   await opened(rooms.lostAndFound);
   await page.getByRole("button", { name: "Slow Readers" }).click();
-  await page.getByText("There are no channels here you can open yet.").waitFor();
+  await page.getByRole("status").getByText("There are no channels here you can open yet.").waitFor();
   core.feeds("spaceTree", { ...empty, rooms: [rooms.choir] }, spaces.books.spaceId);
   await opened(rooms.choir);
 });
