@@ -61,6 +61,8 @@ it("finds a setting by a part of its name, and lands on it also when it comes la
     }, height);
   for (const height of [700, 0, 700]) {
     await grow(height);
+    // The row may stand there before the page has seen the change, and the next one would come together with this.
+    await settled(page);
     await expect.poll(() => standsAt(page, "[data-setting-row=verbose-logging]")).toBe(restLine);
   }
   await page.evaluate(() => document.querySelector("[data-subsection]")?.closest("[data-bar]")?.scrollBy(0, -40));
