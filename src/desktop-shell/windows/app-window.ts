@@ -72,8 +72,9 @@ export class ShellWindow implements AppWindow {
   #leastSizeSet: Promise<void> = Promise.resolve();
   /** The page runs: what only a page can tell, such as the work area and the zoom, can be asked from then on. */
   readonly #started = Promise.withResolvers<void>();
-  /** The page has drawn something on its ground. */
+  /** The page draws its first frame. */
   readonly #drawing = Promise.withResolvers<void>();
+  /** The page has drawn something on its ground. */
   readonly #drawn = Promise.withResolvers<void>();
   #zoomFactor: number | undefined;
   #zoomChange: Promise<void> = Promise.resolve();
