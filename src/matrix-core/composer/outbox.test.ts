@@ -243,14 +243,15 @@ test("a film goes over a bad line once, though the picture that goes with it is 
 });
 
 test("a text waits for the file before it, but not for a long upload; the files keep their order", async () => {
-  const uploads: (() => void)[] = [];
+  const uploads: { readonly ends: () => void; readonly moves: () => void }[] = [];
   const sent: unknown[] = [];
   const outbox = outboxOver(
     async (body) => {
       sent.push(body);
       return { event_id: `$sent ${body}` };
     },
-    () => new Promise((resolve) => uploads.push(() => resolve("mxc://a/b"))),
+    (_, { onProgress }) =>
+      new Promise((resolve) => uploads.push({ ends: () => resolve("mxc://a/b"), moves: () => onProgress?.(1) })),
   );
   const { roomId } = room;
   const write = (body: string) => outbox.add({ roomId, type: "m.room.message", content: { body } });
@@ -264,19 +265,27 @@ test("a text waits for the file before it, but not for a long upload; the files 
   const dropped = await share("wrong");
   await share("map");
   await vi.waitFor(() => expect(uploads).toHaveLength(1));
-  await vi.advanceTimersByTimeAsync(9000);
-  await settle();
+  const moves = async (seconds: number) => {
+    for (let second = 0; second < seconds; second += 1) {
+      await vi.advanceTimersByTimeAsync(1000);
+      uploads[0]?.moves();
+    }
+    await settle();
+  };
+  await moves(7);
+  // Without a network both would go once it is back, and the text be there first.
+  await vi.advanceTimersByTimeAsync(60_000);
+  await moves(1);
   expect(sent).toEqual([]);
-  await vi.advanceTimersByTimeAsync(1000);
-  await settle();
+  await moves(1);
   write("and this");
   await settle();
   expect([sent, uploads.length]).toEqual([["see this", "and this"], 1]);
 
   outbox.cancel(dropped);
-  uploads[0]?.();
+  uploads[0]?.ends();
   await vi.waitFor(() => expect(uploads).toHaveLength(2));
-  uploads[1]?.();
+  uploads[1]?.ends();
   await vi.waitFor(() => expect(sent).toEqual(["see this", "and this", "film", "map"]));
   outbox.close();
 });

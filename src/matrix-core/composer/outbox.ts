@@ -23,8 +23,10 @@ const TRIES = 4;
 /** A message that waits for longer says why. */
 const PATIENCE_MS = 8000;
 const PROGRESS_STEPS = 20;
-/** An upload that takes longer holds up none of its room's texts. */
+/** An upload that has been moving for so long holds up none of its room's texts. While it stands still, so would they. */
 const LONG_UPLOAD_MS = 10_000;
+/** An upload moves from one sign of that to the next, but no longer than this. */
+const MOVING_MS = 2000;
 /** An upload that comes no further for so long may stand still for good. */
 const STILL_MS = 30_000;
 
@@ -257,13 +259,11 @@ export class Outbox {
         const { transactionId } = next;
         const end = new AbortController();
         this.#sending.set(roomId, { end, transactionId });
-        const attempt = this.#attempt(next, end.signal);
-        if (await this.#isLongUpload(transactionId, attempt)) {
-          void this.#goOnBeside(next, attempt, end);
-          continue;
-        }
-        const wait = await attempt;
-        if (!wait) continue;
+        const long = Promise.withResolvers<"Long">();
+        const attempt = this.#attempt(next, end.signal, () => long.resolve("Long"));
+        const wait = await Promise.race([attempt, long.promise]);
+        if (wait === "Long") void this.#goOnBeside(next, attempt, end);
+        if (!wait || wait === "Long") continue;
         const waiting = new AbortController();
         this.#sending.set(roomId, { end: waiting });
         await this.#pause(wait, waiting.signal);
@@ -271,19 +271,6 @@ export class Outbox {
     } finally {
       this.#sending.delete(roomId);
     }
-  }
-
-  async #isLongUpload(transactionId: string, attempt: Promise<unknown>): Promise<boolean> {
-    const isGoingUp = (): boolean => {
-      const message = this.#messages.get(transactionId);
-      return message !== undefined && isUploading(message);
-    };
-    if (!isGoingUp()) return false;
-    const done = new AbortController();
-    const end = (): void => done.abort();
-    attempt.then(end, end);
-    await pause(LONG_UPLOAD_MS, done.signal);
-    return !done.signal.aborted && isGoingUp();
   }
 
   /** Goes on with a long upload while the room's texts go out. */
@@ -316,8 +303,11 @@ export class Outbox {
     return waiting.find(({ file }) => !hasUpload || !file);
   }
 
-  /** Sends one message; gives how long to wait when it must be tried again. `end` breaks its upload off. */
-  async #attempt(message: OutgoingMessage, end: AbortSignal): Promise<Wait | undefined> {
+  /**
+   * Sends one message; gives how long to wait when it must be tried again. `end` breaks its upload off, and `onLong` hears
+   * that this takes long.
+   */
+  async #attempt(message: OutgoingMessage, end: AbortSignal, onLong: () => void): Promise<Wait | undefined> {
     const { homeserver, encryption, rooms } = this.#context;
     const { roomId, transactionId } = message;
     const tries = this.#tries.get(transactionId) ?? { began: Date.now(), Offline: 0, Fault: 0 };
@@ -326,7 +316,9 @@ export class Outbox {
     try {
       const isEncrypted = rooms.encryptionOf(roomId) !== undefined;
       step = "File";
-      const content = message.file ? await this.#uploaded(message, message.file, isEncrypted, end) : message.content;
+      const content = message.file
+        ? await this.#uploaded(message, message.file, isEncrypted, end, onLong)
+        : message.content;
       step = "Encryption";
       const { type, content: sent } = await encryption.encrypt(roomId, message.type, content);
       step = "Message";
@@ -352,14 +344,20 @@ export class Outbox {
   }
 
   /** Tells how far a file has come, a few times in all, and when it comes no further. */
-  #watchUpload(transactionId: string) {
+  #watchUpload(transactionId: string, onLong: () => void) {
     let told = -1;
+    let movedAt = Date.now();
+    let movingMs = 0;
     const standing = setTimeout(() => {
       told = -1;
       this.#show(transactionId, { failure: { kind: "NoAnswer", message: "the upload stands still" } });
     }, STILL_MS);
     const onProgress = (share: number): void => {
       standing.refresh();
+      const now = Date.now();
+      movingMs += Math.min(now - movedAt, MOVING_MS);
+      movedAt = now;
+      if (movingMs >= LONG_UPLOAD_MS) onLong();
       const percent = Math.floor(share * PROGRESS_STEPS) * (100 / PROGRESS_STEPS);
       if (percent === told) return;
       told = percent;
@@ -374,12 +372,13 @@ export class Outbox {
     file: StagedFile,
     isEncrypted: boolean,
     end: AbortSignal,
+    onLong: () => void,
   ): Promise<Content> {
     const { content, transactionId } = message;
     if (!isUploading(message)) return content;
     const { homeserver, closing } = this.#context;
     const uploader = { homeserver, signal: AbortSignal.any([closing, end]) };
-    const watch = this.#watchUpload(transactionId);
+    const watch = this.#watchUpload(transactionId, onLong);
     try {
       const uploaded = await uploadFile(uploader, this.files, file, content, isEncrypted, watch.onProgress);
       this.#keepContent(message, uploaded);
