@@ -71,6 +71,8 @@ describe("sending", () => {
     refuse("Failed");
     await replyBar.waitFor();
     expect(await text()).toBe("second");
+    // Whoever comes back finds both.
+    await vi.waitFor(() => expect(core.sent("keepDraft").at(-1)).toEqual([KEY, "first\nsecond"]));
   });
 
   test("sends nothing of blanks; what is typed before the timeline is open is kept once it is", async () => {
@@ -120,6 +122,20 @@ test("what is typed in a room that has not opened yet waits there for whoever co
   core.feeds("timeline", [{ kind: "Reset", values: [] }], KEY);
   expect(await core.asked("keepDraft")).toEqual([KEY, "half a sentence"]);
   expect(await text()).toBe("half a sentence");
+});
+
+test("what could not be sent after all is in the box again for whoever has left it meanwhile", async () => {
+  const { core, page, field, type, press, toast } = await openBox();
+  const sending = core.holds("sendMarkdown");
+  await type("said in passing");
+  await press("Enter");
+  const { refuse } = await sending;
+  await page.getByRole("button", { name: "welcome" }).click();
+  await page.getByRole("textbox", { name: "Message #welcome" }).waitFor();
+  refuse("Failed");
+  await toast("The message could not be sent.");
+  await page.getByRole("button", { name: "seedlings" }).click();
+  await field.getByText("said in passing").waitFor();
 });
 
 test("a draft outlives what its writer types and sends before it has come", async () => {

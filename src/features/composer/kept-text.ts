@@ -78,7 +78,7 @@ export function useUnkeptText(unkept: UnkeptTexts, { roomId, threadRootId }: Tim
       typed.isKept = false;
     }
     return () => {
-      if (!typed.isKept && !isBlankMarkdown(typed.text)) unkept.keep(key, typed.text);
+      if (!typed.isKept && !isBlankMarkdown(typed.draft)) unkept.keep(key, typed.draft);
     };
   }, [unkept, roomId, threadRootId, typed]);
 }

@@ -12,7 +12,7 @@ export class TypedText {
   hasDraft = false;
   /** The text at the last Enter while files waited in the box. They may have been on their way already. */
   entered = "";
-  /** A draft that came when the box held other words already. It waits for the next visit. */
+  /** A draft, or a text that was not sent, that came when the box held other words already. It waits for the next visit. */
   #earlier = "";
 
   constructor(editor: RefObject<RichTextEditorHandle | null>) {
@@ -42,6 +42,12 @@ export class TypedText {
     } else if (!this.hasDraft && !this.#text.startsWith(draft)) {
       this.#earlier = draft;
     }
+  }
+
+  /** Takes a text that could not be sent: into the box where that is empty, else for the next visit. */
+  takeBack(markdown: string): void {
+    if (isBlankMarkdown(this.#text)) this.put(markdown);
+    else this.#earlier = this.#earlier ? `${this.#earlier}\n${markdown}` : markdown;
   }
 
   /** Notes what the reader typed, and whether it is kept. */

@@ -3,6 +3,7 @@ import { type CompletionSource, completionSource } from "../../common/controls/e
 import { isBlankMarkdown } from "../../common/controls/editor/field-text.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
+import { useIsShown } from "../../common/controls/use-is-shown.ts";
 import type { Core } from "../../common/core/core.ts";
 import { stillIdle } from "../../common/core/reader-input.ts";
 import type { StagedFilesStore } from "../../common/core/timeline/staged-files-store.ts";
@@ -56,6 +57,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
   const { files, replying, steps, toPresent } = inputs;
   const { roomId, threadRootId } = key;
   const toast = useToast();
+  const isShown = useIsShown();
   const moderate = useCommandModeration(core, roomId);
   const [typed] = useState(() => new TypedText(editor));
   const draftIn = useKeptDraft(core, key, isOpen, typed);
@@ -101,7 +103,14 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       keepEarlier();
       outcome = await sending;
     } catch (error) {
-      giveBack();
+      reply?.giveBack();
+      if (isShown()) {
+        typed.takeBack(markdown);
+        keepEarlier();
+      } else {
+        const since = unkept.take(key);
+        unkept.keep(key, since === undefined ? markdown : `${markdown}\n${since}`);
+      }
       logger.warn("a message could not be sent", { ...key, error });
       toast({ kind: "Failure", text: "The message could not be sent." });
       return;

@@ -4,8 +4,8 @@ import type { ReadableStore } from "../readable-store.ts";
 import { followUser } from "../signed-in-user.ts";
 
 /**
- * What the reader wrote in the boxes of timelines that they left before these had opened: the core keeps no draft until
- * then. Each text waits for its box to come back.
+ * What the reader wrote in the boxes of timelines that they left before these had opened, when the core keeps no draft
+ * yet, or before it could not be sent. Each text waits for its box to come back.
  */
 export class UnkeptTexts {
   readonly #texts = new Map<string, string>();
