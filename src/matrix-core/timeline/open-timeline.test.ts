@@ -72,6 +72,11 @@ test("no change of the room is told that was none, nor that it goes on for a roo
   const { event } = state("m.room.tombstone", "", { replacement_room: room.roomId });
   rooms.setState(other, event);
   expect((await told()).map(({ kind }) => kind)).toEqual(["Upgraded", "Renamed"]);
+  room.take(
+    state("m.room.tombstone", "", { body: "closed" }),
+    state("m.room.tombstone", "", { replacement_room: "!next:test" }),
+  );
+  expect((await told()).map(({ kind }) => kind)).toEqual(["Upgraded", "Renamed", "MovedOn"]);
 });
 
 test("an answer to what was said in another room is shown once, without what it answers", async () => {

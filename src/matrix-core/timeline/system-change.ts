@@ -47,6 +47,9 @@ export function systemChangeOf(
       const isTrue = earlierRoomId !== undefined && view.continues(earlierRoomId);
       return isTrue ? { kind: "Upgraded", earlierRoomId } : undefined;
     }
+    // Whoever is not in the new room would wait here for ever.
+    case "m.room.tombstone":
+      return text(content.replacement_room) ? { kind: "MovedOn" } : undefined;
     default:
       return undefined;
   }

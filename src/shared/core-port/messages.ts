@@ -127,7 +127,8 @@ export interface SystemChange {
     | "Renamed"
     | "TopicChanged"
     | "Pinned"
-    | "Upgraded";
+    | "Upgraded"
+    | "MovedOn";
   /** The name of the member whom it befell. */
   readonly member?: string;
   /** The room's new name; absent or empty when it was taken away. */

@@ -27,6 +27,7 @@ test.each<[SystemChange, string]>([
   [{ kind: "TopicChanged" }, "Ada removed the channel topic."],
   [{ kind: "Pinned" }, "Ada pinned a message."],
   [{ kind: "Upgraded" }, "Ada moved the conversation here."],
+  [{ kind: "MovedOn" }, "Ada moved the conversation to a new room."],
 ])("%j", (change, line) => {
   const { name, sentence } = systemSentence(change, "Ada");
   expect(name + sentence).toBe(line);

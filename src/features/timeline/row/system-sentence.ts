@@ -37,6 +37,8 @@ export function systemSentence(change: SystemChange, sender: string): SystemSent
       return { name: actor, sentence: changeOf("topic", topic), ...CHANGED };
     case "Upgraded":
       return { name: actor, sentence: " moved the conversation here.", icon: "Clock", tone: "Muted" };
+    case "MovedOn":
+      return { name: actor, sentence: " moved the conversation to a new room.", icon: "Clock", tone: "Muted" };
     case "Pinned":
       return { name: actor, sentence: " pinned a message.", icon: "PushPin", tone: "Muted" };
   }
