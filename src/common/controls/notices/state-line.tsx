@@ -13,6 +13,7 @@ export function StateLine({ kind, text }: StateLineProps) {
   return (
     <p
       role={isProblem ? "alert" : "status"}
+      data-unread={kind === "Loading" || undefined}
       className={classNames(styles.line, isProblem && styles.problem, kind === "Loading" && styles.loading)}
     >
       {text}
