@@ -23,12 +23,14 @@ interface PressedToggleProps {
   readonly words: string;
   readonly on: boolean;
   readonly onToggle: () => void;
+  /** Keeps the tooltip away, which would lie over the same words. */
+  readonly shut?: boolean;
 }
 
 /** A header button that is pressed while what it shows is there. */
-function PressedToggle({ glyph, words, on, onToggle }: PressedToggleProps) {
+function PressedToggle({ glyph, words, on, onToggle, shut }: PressedToggleProps) {
   return (
-    <Tooltip text={words} placement="Above">
+    <Tooltip text={words} placement="Above" shut={shut}>
       <button type="button" aria-label={words} aria-pressed={on} onClick={onToggle} className={header.button}>
         <span className={header.glyph}>
           <Glyph name={glyph} />
@@ -53,7 +55,7 @@ export function HeaderToggle({ toggle }: { readonly toggle: PanelToggle & { read
 }
 
 export function FilesButton({ files }: { readonly files: PanelToggle }) {
-  return <PressedToggle glyph="FolderSimple" words="Files" {...files} />;
+  return <PressedToggle glyph="FolderSimple" words="Files" shut={files.on} {...files} />;
 }
 
 interface RoomOfCore {
