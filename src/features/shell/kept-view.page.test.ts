@@ -1,7 +1,9 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
-import { conversations, livelyAccount } from "../../testing/stories.ts";
+import { member, message } from "../../testing/records.ts";
+import type { ScriptedCore } from "../../testing/scripted-core.ts";
+import { conversations, livelyAccount, people } from "../../testing/stories.ts";
 
 const openPage = builtPages();
 const LATE = ["rail", "directMessages", "timeline", "members", "ownProfile", "ownStatus"] as const;
@@ -15,9 +17,13 @@ const wordsOf = (page: Page): Promise<readonly string[]> =>
     while (texts.nextNode()) {
       const range = document.createRange();
       range.selectNode(texts.currentNode);
-      const { x, y, width } = range.getBoundingClientRect();
-      const isDrawn = texts.currentNode.parentElement?.checkVisibility({ opacityProperty: true });
-      if (isDrawn && width > 0 && y > 0 && y < innerHeight) seen.push(`${texts.currentNode.textContent} ${x} ${y}`);
+      const { x, y, width, height } = range.getBoundingClientRect();
+      const isDrawn = texts.currentNode.parentElement?.checkVisibility({
+        opacityProperty: true,
+        visibilityProperty: true,
+      });
+      if (isDrawn && width > 0 && y > 0 && y < innerHeight)
+        seen.push(`${texts.currentNode.textContent} ${x} ${y} ${height}`);
     }
     return seen;
   });
@@ -52,4 +58,65 @@ test("a start shows the window as it was left until its parts have come, but no 
   const elsewhere = await openPage(other, { prepare: withoutLongWaits });
   await elsewhere.getByRole("textbox", { name: "Message" }).waitFor();
   expect(await elsewhere.getByText("And could you bring the key to the shed?").count()).toBe(0);
+});
+
+const messages = Array.from({ length: 40 }, (_, index) => message(people.jonas, "word ".repeat(index)));
+const members = Array.from({ length: 200 }, (_, index) => member(`Person ${index}`));
+const crowded = (): ScriptedCore =>
+  livelyAccount()
+    .answers("keepView", undefined)
+    .starts("timeline", [{ kind: "Reset", values: messages }])
+    .starts("members", { isDirect: false, groups: [{ role: "Member", members }] });
+
+/** What the page keeps of the window, by the names of its parts. */
+async function keptBy(core: ScriptedCore): Promise<{ readonly view: string; readonly parts: readonly string[] }> {
+  const times = core.sent("keepView").length + 1;
+  core.finishWrites();
+  const [view] = await core.asked("keepView", times);
+  const { parts } = JSON.parse(view) as { readonly parts: readonly (readonly [name: string])[] };
+  return { view, parts: parts.map(([name]) => name) };
+}
+
+test("a start shows nothing that the reader had only scrolled to, typed or pointed at", async () => {
+  const core = crowded();
+  const page = await openPage(core);
+  await page.getByText("Person 3", { exact: true }).waitFor();
+  await page.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
+  const untouched = ["Rail", "List", "UserPanel", "Header", "Messages", "Side"];
+  expect((await keptBy(core)).parts.toSorted()).toEqual(untouched.toSorted());
+
+  await page.getByText("Person 3", { exact: true }).hover();
+  await page.mouse.wheel(0, 2000);
+  await page.getByText("Person 3", { exact: true }).waitFor({ state: "detached" });
+  await page.getByRole("textbox", { name: "Search" }).fill("tomatoes");
+  await page.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().hover();
+  await page.getByRole("toolbar", { name: "Message actions" }).waitFor();
+  expect((await keptBy(core)).parts.toSorted()).toEqual(["List", "Rail", "UserPanel"]);
+});
+
+test("a start on another day calls no message one of today, and breaks the lines where they were broken", async () => {
+  const core = crowded();
+  const sent = messages.at(-1)?.timestampMs ?? 0;
+  const at = (time: number) => async (page: Page) => {
+    await withoutLongWaits(page);
+    await page.clock.setFixedTime(time);
+  };
+  const left = await openPage(core, { prepare: at(sent) });
+  const timeline = left.getByRole("region", { name: "Timeline" });
+  await timeline
+    .getByText(/^Today at/)
+    .last()
+    .waitFor();
+  const words = (await wordsOf(left)).filter((word) => /^word|^Today/.test(word));
+  const { view } = await keptBy(core);
+
+  const wordsAt = async (time: number): Promise<readonly string[]> => {
+    const slow = crowded().answers("takeKeptView", view);
+    slow.starts("timeline", (() => undefined) as never);
+    const next = await openPage(slow, { prepare: at(time) });
+    await next.getByText("word word").last().waitFor();
+    return (await wordsOf(next)).filter((word) => /^word|^Today/.test(word));
+  };
+  expect(await wordsAt(sent)).toEqual(words);
+  expect(await wordsAt(sent + 24 * 3_600_000)).toEqual(words.filter((word) => word.startsWith("word")));
 });

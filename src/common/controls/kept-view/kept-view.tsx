@@ -19,10 +19,13 @@ interface KeptViewProps {
   readonly className?: string | undefined;
 }
 
-const always = (): boolean => true;
+/** At a start everything stands at its top, and no field holds a word. */
+const isUntouched = (part: Element): boolean =>
+  !part.querySelector("input:not(:placeholder-shown)") &&
+  [...part.querySelectorAll("*")].every(({ scrollTop }) => scrollTop === 0);
 
 /** Stands first in a part of the window, and until that has come it shows what stood there when the app was closed. */
-export function KeptView({ name, subject, until, isAsAtStart = always, className }: KeptViewProps) {
+export function KeptView({ name, subject, until, isAsAtStart = isUntouched, className }: KeptViewProps) {
   const views = use(KeptViewsContext);
   const box = useRef<HTMLDivElement>(null);
 
@@ -46,12 +49,13 @@ export function KeptView({ name, subject, until, isAsAtStart = always, className
   }, [views, name, subject, until]);
 
   useEffect(() => {
-    const element = box.current?.parentElement;
+    const cover = box.current;
+    const element = cover?.parentElement;
     if (!element || subject === undefined) return;
     return views?.follow(name, {
       subject,
       element,
-      isAsAtStart: () => element.querySelector(until) !== null && isAsAtStart(element),
+      isAsAtStart: () => !cover.hasChildNodes() && element.querySelector(until) !== null && isAsAtStart(element),
     });
   }, [views, name, subject, until, isAsAtStart]);
 

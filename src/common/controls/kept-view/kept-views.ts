@@ -8,6 +8,7 @@ interface KeptPart {
 
 interface KeptWindow {
   readonly frame: string;
+  readonly day: string;
   readonly parts: readonly (readonly [name: string, part: KeptPart])[];
 }
 
@@ -34,6 +35,7 @@ export class KeptViews {
   readonly #frame: () => string;
   readonly #drawn = new Map<string, DrawnPart>();
   #kept = new Map<string, KeptPart>();
+  #isOfToday = false;
 
   /** `frame` tells of what must be the same for a part to look as it did. */
   constructor(frame: () => string) {
@@ -42,8 +44,9 @@ export class KeptViews {
 
   /** Takes what the last run kept, for the parts that are about to be drawn. */
   restore(text: string): void {
-    const { frame, parts } = JSON.parse(text) as KeptWindow;
+    const { frame, day, parts } = JSON.parse(text) as KeptWindow;
     if (frame !== this.#frame()) return;
+    this.#isOfToday = day === today();
     this.#kept = new Map(parts);
     setTimeout(() => this.#kept.clear(), HOLDS_MS);
   }
@@ -54,7 +57,7 @@ export class KeptViews {
       .filter(([, { isAsAtStart }]) => isAsAtStart())
       .map(([name, { subject, element }]) => [name, { subject, ...keptPart(element) }] as const);
     if (parts.length === 0) return "";
-    const text = JSON.stringify({ frame: this.#frame(), parts } satisfies KeptWindow);
+    const text = JSON.stringify({ frame: this.#frame(), day: today(), parts } satisfies KeptWindow);
     return text.length > MOST_LETTERS ? "" : text;
   }
 
@@ -71,8 +74,18 @@ export class KeptViews {
     const kept = this.#kept.get(name);
     if (kept?.subject !== subject) return undefined;
     this.#kept.delete(name);
-    return { width: kept.width, content: contentOf(kept.markup) };
+    const content = contentOf(kept.markup);
+    if (!this.#isOfToday) hideDays(content);
+    return { width: kept.width, content };
   }
+}
+
+const today = (): string => new Date().toDateString();
+
+/** What was sent "today" when the app was closed isn't of today any more. */
+function hideDays(content: DocumentFragment): void {
+  for (const time of content.querySelectorAll("time"))
+    if (/day/i.test(time.textContent)) time.style.visibility = "hidden";
 }
 
 /** Rows out of view are kept as their height, and what is scrolled as moved up. */
@@ -85,7 +98,11 @@ function keptPart(part: Element): Pick<KeptPart, "width" | "markup"> {
     if (copied === undefined) continue;
     copied.removeAttribute("id");
     const inner = copied.firstElementChild;
-    if (original.scrollTop > 0 && inner instanceof HTMLElement) inner.style.marginTop = `${-original.scrollTop}px`;
+    if (original.scrollTop > 0 && inner instanceof HTMLElement) {
+      inner.style.marginTop = `${-original.scrollTop}px`;
+      // The rest may fit in, and would take the scroll bar's width.
+      copied.style.overflowY = "scroll";
+    }
     if (original.localName === "li") {
       const { top, bottom, height } = original.getBoundingClientRect();
       if (bottom > view.top && top < view.bottom) continue;

@@ -11,8 +11,11 @@ export function isListAsAtStart(part: Element): boolean {
   return Math.abs(row.getBoundingClientRect().bottom + margin - scroller.getBoundingClientRect().bottom) <= 1;
 }
 
-/** At a start a read room stands at its end, without the line of the new messages. */
+/** The line of the new messages, and what a row shows only while its reader is at it. */
+const NOT_AT_START = "[data-new-divider], [data-lit=true], [data-spoiler=Revealed], [contenteditable]";
+
+/** At a start a read room stands at its end, as nobody has touched it. */
 export function areMessagesAsAtStart(part: Element): boolean {
   const scroller = scrollerIn(part);
-  return scroller !== null && distanceFromEnd(metricsOf(scroller)) <= 1 && !part.querySelector("[data-new-divider]");
+  return scroller !== null && distanceFromEnd(metricsOf(scroller)) <= 1 && !part.querySelector(NOT_AT_START);
 }
