@@ -42,6 +42,16 @@ export function testBrowser(): (options: BrowserContextOptions) => Promise<Page>
 export const focusedName = (page: Page): Promise<string | null | undefined> =>
   page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
 
+/** Notes what the page has a screen reader say from now on, beside what stands there, and gives what reads it. */
+export async function spokenOn(page: Page): Promise<() => Promise<readonly string[]>> {
+  const said = await page.evaluateHandle(() => {
+    const heard: string[] = [];
+    Object.assign(Element.prototype, { ariaNotify: (words: string) => heard.push(words) });
+    return heard;
+  });
+  return () => said.jsonValue();
+}
+
 /**
  * Waits until the page has drawn what was done to it and asked the core for what it takes: only then does it tell anything
  * that nothing was asked.

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { Button } from "../../common/controls/buttons/button.tsx";
 import { onSinglePress } from "../../common/controls/buttons/on-single-press.ts";
 import { NoticeLine, NoticeStrip } from "../../common/controls/notices/notice-strip.tsx";
+import { speak } from "../../common/controls/speak.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { VerificationState, VerificationStore } from "../../common/core/encryption/verification-store.ts";
@@ -55,7 +56,7 @@ export function VerificationNotice({ line, core, verification }: VerificationNot
   );
 }
 
-/** The ends that a line has told, until it went: for a request, or as the device was verified by another way. */
+/** The ends that were told, by a line until it went for instance: for a request, or as the device was verified by another way. */
 const toldEnds = new WeakSet<VerificationState>();
 
 /** A verified device has no line of its own, so how its verification of another one came to nothing is told in passing. */
@@ -63,7 +64,13 @@ function useUnseenEnd(state: VerificationState, hasLine: boolean, verification: 
   const toast = useToast();
   useEffect(() => {
     const text = endTextOf(state);
-    if (text === undefined || toldEnds.has(state)) return;
+    if (toldEnds.has(state)) return;
+    if (state.kind === "Ended" && state.stage.kind === "Done" && state.subject.kind === "ThisDevice") {
+      toldEnds.add(state);
+      // Whoever sees the notices sees the line go.
+      speak(document.body, "Verified.");
+    }
+    if (text === undefined) return;
     if (hasLine) {
       toldEnds.add(state);
       return;

@@ -5,7 +5,7 @@ import type { IncomingRequest, VerificationStart } from "../../shared/core-port/
 import { builtPages } from "../../testing/built-page.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people } from "../../testing/stories.ts";
-import { focusedName } from "../../testing/test-browser.ts";
+import { focusedName, spokenOn } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 const emojis = [
@@ -95,6 +95,12 @@ it("keeps whoever accepts a request by keyboard at the notices, where the emoji 
   await page.keyboard.press("Tab");
   await page.keyboard.press("Tab");
   expect(await focusedName(page)).toBe("They match");
+
+  // The line of a verification that succeeds only goes.
+  const said = await spokenOn(page);
+  core.feeds("verification", { kind: "Done" });
+  core.ends("verification");
+  await expect.poll(said).toEqual(["Verified."]);
 });
 
 it("says on a verified device, too, that its verification of another one came to nothing", async () => {

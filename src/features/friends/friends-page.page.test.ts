@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
 import { person, room } from "../../testing/records.ts";
 import { livelyAccount, people } from "../../testing/stories.ts";
-import { focusedName } from "../../testing/test-browser.ts";
+import { focusedName, spokenOn } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 
@@ -27,12 +27,7 @@ test("whoever searches the friends without seeing them hears how many are left, 
   const friends = page.getByRole("region", { name: "Friends" });
   await friends.getByRole("button", { name: "All" }).click();
   await friends.getByRole("heading", { name: "All Friends – 4" }).waitFor();
-  await page.evaluate(() => {
-    const said: string[] = [];
-    Object.assign(Element.prototype, { ariaNotify: (words: string) => said.push(words) });
-    Object.assign(window, { said });
-  });
-  const said = () => page.evaluate(() => (window as unknown as { readonly said: readonly string[] }).said);
+  const said = await spokenOn(page);
   await friends.getByRole("textbox", { name: "Search" }).fill("kofi");
   await expect.poll(said).toEqual(["1 result"]);
   await friends.getByRole("textbox", { name: "Search" }).fill("nobody");

@@ -6,7 +6,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import { message, row } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
-import { focusedName, settled } from "../../testing/test-browser.ts";
+import { focusedName, settled, spokenOn } from "../../testing/test-browser.ts";
 
 const open = builtPages();
 const { priya, mara } = people;
@@ -470,11 +470,7 @@ test("a screen reader says what others write, not what is loaded above, and of t
   const core = roomOf(rows);
   const page = await open(core);
   await page.getByText("Message 30 of 30").waitFor();
-  await page.evaluate(() => {
-    const said: string[] = [];
-    Object.assign(Element.prototype, { ariaNotify: (words: string) => said.push(words) });
-    Object.assign(window, { said });
-  });
+  const said = await spokenOn(page);
   const mine = message(mara, "Mine", { isOwn: true, isLocalEcho: true, sendState: "Sending" });
   core.feeds("timeline", [
     { kind: "PushFront", value: message(priya, "Long ago") },
@@ -484,7 +480,6 @@ test("a screen reader says what others write, not what is loaded above, and of t
   // What comes while the reader's own message is on its way stands above it.
   core.feeds("timeline", [{ kind: "Insert", index: 31, value: message(priya, "Just now\nin two lines") }]);
   await page.getByText("Just now").waitFor();
-  const said = () => page.evaluate(() => (window as unknown as { readonly said: readonly string[] }).said);
   await expect.poll(said).toEqual([`${priya.displayName}: Just now\nin two lines`]);
   core.feeds("timeline", [{ kind: "Set", index: 32, value: { ...mine, sendState: "Failed" } }]);
   await expect.poll(said).toEqual([`${priya.displayName}: Just now\nin two lines`, "Not sent. Mine"]);
