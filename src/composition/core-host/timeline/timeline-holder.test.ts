@@ -48,11 +48,11 @@ describe("the open timeline", () => {
   it("lets requests wait for its opening", async () => {
     const { core, page } = await runSignedIn();
     const opened = core.holds("session", "openTimeline");
-    core.gives("timeline", "paginateBackwards", true);
+    core.gives("timeline", "paginateBackwards", true).gives("composer", "send", { kind: "Sent" });
     page.follow("timeline", ROOM);
-    const paging = page.request("paginateBackwards", ROOM, 20);
+    const requests = [page.request("paginateBackwards", ROOM, 20), page.request("sendMarkdown", ROOM, "hello")];
     opened.gives(core.object("timeline"));
-    expect(await paging).toBe(true);
+    expect(await Promise.all(requests)).toEqual([true, { kind: "Sent" }]);
   });
 
   it("takes what its reader did right before they left, also where all of it comes at once", async () => {
