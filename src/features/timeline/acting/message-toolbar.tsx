@@ -18,17 +18,19 @@ interface ToolbarButtonProps {
   readonly label: string;
   readonly icon: GlyphName;
   readonly danger?: boolean | undefined;
+  readonly opensMenu?: boolean | undefined;
   readonly onClick: (event: MouseEvent<HTMLButtonElement>) => void;
   readonly ref?: Ref<HTMLButtonElement> | undefined;
 }
 
-function ToolbarButton({ label, icon, danger, onClick, ref }: ToolbarButtonProps) {
+function ToolbarButton({ label, icon, danger, opensMenu, onClick, ref }: ToolbarButtonProps) {
   return (
     <Tooltip text={label} placement="Above">
       <button
         ref={ref}
         type="button"
         aria-label={label}
+        aria-haspopup={opensMenu ? "menu" : undefined}
         className={classNames(styles.button, danger && styles.danger, ring.ring)}
         onClick={onClick}
       >
@@ -57,7 +59,7 @@ export function MessageToolbar({ item, acting, className }: ToolbarProps) {
     item,
     acting,
     offers: acting.offersOf(item),
-    more: <ToolbarButton ref={more} {...TOOLBAR_ITEM_LOOKS.More} onClick={openMenu} />,
+    more: <ToolbarButton ref={more} {...TOOLBAR_ITEM_LOOKS.More} opensMenu onClick={openMenu} />,
   };
   return (
     <div role="toolbar" aria-label="Message actions" className={className}>
