@@ -161,6 +161,22 @@ it("resets an identity with the account's password", async () => {
   expect(core.sent("finishIdentityReset")).toEqual([[" "], ["right"]]);
 });
 
+it("asks for no password under the hands of a reader who writes by then", async () => {
+  core.starts("encryptionNotice", { recovery: "ResetIdentity" }).answers("cancelIdentityReset", undefined);
+  const starting = core.holds("startIdentityReset");
+  const page = await openPage(core, { bridge });
+  await button(page, "Reset identity").click();
+  await page.keyboard.press("Enter");
+  const { answer } = await starting;
+  const field = page.getByRole("textbox", { name: /^Message/ });
+  await field.click();
+  await page.keyboard.type("half a sen");
+  answer({ kind: "Password" });
+  await page.getByText("Your identity was not reset, since you went on meanwhile.").waitFor();
+  await page.keyboard.type("tence");
+  expect(await field.innerText()).toBe("half a sentence");
+});
+
 it("resets an identity once it is approved in the browser, and drops what comes after Cancel", async () => {
   core
     .starts("encryptionNotice", { recovery: "ResetIdentity" })

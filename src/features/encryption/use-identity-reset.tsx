@@ -2,6 +2,7 @@ import { type ReactNode, useState } from "react";
 import type { ConfirmationQuestion } from "../../common/controls/dialogs/confirmation-dialog.tsx";
 import { useDialogLayer } from "../../common/controls/dialogs/use-dialog-layer.ts";
 import type { Core } from "../../common/core/core.ts";
+import { stillNotWriting } from "../../common/core/reader-input.ts";
 import type { System } from "../../common/core/system.ts";
 import { Logger } from "../../shared/log.ts";
 import { ResetBrowserDialog } from "./reset-browser-dialog.tsx";
@@ -17,6 +18,8 @@ const RESET_IDENTITY_QUESTION: ConfirmationQuestion = {
   confirmLabel: "Reset identity",
   danger: true,
 };
+
+const OVERTAKEN = "Your identity was not reset, since you went on meanwhile.";
 
 interface IdentityReset {
   /** The reset is being started. */
@@ -37,18 +40,24 @@ export function useIdentityReset(core: Core, system: System, showKey: (recoveryK
   const [askingPassword, setAskingPassword] = useState(false);
   const approval = useResetApproval(core, system, showKey);
 
-  const act = async (): Promise<void> => {
+  const act = async (): Promise<string | undefined> => {
+    const isStillNotWriting = stillNotWriting();
     const confirmation = await core.startIdentityReset();
     if (confirmation.kind === "None") showKey(await core.finishIdentityReset());
-    else if (confirmation.kind === "Password") setAskingPassword(true);
-    else void approval.approve(confirmation.url);
+    else if (confirmation.kind === "AccountPage") void approval.approve(confirmation.url);
+    else if (isStillNotWriting()) setAskingPassword(true);
+    else {
+      // The rest of the sentence would be sent as the password.
+      await core.cancelIdentityReset();
+      return OVERTAKEN;
+    }
+    return undefined;
   };
   const start = async (): Promise<string | undefined> => {
     if (!(await confirm(RESET_IDENTITY_QUESTION))) return undefined;
     setBusy(true);
     try {
-      await act();
-      return undefined;
+      return await act();
     } catch (error) {
       logger.warn("the identity reset did not finish", { error });
       return resetProblemOf(error);
