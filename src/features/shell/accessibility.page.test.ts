@@ -35,7 +35,7 @@ const emojis = [
 
 test("before anybody is signed in", async () => {
   const core = livelyAccount().starts("account", { kind: "Restoring" });
-  const { page, form, press, key, until, audit, dialog } = await open(core);
+  const { page, button, form, press, key, until, audit, dialog } = await open(core);
   await until("Restoring the session...");
   await audit("restoring");
   core.feeds("account", { kind: "Unavailable", trouble: "KeyLocked" });
@@ -45,6 +45,7 @@ test("before anybody is signed in", async () => {
   await audit("leaving the account?", dialog);
   await key("Escape");
   core.feeds("account", { kind: "SignedOut", notice: "SessionEnded" });
+  await button("Sign in").waitFor();
   await audit("signing in", form);
   const asking = core.holds("signInWay");
   await press("Sign in");
