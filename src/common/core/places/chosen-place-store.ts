@@ -32,8 +32,10 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
   readonly #subscribers = new Subscribers<RememberedPlaces>(
     (arrived) => this.#readRemembered(arrived),
     (places) => {
+      const since = this.#remembered;
+      if (!since) return this.#take(places);
       // What was chosen before they arrived is newer than they are.
-      if (!this.#remembered) this.#take(places);
+      this.#remembered = { ...places, ...since, spaceRooms: new Map([...places.spaceRooms, ...since.spaceRooms]) };
     },
     () => {
       this.#remembered = undefined;

@@ -78,10 +78,13 @@ test("a choice made before the remembered places arrive stands, also when the co
   const chosen = new ChosenPlaceStore(core);
   chosen.subscribe(() => {});
   await expect(chosen.chooseRoomIn(inSpace("!s"), "!a")).rejects.toMatchObject({ kind: "Store" });
-  (await reading).answer({ shown: HOME, spaceRooms: {} });
+  (await reading).answer({ shown: HOME, spaceRooms: { "!s": "!old", "!t": "!b" } });
   await core.rememberRoom(HOME, "!x").catch(() => {}); // The answer before it has arrived by then.
   expect(chosen.snapshot()).toEqual({ place: inSpace("!s"), roomId: "!a" });
   expect(host.sent("rememberRoom")).toEqual([[HOME, "!x"]]);
+  // The other places have not forgotten their rooms.
+  await chosen.choosePlace(inSpace("!t")).catch(() => {});
+  expect(chosen.snapshot()).toEqual({ place: inSpace("!t"), roomId: "!b" });
 });
 
 test("remembered places that can't be read are those of a first run", async () => {
