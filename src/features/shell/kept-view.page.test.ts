@@ -40,6 +40,9 @@ test("a start shows the window as it was left until its parts have come, but no 
   const left = await openPage(core);
   await left.getByRole("textbox", { name: "Message @Jonas Weber" }).waitFor();
   await left.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
+  await left.getByText("3 Shared Rooms").waitFor();
+  core.feeds("presence", { userId: people.jonas.userId, state: "Online" });
+  await left.locator("li [data-presence=Online]").first().waitFor();
   const words = await wordsOf(left);
   core.finishWrites();
   const [view] = await core.asked("keepView");
@@ -52,6 +55,14 @@ test("a start shows the window as it was left until its parts have come, but no 
   expect(words.filter((word) => !again.includes(word)).map((word) => word.replace(/[ \d.]+$/, ""))).toEqual([
     "Message @Jonas Weber",
   ]);
+  expect(await next.locator("li [data-presence]").count(), "who is there, which nobody knows yet").toBe(0);
+  const pressed = await next.evaluate(() =>
+    [...document.querySelectorAll("nav button")].filter((button) => {
+      const { x, y, width, height } = button.getBoundingClientRect();
+      return button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    }),
+  );
+  expect(pressed, "what lies unseen under other entries").toEqual([]);
 
   const other = account(conversations.priya).answers("takeKeptView", view);
   other.starts("timeline", (() => undefined) as never);

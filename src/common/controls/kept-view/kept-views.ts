@@ -20,8 +20,8 @@ interface DrawnPart {
   readonly isAsAtStart: () => boolean;
 }
 
-/** What can't be kept as markup. It leaves its place free. */
-const PICTURES = "img[src^='blob:'], video, audio, canvas, iframe";
+/** What can't be kept as markup, and whether others are there, which nobody knows at a start. It leaves its place free. */
+const LEFT_OUT = "img[src^='blob:'], video, audio, canvas, iframe, :is(li, aside) div:has(> [data-presence])";
 /** The window is drawn by then. What is drawn later may have changed. */
 const HOLDS_MS = 2000;
 /** More would take longer to draw than the parts themselves take to come. */
@@ -108,7 +108,7 @@ function keptPart(part: Element): Pick<KeptPart, "width" | "markup"> {
       if (bottom > view.top && top < view.bottom) continue;
       copied.replaceChildren();
       copied.style.height = `${height}px`;
-    } else if (original.matches(PICTURES)) {
+    } else if (original.matches(LEFT_OUT)) {
       const { width, height } = original.getBoundingClientRect();
       const place = document.createElement("span");
       place.className = copied.className;

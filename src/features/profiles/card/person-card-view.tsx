@@ -96,5 +96,9 @@ function useWatchedPresence({ profileScope }: Pick<PageStores, "profileScope">, 
 function SharedRoomsLine({ core, userId }: { readonly core: Core; readonly userId: UserId }) {
   const count = useSharedRoomCount(core, userId);
   const words = count === 1 ? "1 Shared Room" : `${count} Shared Rooms`;
-  return <div className={styles.shared}>{count !== undefined && words}</div>;
+  return (
+    <div data-late={count === undefined} className={styles.shared}>
+      {count !== undefined && words}
+    </div>
+  );
 }

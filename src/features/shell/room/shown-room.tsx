@@ -105,7 +105,7 @@ export function ShownRoom(props: ShownRoomProps) {
         />
       </div>
       <div className={classNames(styles.side, liesOver && styles.over)}>
-        <KeptView name="Side" subject={kept} until="li, button" className={styles.keptSide} />
+        <KeptView name="Side" subject={kept} until="li, [data-late=false]" className={styles.keptSide} />
         <RoomSide {...props} width={width} senders={senders} fills={panelFills} />
       </div>
       <CaughtFocus key={roomId} catches={isOurs} onLost={toComposer} takesFrom={OTHER_OR_POINTED} />

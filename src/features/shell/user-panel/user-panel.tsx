@@ -49,7 +49,7 @@ export function UserPanel({ host, onOpenSettings, onEditProfile, onSetStatus }: 
         aria-description={line}
         aria-haspopup="menu"
         aria-expanded={cardAt !== undefined}
-        data-late={profile === undefined}
+        data-late={profile === undefined || status === undefined}
         onClick={() => setCardAt(cardAt ? undefined : panel.current?.getBoundingClientRect())}
         className={styles.reader}
       >
