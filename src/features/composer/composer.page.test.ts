@@ -411,6 +411,7 @@ describe("files", () => {
     async (words) => {
       const { core, page, tiles, text, type, press } = await openBox();
       const sending = core.holds("sendFiles");
+      core.answers("sendMarkdown", { kind: "Sent" });
       await pick(page, "a.txt");
       await type(words);
       await press("Enter");
