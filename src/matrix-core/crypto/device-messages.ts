@@ -10,23 +10,25 @@ const log = new Logger("matrix-core/crypto/device-messages");
 /** How long the devices of those who ask for a verification may take to be known. */
 const LEARNING_MS = 3000;
 
-/** How late the encryption layer may notice that a verification has run out: it looks at each answer that it gets. */
-const NOTICED_MS = 60_000;
+/** The encryption layer goes on with what it began at the answers that it gets, and sees there what has run out. */
+const GOES_ON_MS = 60_000;
 
 /**
  * Tells whether the encryption layer has use for an answer. At each one that it gets it writes the device's keys anew, and
- * while nothing happens one comes every few seconds.
+ * while nothing happens one comes every few seconds: of those it gets one a minute.
  */
 export function keyNews(): (answer: SyncAnswer) => boolean {
   let knownCounts = "";
+  let newsAt = Number.NEGATIVE_INFINITY;
   let handedAt = Number.NEGATIVE_INFINITY;
   return (answer) => {
     const { to_device, device_lists, device_one_time_keys_count, device_unused_fallback_key_types } = answer;
     const counts = JSON.stringify([device_one_time_keys_count, device_unused_fallback_key_types]);
     const now = performance.now();
     const lists = [to_device?.events, device_lists?.changed, device_lists?.left];
-    const isNeeded = lists.some((list) => list?.length) || counts !== knownCounts || now - handedAt >= NOTICED_MS;
-    if (isNeeded) [knownCounts, handedAt] = [counts, now];
+    if (lists.some((list) => list?.length) || counts !== knownCounts) [knownCounts, newsAt] = [counts, now];
+    const isNeeded = now - newsAt < GOES_ON_MS || now - handedAt >= GOES_ON_MS;
+    if (isNeeded) handedAt = now;
     return isNeeded;
   };
 }
