@@ -71,8 +71,10 @@ test("a start shows the window as it was left until its parts have come, but no 
   expect(await elsewhere.getByText("And could you bring the key to the shed?").count()).toBe(0);
 });
 
-const messages = Array.from({ length: 40 }, (_, index) => message(people.jonas, "word ".repeat(index)));
-const members = Array.from({ length: 200 }, (_, index) => member(`Person ${index}`));
+const messages = Array.from({ length: 40 }, (_, index) =>
+  message(people.jonas, "word ".repeat(index < 20 ? 5000 : index)),
+);
+const members = Array.from({ length: 5000 }, (_, index) => member(`Person ${index}`));
 const crowded = (): ScriptedCore =>
   livelyAccount()
     .answers("keepView", undefined)

@@ -88,7 +88,7 @@ function hideDays(content: DocumentFragment): void {
     if (/day/i.test(time.textContent)) time.style.visibility = "hidden";
 }
 
-/** Rows out of view are kept as their height, and what is scrolled as moved up. */
+/** Rows above the view are kept as their height, those below it not at all, and what is scrolled as moved up. */
 function keptPart(part: Element): Pick<KeptPart, "width" | "markup"> {
   const view = part.getBoundingClientRect();
   const copy = part.cloneNode(true) as Element;
@@ -97,6 +97,8 @@ function keptPart(part: Element): Pick<KeptPart, "width" | "markup"> {
     const copied = copies[index];
     if (copied === undefined) continue;
     copied.removeAttribute("id");
+    // A row says all of its message there once more.
+    copied.removeAttribute("aria-label");
     const inner = copied.firstElementChild;
     if (original.scrollTop > 0 && inner instanceof HTMLElement) {
       inner.style.marginTop = `${-original.scrollTop}px`;
@@ -105,9 +107,11 @@ function keptPart(part: Element): Pick<KeptPart, "width" | "markup"> {
     }
     if (original.localName === "li") {
       const { top, bottom, height } = original.getBoundingClientRect();
-      if (bottom > view.top && top < view.bottom) continue;
-      copied.replaceChildren();
-      copied.style.height = `${height}px`;
+      if (top >= view.bottom) copied.remove();
+      else if (bottom <= view.top) {
+        copied.replaceChildren();
+        copied.style.height = `${height}px`;
+      }
     } else if (original.matches(LEFT_OUT)) {
       const { width, height } = original.getBoundingClientRect();
       const place = document.createElement("span");
