@@ -409,7 +409,9 @@ describe("files", () => {
   test.each(["look", ""])(
     "let the text follow them that was entered before they had gone, behind %j",
     async (words) => {
-      const { core, page, tiles, text, type, press } = await openBox();
+      const { core, page, tiles, text, type, press } = await openBox(
+        livelyAccount().answers("sendMarkdown", { kind: "Sent" }),
+      );
       const sending = core.holds("sendFiles");
       core.answers("sendMarkdown", { kind: "Sent" });
       await pick(page, "a.txt");
