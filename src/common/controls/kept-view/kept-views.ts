@@ -20,8 +20,10 @@ interface DrawnPart {
   readonly isAsAtStart: () => boolean;
 }
 
-/** What can't be kept as markup, and whether others are there, which nobody knows at a start. It leaves its place free. */
-const LEFT_OUT = "img[src^='blob:'], video, audio, canvas, iframe, :is(li, aside) div:has(> [data-presence])";
+/** What can't be kept as markup. It leaves its place free. */
+const PICTURES = "img[src^='blob:'], video, audio, canvas, iframe";
+/** Whether others are there, which nobody knows at a start. */
+const PRESENCE = ":is(li, aside) div:has(> [data-presence])";
 /** The window is drawn by then. What is drawn later may have changed. */
 const HOLDS_MS = 2000;
 /** More would take longer to draw than the parts themselves take to come. */
@@ -112,13 +114,19 @@ function keptPart(part: Element): Pick<KeptPart, "width" | "markup"> {
         copied.replaceChildren();
         copied.style.height = `${height}px`;
       }
-    } else if (original.matches(LEFT_OUT)) {
+    } else if (original.matches(PICTURES)) {
       const { width, height } = original.getBoundingClientRect();
       const place = document.createElement("span");
       place.className = copied.className;
       place.style.cssText = `display: inline-block; width: ${width}px; height: ${height}px`;
       copied.replaceWith(place);
     }
+  }
+  for (const dot of copy.querySelectorAll(PRESENCE)) {
+    const face = dot.previousElementSibling;
+    // It has a cut for the dot.
+    if (face instanceof HTMLElement) face.style.maskImage = "none";
+    dot.remove();
   }
   for (const styled of copy.querySelectorAll("[style]")) {
     styled.setAttribute("data-style", styled.getAttribute("style") ?? "");
