@@ -64,6 +64,16 @@ test("a start shows the window as it was left until its parts have come, but no 
   );
   expect(pressed, "what lies unseen under other entries").toEqual([]);
 
+  // Without its room a timeline has no beginning, and other names.
+  const unlisted = account().answers("takeKeptView", view);
+  unlisted.starts("directMessages", (() => undefined) as never);
+  const early = await openPage(unlisted, { prepare: withoutLongWaits });
+  const messagesCome = early.getByRole("region", { name: "Timeline" }).getByRole("listitem").last();
+  await messagesCome.waitFor({ state: "attached" });
+  const shown = await wordsOf(early);
+  const inTimeline = words.filter((word) => /^This is the beginning|^And could you/.test(word));
+  expect(inTimeline.filter((word) => !shown.includes(word))).toEqual([]);
+
   const other = account(conversations.priya).answers("takeKeptView", view);
   other.starts("timeline", (() => undefined) as never);
   const elsewhere = await openPage(other, { prepare: withoutLongWaits });

@@ -12,7 +12,7 @@ interface KeptViewProps {
   readonly name: string;
   /** What the part shows; none while that isn't known, and where it won't show that at a start. */
   readonly subject: string | undefined;
-  /** Which element tells that the part has come. */
+  /** Which element tells that the part has come; what the part stands in may have a say in it. */
   readonly until: string;
   /** Whether the part shows what it would show at a start. */
   readonly isAsAtStart?: (part: Element) => boolean;
@@ -44,6 +44,7 @@ export function KeptView({ name, subject, until, isAsAtStart = isUntouched, clas
     const hasCome = (): boolean => [...part.querySelectorAll(until)].some((element) => !cover.contains(element));
     const changes = new MutationObserver(() => hasCome() && end());
     changes.observe(part, { attributes: true, childList: true, subtree: true });
+    if (part.parentElement) changes.observe(part.parentElement, { attributes: true });
     const timer = setTimeout(end, LONGEST_MS);
     return end;
   }, [views, name, subject, until]);

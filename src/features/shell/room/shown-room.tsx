@@ -67,6 +67,7 @@ export function ShownRoom(props: ShownRoomProps) {
       ref={measured}
       className={classNames(styles.room, (isHeaderList(taken) || liesOver) && styles.listsFirst)}
       data-panel={panelFills ? "FillsContent" : undefined}
+      data-known={room !== undefined}
     >
       <div className={styles.header}>
         <KeptView name="Header" subject={kept} until="h1" />
@@ -74,7 +75,7 @@ export function ShownRoom(props: ShownRoomProps) {
       </div>
       <div className={styles.notices}>{notices}</div>
       <FileDrop composer={composer} className={styles.timeline}>
-        <KeptView name="Messages" subject={kept} until="li" isAsAtStart={areMessagesAsAtStart} />
+        <KeptView name="Messages" subject={kept} until="[data-known=true] li" isAsAtStart={areMessagesAsAtStart} />
         <SteadyTimeline
           ref={timeline}
           {...{
