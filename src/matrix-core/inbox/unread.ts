@@ -151,24 +151,32 @@ export function unreadOf(reader: Reader, room: StoredRoom, ignored: ReadonlySet<
     read.position,
     unheard,
   );
-  const since = readSince(reader, number);
-  const found = database.get<{ mentions: number }>(
+  // Most rooms have none, and for the others it must be known since when the reader reads there.
+  const isMentioned = database.get("SELECT 1 FROM mention WHERE room = ? LIMIT 1", number) !== undefined;
+  const found = isMentioned ? mentionsSince(reader, number, read, isHeard, unheard) : 0;
+  // Across a gap only the homeserver counted; where it can't read the messages, it counts no mentions.
+  const counted = !read.isExact && (seen?.messages ?? 0) > 0;
+  const messages = Math.max(seen?.messages ?? 0, counted ? room.notificationCount : 0);
+  const mentions = Math.max(found, counted ? room.highlightCount : 0);
+  return { isUnread: messages > 0 || mentions > 0, messages: Math.max(messages, mentions), mentions };
+}
+
+/** How often the reader is mentioned behind what they have read, in the room and in its threads. */
+function mentionsSince(reader: Reader, room: number, read: ReadPosition, isHeard: string, unheard: string): number {
+  const since = readSince(reader, room);
+  const found = reader.database.get<{ mentions: number }>(
     `SELECT count(*) AS mentions FROM (SELECT ? AS reader, ? AS since) AS own, mention JOIN event USING (event_id)
      WHERE mention.room = ? AND ${isHeard}
      AND (relation_type IS NOT 'm.thread' OR ${IS_REPLY_UNREAD})
      AND CASE WHEN relation_type = 'm.thread' AND event.time > since THEN 1
        WHEN event.segment = ? THEN event.position > ? ELSE event.time > ? END`,
-    userId,
+    reader.userId,
     since,
-    number,
+    room,
     unheard,
     read.segment,
     read.position,
     read.time,
   );
-  // Across a gap only the homeserver counted; where it can't read the messages, it counts no mentions.
-  const counted = !read.isExact && (seen?.messages ?? 0) > 0;
-  const messages = Math.max(seen?.messages ?? 0, counted ? room.notificationCount : 0);
-  const mentions = Math.max(found?.mentions ?? 0, counted ? room.highlightCount : 0);
-  return { isUnread: messages > 0 || mentions > 0, messages: Math.max(messages, mentions), mentions };
+  return found?.mentions ?? 0;
 }
