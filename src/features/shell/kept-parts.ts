@@ -1,4 +1,4 @@
-import { distanceFromEnd, metricsOf } from "../../../common/controls/focus/scroll-metrics.ts";
+import { distanceFromEnd, metricsOf } from "../../common/controls/focus/scroll-metrics.ts";
 
 const scrollerIn = (part: Element): Element | null => part.querySelector("[data-bar]");
 

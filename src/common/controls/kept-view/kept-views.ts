@@ -90,7 +90,7 @@ function hideDays(content: DocumentFragment): void {
     if (/day/i.test(time.textContent)) time.style.visibility = "hidden";
 }
 
-/** Rows above the view are kept as their height, those below it not at all, and what is scrolled as moved up. */
+/** The part as it looks: what is out of view is left out, and what is scrolled moved up. */
 function keptPart(part: Element): Pick<KeptPart, "width" | "markup"> {
   const view = part.getBoundingClientRect();
   const copy = part.cloneNode(true) as Element;
@@ -101,38 +101,49 @@ function keptPart(part: Element): Pick<KeptPart, "width" | "markup"> {
     copied.removeAttribute("id");
     // A row says all of its message there once more.
     copied.removeAttribute("aria-label");
-    const inner = copied.firstElementChild;
-    if (original.scrollTop > 0 && inner instanceof HTMLElement) {
-      inner.style.marginTop = `${-original.scrollTop}px`;
-      // The rest may fit in, and would take the scroll bar's width.
-      copied.style.overflowY = "scroll";
-    }
-    if (original.localName === "li") {
-      const { top, bottom, height } = original.getBoundingClientRect();
-      if (top >= view.bottom) copied.remove();
-      else if (bottom <= view.top) {
-        copied.replaceChildren();
-        copied.style.height = `${height}px`;
-      }
-    } else if (original.matches(PICTURES)) {
-      const { width, height } = original.getBoundingClientRect();
-      const place = document.createElement("span");
-      place.className = copied.className;
-      place.style.cssText = `display: inline-block; width: ${width}px; height: ${height}px`;
-      copied.replaceWith(place);
-    }
+    moveUp(copied, original.scrollTop);
+    if (original.localName === "li") shortenRow(copied, original.getBoundingClientRect(), view);
+    else if (original.matches(PICTURES)) keepPlace(copied, original.getBoundingClientRect());
   }
-  for (const dot of copy.querySelectorAll(PRESENCE)) {
-    const face = dot.previousElementSibling;
-    // It has a cut for the dot.
-    if (face instanceof HTMLElement) face.style.maskImage = "none";
-    dot.remove();
-  }
+  dropPresence(copy);
   for (const styled of copy.querySelectorAll("[style]")) {
     styled.setAttribute("data-style", styled.getAttribute("style") ?? "");
     styled.removeAttribute("style");
   }
   return { width: view.width, markup: copy.innerHTML };
+}
+
+function moveUp(scroller: HTMLElement, pixels: number): void {
+  const inner = scroller.firstElementChild;
+  if (pixels === 0 || !(inner instanceof HTMLElement)) return;
+  inner.style.marginTop = `${-pixels}px`;
+  // The rest may fit in, and would take the scroll bar's width.
+  scroller.style.overflowY = "scroll";
+}
+
+/** Leaves of a row above the view its height, and nothing of one below it. */
+function shortenRow(row: HTMLElement, { top, bottom, height }: DOMRect, view: DOMRect): void {
+  if (top >= view.bottom) row.remove();
+  else if (bottom <= view.top) {
+    row.replaceChildren();
+    row.style.height = `${height}px`;
+  }
+}
+
+function keepPlace(picture: HTMLElement, { width, height }: DOMRect): void {
+  const place = document.createElement("span");
+  place.className = picture.className;
+  place.style.cssText = `display: inline-block; width: ${width}px; height: ${height}px`;
+  picture.replaceWith(place);
+}
+
+function dropPresence(part: Element): void {
+  for (const dot of part.querySelectorAll(PRESENCE)) {
+    const face = dot.previousElementSibling;
+    // It has a cut for the dot.
+    if (face instanceof HTMLElement) face.style.maskImage = "none";
+    dot.remove();
+  }
 }
 
 function contentOf(markup: string): DocumentFragment {

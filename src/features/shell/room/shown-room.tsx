@@ -5,7 +5,7 @@ import type { SenderActions } from "../../../common/controls/people/profile-host
 import { useStore } from "../../../common/core/use-store.ts";
 import { timelineKeyOf } from "../../../shared/timeline-key.ts";
 import { fillsContent, type TakenPanel, takenIn, toggleShownOn } from "../column/column-state.ts";
-import { areMessagesAsAtStart } from "../workspace/kept-parts.ts";
+import { areMessagesAsAtStart } from "../kept-parts.ts";
 import { CaughtFocus, OTHER_OR_POINTED } from "./caught-focus.tsx";
 import { SteadyComposer, SteadyTimeline, useFocusHandOver } from "./conversation.ts";
 import { FileDrop } from "./file-drop.tsx";

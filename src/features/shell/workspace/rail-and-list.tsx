@@ -5,7 +5,7 @@ import { useStore } from "../../../common/core/use-store.ts";
 import { ExploreSidebar } from "../../joining/explore-sidebar.tsx";
 import { SpaceRail } from "../../rail/space-rail.tsx";
 import { ChannelList, type ChannelListProps } from "../../rooms/lists/channel-list.tsx";
-import { isListAsAtStart } from "./kept-parts.ts";
+import { isListAsAtStart } from "../kept-parts.ts";
 import styles from "./workspace.module.css";
 
 interface RailAndListProps extends ChannelListProps {
