@@ -99,6 +99,8 @@ export interface WindowOptions {
   /** The folder of the page below the shell's pages, such as "renderer": its `index.html` is loaded. */
   readonly entry: string;
   readonly page: PageOptions;
+  /** Gives what the window shows until its page's script has run, a `StandIn` as JSON; nothing where there is none. */
+  readonly standIn?: () => string | undefined;
 }
 
 export interface AppWindow {

@@ -97,7 +97,7 @@ export class Shell implements DesktopShell {
     this.#bus = process.platform === "linux" ? openSessionBus() : Promise.resolve(undefined);
     this.#notifications = this.#bus.then((open) => open && new BusNotifications(open));
     const keptScript = new KeptScript(options.profile);
-    this.#server = new PageServer(link, relay, { ...options, keptScript });
+    this.#server = new PageServer(link, relay, options);
     const colour = keptWindowColour(options.profile);
     this.#extension = new ExtensionLink(link, join(scriptFolder, "window-extension"));
     this.#natives =

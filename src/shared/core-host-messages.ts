@@ -41,6 +41,8 @@ export type FromCoreHost =
       readonly autoUpdates: boolean;
       readonly startLook: StartLook;
     }
+  /** What stands in for the page at this start; comes once at most. */
+  | { readonly type: "standIn"; readonly standIn: string }
   | { readonly type: "alert"; readonly alert: Alert }
   /** Signing in goes on in the system's browser. */
   | { readonly type: "openBrowser"; readonly url: string }

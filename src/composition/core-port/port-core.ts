@@ -23,22 +23,22 @@ import { endErrorOf, followSession, roomListStore, sessionStore } from "./stream
 const logger = new Logger("composition/core-port/port-core");
 
 /**
- * The page's core over the core port. It lives as long as the page. `view` gives what the window shows, to be kept when the
- * app closes.
+ * The page's core over the core port. It lives as long as the page. `standIn` gives what stands in for the page at the next
+ * start, to be kept when the app closes.
  */
-export function openPortCore(port: MessagePort, view: () => string = () => ""): Core {
+export function openPortCore(port: MessagePort, standIn: () => string | undefined = () => undefined): Core {
   const client = new PortClient(port);
   const calls = directCalls(client);
   const settings = openReaderSettings(calls);
-  const keepView = async (): Promise<void> => {
+  const keepStandIn = async (): Promise<void> => {
     try {
-      const shown = view();
-      if (shown !== "") await calls.keepView(shown);
+      const left = standIn();
+      if (left !== undefined) await calls.keepStandIn(left);
     } catch (error) {
       logger.warn("what the window shows could not be kept", { error });
     }
   };
-  client.finishWritesWith(async () => void (await Promise.all([keepView(), settings.writesSettled()])));
+  client.finishWritesWith(async () => void (await Promise.all([keepStandIn(), settings.writesSettled()])));
 
   /** Follows a stream for a follower that is told of its end. */
   const follow = <Name extends StreamName>(

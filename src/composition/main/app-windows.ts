@@ -247,6 +247,7 @@ export class AppWindows {
       opening,
       windowNeeded: (need) => hiddenStart.windowNeeded(need),
       portForPage: () => host.portForPage(),
+      standIn: () => host.takeStandIn(),
       openInBrowser: openAddress,
       pageReported: (state) => this.#takePageState(state),
       diagnostics,

@@ -29,6 +29,7 @@ export class CoreHostProcess {
   readonly #newPorts: () => PortPair;
   /** The page's end of the port that went with "start", until the first load takes it. */
   #firstPort: PortEnd | undefined;
+  #standIn: string | undefined;
   readonly #ready = Promise.withResolvers<CoreReady>();
   readonly #alerts = new Listeners<[Alert]>();
   readonly #addresses = new Listeners<[string]>();
@@ -71,6 +72,13 @@ export class CoreHostProcess {
 
   onExit(listener: (code: number) => void): Stop {
     return this.#exits.add(listener);
+  }
+
+  /** What stands in for the page at this start, once. */
+  takeStandIn(): string | undefined {
+    const standIn = this.#standIn;
+    this.#standIn = undefined;
+    return standIn;
   }
 
   /** The core port for a newly loaded page. The core host serves it in place of the one before. */
@@ -118,6 +126,9 @@ export class CoreHostProcess {
         this.#ready.resolve({ version, autoUpdates, startLook });
         break;
       }
+      case "standIn":
+        this.#standIn = message.standIn;
+        break;
       case "alert":
         this.#alerts.tell(message.alert);
         break;

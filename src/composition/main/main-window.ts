@@ -37,6 +37,7 @@ interface MainWindowWiring {
   readonly windowNeeded: (need: WindowNeed) => void;
   /** The core port for a load of the page. */
   readonly portForPage: () => PortEnd;
+  readonly standIn: () => string | undefined;
   readonly openInBrowser: (url: string) => Promise<boolean>;
   readonly pageReported: (state: PageState) => void;
   readonly diagnostics: DiagnosticsService;
@@ -67,6 +68,7 @@ export function openMainWindow(shell: DesktopShell, wiring: MainWindowWiring): A
     shown: wiring.opening === "Shown",
     drawsAhead: wiring.opening === "ShownSoon",
     page,
+    standIn: wiring.standIn,
   });
   const tellMaximised = (): void => window.page.tell(SHELL_CHANNELS.maximised, { maximised: window.maximised });
   window.onMaximisedChange(tellMaximised);

@@ -49,13 +49,8 @@ void start();
 /** Builds the page once the core port is there. What it builds lives until the page is hidden for good. */
 async function start(): Promise<void> {
   try {
-    const views = new KeptViews(() => [import.meta.url, innerWidth, innerHeight, devicePixelRatio].join(" "));
-    const core = openPortCore(await portArrival, () => views.text());
-    // Asked first, so that it is there with the account. Nobody may be signed in.
-    core.takeKeptView().then(
-      (text) => text && views.restore(text),
-      () => undefined,
-    );
+    const views = new KeptViews();
+    const core = openPortCore(await portArrival, () => views.standIn());
     const root = document.getElementById("root");
     if (!root) throw new Error("the page has no root element");
     const stores = new PageStores(core);

@@ -122,6 +122,11 @@ export class ShellPage implements AppPage {
     });
   }
 
+  /** Shows the window as it was left, until the page's own script has drawn something. */
+  showStandIn(text: string): void {
+    if (this.#document !== undefined) this.#callRelay(this.#document, "standIn", text);
+  }
+
   leavesFor(url: string): void {
     this.#addresses.tell(url);
   }

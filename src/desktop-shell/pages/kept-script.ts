@@ -58,8 +58,6 @@ function readKept(file: string): Kept | undefined {
 export class KeptScript {
   readonly #file: string;
   #kept: Kept | undefined;
-  /** The script was handed over for the load under way. */
-  #given: string | undefined;
 
   constructor(profile: string) {
     this.#file = join(profile, FILE);
@@ -67,22 +65,14 @@ export class KeptScript {
   }
 
   /**
-   * Hands it to a page that is about to be sent to its address: the engine passes it on while the page's process comes up.
-   * What it gets after that has the document's files wait.
+   * Hands it to a page that is about to get its script: earlier, it would hold up what the page draws without that. Answers
+   * whether the engine has what it needs of the script. The next load begins without.
    */
-  give(session: ProtocolSession, page: string): void {
-    if (this.#kept === undefined) return;
+  give(session: ProtocolSession, script: string): boolean {
+    if (this.#kept?.address !== script || this.#kept.code === undefined) return false;
     const { address, engine, code } = this.#kept;
     this.#kept = { address, engine };
-    if (code === undefined || new URL(address).host !== new URL(page).host) return;
     session.post("Page.addCompilationCache", { url: address, data: code });
-    this.#given = address;
-  }
-
-  /** Whether the engine has what it needs of the script that a page asks for. The next load begins without. */
-  take(address: string): boolean {
-    if (this.#given !== address) return false;
-    this.#given = undefined;
     return true;
   }
 

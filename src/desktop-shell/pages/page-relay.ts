@@ -1,6 +1,7 @@
 import { catchKeys, hearFrameKeys } from "./caught-keys.ts";
 import { followWindowFrame } from "./page-frame.ts";
 import { PagePort } from "./page-ports.ts";
+import { showStandIn } from "./page-stand-in.ts";
 import {
   BINDING,
   BRIDGE_MESSAGE,
@@ -48,6 +49,9 @@ function startRelay(up: (text: string) => void): void {
     closePort(port) {
       ports.get(port)?.close();
       ports.delete(port);
+    },
+    standIn(text) {
+      void showStandIn(text).finally(() => tell({ kind: "StandInDone" }));
     },
   };
 

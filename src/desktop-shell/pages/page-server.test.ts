@@ -38,7 +38,6 @@ async function answerTo(
   relay.newPorts();
   relay.toPage(1, "", [{ id: 1, bytes: Buffer.from("secret") }]);
   const server = new PageServer({ browser } as unknown as ProtocolLink, relay, {
-    keptScript: { take: () => false },
     scriptFolder,
     players: { origins: [PLAYER], embedPath: "/embed/", referer: REFERER },
     files: async () => file,

@@ -4,7 +4,6 @@ import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import type { ProtocolLink, ProtocolRecord, ProtocolSession } from "../engine/protocol-link.ts";
 import type { PortRelay } from "../ports/port-relay.ts";
-import type { KeptScript } from "./kept-script.ts";
 import { BLANK_PATH, HOST } from "./page-address.ts";
 import type { PageFile, PageFiles } from "./page-files.ts";
 import { PART_LENGTH, PORT_PATH, WORKER_PATH } from "./page-wire.ts";
@@ -27,7 +26,6 @@ interface PageServerOptions {
   /** The folder of the shell's own page scripts. */
   readonly scriptFolder: string;
   readonly players: PlayerFrames;
-  readonly keptScript: Pick<KeptScript, "take">;
 }
 
 /**
@@ -53,10 +51,10 @@ function linksOf({ bytes, type }: PageFile): string | undefined {
 }
 
 /**
- * A page draws its first frame without its script, which would hold that up if it were there. A window that doesn't show
- * draws none.
+ * A page draws its first frame, and what stands in for it, without its script, which would hold that up if it were there. A
+ * window that doesn't show draws none.
  */
-const FIRST_FRAME_MS = 50;
+const FIRST_FRAME_MS = 300;
 
 const BLANK: PageFile = { bytes: new Uint8Array(), type: "text/html" };
 
@@ -67,6 +65,8 @@ interface MainFrame {
   readonly leaves: (url: string) => void;
   /** Completes with the beginning of its first frame. */
   readonly drawing?: Promise<void>;
+  /** Hands the engine what it has made of a script before; answers whether there was anything. */
+  readonly giveMade?: (script: string) => boolean;
 }
 
 /** Answers the pages' requests and decides which documents the engine may load at all. */
@@ -119,7 +119,7 @@ export class PageServer {
       // A player's frame gets nothing of ours, least of all the bytes of a port.
       if (main === undefined || (isDocument && main.address !== url.href)) return this.#refuse(request);
       if (request.resourceType === "Script" && main.drawing) await within(FIRST_FRAME_MS, main.drawing);
-      return this.#serve(request, url.pathname);
+      return this.#serve(request, url.pathname, main);
     }
     if (isDocument && main === undefined && this.#options.players.origins.includes(url.origin))
       return this.#loadPlayer(request, url);
@@ -127,7 +127,7 @@ export class PageServer {
     main?.leaves(url.href);
   }
 
-  async #serve(request: ProtocolRecord, path: string): Promise<void> {
+  async #serve(request: ProtocolRecord, path: string, frame: MainFrame): Promise<void> {
     if (path.startsWith(PORT_PATH)) {
       const [port = 0, id = 0, offset = 0] = path.slice(PORT_PATH.length).split("/").map(Number);
       const bytes = this.#relay.part(port, id, offset, PART_LENGTH);
@@ -137,7 +137,7 @@ export class PageServer {
     const file = path === BLANK_PATH ? BLANK : await this.#options.files(path);
     if (file === undefined && request.resourceType === "Document")
       log.error("the page could not be loaded", { entry: path.split("/")[1], error: "its file is missing" });
-    const isMade = file !== undefined && this.#options.keptScript.take(request.request.url);
+    const isMade = file !== undefined && frame.giveMade?.(request.request.url);
     this.#fulfil(request, isMade ? { ...file, type: NOT_READ_AHEAD } : file);
   }
 

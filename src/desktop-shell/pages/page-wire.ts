@@ -56,6 +56,8 @@ export type PageEvent =
   | { readonly kind: "Started"; readonly pixelRatio: number }
   /** The page draws its first frame, which isn't on the screen yet. */
   | { readonly kind: "Drawing" }
+  /** What stands in for the page is drawn by then, or is of no use. */
+  | { readonly kind: "StandInDone" }
   /** First comes the ground, then what stands on it, or both at once. */
   | { readonly kind: "Painted"; readonly hasContent: boolean }
   | { readonly kind: "CaughtKey"; readonly action: string }
@@ -79,6 +81,8 @@ export interface RelayCalls {
   /** A text of a port; `channels` says that it is the bridge object's. */
   text(port: number, text: string, channels: boolean): void;
   closePort(port: number): void;
+  /** Shows what stands in for the page until its script has run. */
+  standIn(text: string): void;
 }
 
 /** The length of the parts in which the page fetches long bytes, and where. */

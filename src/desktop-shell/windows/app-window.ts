@@ -72,8 +72,9 @@ export class ShellWindow implements AppWindow {
   #leastSizeSet: Promise<void> = Promise.resolve();
   /** The page runs: what only a page can tell, such as the work area and the zoom, can be asked from then on. */
   readonly #started = Promise.withResolvers<void>();
-  /** The page draws its first frame. */
+  /** The page draws its first frame, and with it what stands in for the page. */
   readonly #drawing = Promise.withResolvers<void>();
+  #hasStandIn = false;
   /** The page has drawn something on its ground. */
   readonly #drawn = Promise.withResolvers<void>();
   #zoomFactor: number | undefined;
@@ -123,7 +124,7 @@ export class ShellWindow implements AppWindow {
   attach(session: ProtocolSession, target: string, theme: ThemeSource): Promise<void> {
     this.#session = session;
     this.target = target;
-    const { server, scripts, frameless, colour } = this.#around;
+    const { server, scripts, frameless, colour, keptScript } = this.#around;
     const { page, resizable } = this.options;
     // Leaving the page raises its question for a reload too; the engine announces that beforehand.
     let isNavigating = false;
@@ -146,6 +147,7 @@ export class ShellWindow implements AppWindow {
       address: this.address,
       leaves: (url) => this.page.leavesFor(url),
       drawing: this.#drawing.promise,
+      giveMade: (script) => keptScript.give(session, script),
     });
     return this.page.attach(session, target, scripts, { ...page, resizable, frame, colour });
   }
@@ -450,6 +452,13 @@ export class ShellWindow implements AppWindow {
     if (state.maximised !== maximised) this.#maximisedChanges.tell(state.maximised);
   }
 
+  #showStandIn(): void {
+    const standIn = this.options.standIn?.();
+    if (standIn === undefined) return;
+    this.#hasStandIn = true;
+    this.page.showStandIn(standIn);
+  }
+
   #takeEvent(event: PageEvent): void {
     switch (event.kind) {
       case "Started":
@@ -457,6 +466,7 @@ export class ShellWindow implements AppWindow {
         this.#started.resolve();
         // Before it is told another one, the page keeps the zoom that it had last.
         if (event.kind === "Started") {
+          this.#showStandIn();
           void this.#do(async (opened) => {
             const zoom = await this.#readZoom(opened);
             this.#zoomFactor ??= zoom;
@@ -472,6 +482,9 @@ export class ShellWindow implements AppWindow {
         void this.#do((opened) => this.#readEngineState(opened));
         break;
       case "Drawing":
+        if (!this.#hasStandIn) this.#drawing.resolve();
+        break;
+      case "StandInDone":
         this.#drawing.resolve();
         break;
       case "Painted":

@@ -197,7 +197,6 @@ export class WindowOpener {
     const { sessionId, targetId } = await this.#firstPage.promise;
     const session = this.#link.session(sessionId);
     this.#attach(window, { sessionId, targetId });
-    this.#parts.keptScript.give(session, window.address);
     const go = (): void => session.post("Page.navigate", { url: window.address });
     go();
     // On a busy machine the engine's own beginning of the page can undo this one: the window would stay empty.

@@ -30,6 +30,8 @@ import { useReply } from "./use-reply.ts";
 
 export interface ComposerHandle {
   readonly focus: () => void;
+  /** Types a text at the caret. */
+  readonly write: (text: string) => void;
   /** Puts files into the box, to be sent with the next message. */
   readonly addFiles: (files: readonly File[]) => void;
 }
@@ -42,6 +44,8 @@ interface ComposerProps {
   readonly drawing?: RoomDrawing;
   /** Given for a thread's box. */
   readonly threadTitle?: string;
+  /** What names the box until its room is known. */
+  readonly boxLabel?: string | undefined;
   readonly spaceId: SpaceId | undefined;
   /** The timeline under which the box writes. */
   readonly timeline: TimelineStore;
@@ -60,7 +64,7 @@ interface ComposerProps {
 /** The message box under a timeline. Its owner makes a new one for every room and thread. */
 export function Composer(props: ComposerProps) {
   const { core, timelineKey, room, drawing, threadTitle, spaceId, timeline, composing, avatars } = props;
-  const { toMessages, turnPage, afterLeaving, opener, ref } = props;
+  const { boxLabel, toMessages, turnPage, afterLeaving, opener, ref } = props;
   const { roomId } = timelineKey;
   const ownRoomId = isThread(timelineKey) ? undefined : roomId;
   const editor = useRef<RichTextEditorHandle>(null);
@@ -99,7 +103,11 @@ export function Composer(props: ComposerProps) {
     // The next Enter sends them.
     editor.current?.focusInPlace();
   };
-  useImperativeHandle(ref, () => ({ focus: () => editor.current?.focus(), addFiles }));
+  useImperativeHandle(ref, () => ({
+    focus: () => editor.current?.focus(),
+    write: (written) => editor.current?.insertText(written),
+    addFiles,
+  }));
   const removeFile = (id: number): void => {
     files.remove(id);
     // The pressed button goes with its tile.
@@ -108,8 +116,14 @@ export function Composer(props: ComposerProps) {
   const { reply, mention, toggleMention } = replying;
   const filesWait = files.tiles.length > 0;
   const answerKey = boxKeys({ timelineKey, replying, isEmpty: text.isEmpty, startLast, toMessages, turnPage });
+  const label = room === undefined && boxLabel !== undefined ? boxLabel : composerPlaceholder(room, drawing);
   return (
-    <div role="group" aria-disabled={isDisabled || undefined} className={styles.composer}>
+    <div
+      role="group"
+      aria-disabled={isDisabled || undefined}
+      data-passing={reply !== undefined || filesWait || undefined}
+      className={styles.composer}
+    >
       <TypingLine people={typing} active={isWindowActive} />
       {reply && <ReplyBar reply={reply} mention={mention} onToggleMention={toggleMention} onCancel={replying.leave} />}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it takes what the text field inside it leaves. */}
@@ -125,7 +139,7 @@ export function Composer(props: ComposerProps) {
           core={core}
           timelineKey={timelineKey}
           editor={editor}
-          placeholder={threadTitle === undefined ? composerPlaceholder(room, drawing) : threadPlaceholder(threadTitle)}
+          placeholder={threadTitle === undefined ? label : threadPlaceholder(threadTitle)}
           description={companionsOf(reply, files.tiles.length)}
           disabled={isDisabled}
           avatars={avatars}

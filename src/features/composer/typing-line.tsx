@@ -29,7 +29,7 @@ export function TypingLine({ people, active }: TypingLineProps) {
   const pieces = typingPieces(people);
   if (!pieces) return null;
   return (
-    <div role="status" aria-label="Typing" className={styles.line}>
+    <div role="status" aria-label="Typing" data-passing className={styles.line}>
       <span aria-hidden="true" className={classNames(styles.dots, active && styles.active)}>
         <span />
         <span />

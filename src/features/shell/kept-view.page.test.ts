@@ -1,7 +1,9 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
+import { beginsAsLeft } from "../../testing/left-window.ts";
 import { member, message } from "../../testing/records.ts";
+import { STAND_IN, type StandIn } from "../../shared/bridge/stand-in.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { conversations, livelyAccount, people } from "../../testing/stories.ts";
 
@@ -36,7 +38,7 @@ const withoutLongWaits = (page: Page): Promise<unknown> =>
   });
 
 test("a start shows the window as it was left until its parts have come, but no other room's messages", async () => {
-  const core = account().answers("keepView", undefined);
+  const core = account().answers("keepStandIn", undefined);
   const left = await openPage(core);
   await left.getByRole("textbox", { name: "Message @Jonas Weber" }).waitFor();
   await left.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
@@ -45,16 +47,18 @@ test("a start shows the window as it was left until its parts have come, but no 
   await left.locator("li [data-presence=Online]").first().waitFor();
   const words = await wordsOf(left);
   core.finishWrites();
-  const [view] = await core.asked("keepView");
+  const [view] = await core.asked("keepStandIn");
 
-  const slow = account().answers("takeKeptView", view);
+  const asLeft = async (page: Page) => {
+    await withoutLongWaits(page);
+    await beginsAsLeft(page, view);
+  };
+  const slow = account();
   for (const stream of LATE) slow.starts(stream, (() => undefined) as never);
-  const next = await openPage(slow, { prepare: withoutLongWaits });
-  await next.getByRole("textbox", { name: "Message" }).waitFor();
+  const next = await openPage(slow, { prepare: asLeft });
+  await next.locator(`#${STAND_IN}`).waitFor({ state: "detached" });
   const again = await wordsOf(next);
-  expect(words.filter((word) => !again.includes(word)).map((word) => word.replace(/[ \d.]+$/, ""))).toEqual([
-    "Message @Jonas Weber",
-  ]);
+  expect(words.filter((word) => !again.includes(word))).toEqual([]);
   expect(await next.locator("li [data-presence]").count(), "who is there, which nobody knows yet").toBe(0);
   const pressed = await next.evaluate(() =>
     [...document.querySelectorAll("nav button")].filter((button) => {
@@ -65,19 +69,19 @@ test("a start shows the window as it was left until its parts have come, but no 
   expect(pressed, "what lies unseen under other entries").toEqual([]);
 
   // Without its room a timeline has no beginning, and other names.
-  const unlisted = account().answers("takeKeptView", view);
+  const unlisted = account();
   unlisted.starts("directMessages", (() => undefined) as never);
-  const early = await openPage(unlisted, { prepare: withoutLongWaits });
+  const early = await openPage(unlisted, { prepare: asLeft });
   const messagesCome = early.getByRole("region", { name: "Timeline" }).getByRole("listitem").last();
   await messagesCome.waitFor({ state: "attached" });
   const shown = await wordsOf(early);
   const inTimeline = words.filter((word) => /^This is the beginning|^And could you/.test(word));
   expect(inTimeline.filter((word) => !shown.includes(word))).toEqual([]);
 
-  const other = account(conversations.priya).answers("takeKeptView", view);
+  const other = account(conversations.priya);
   other.starts("timeline", (() => undefined) as never);
-  const elsewhere = await openPage(other, { prepare: withoutLongWaits });
-  await elsewhere.getByRole("textbox", { name: "Message" }).waitFor();
+  const elsewhere = await openPage(other, { prepare: asLeft });
+  await elsewhere.locator(`#${STAND_IN}`).waitFor({ state: "detached" });
   expect(await elsewhere.getByText("And could you bring the key to the shed?").count()).toBe(0);
 });
 
@@ -87,17 +91,18 @@ const messages = Array.from({ length: 40 }, (_, index) =>
 const members = Array.from({ length: 5000 }, (_, index) => member(`Person ${index}`));
 const crowded = (): ScriptedCore =>
   livelyAccount()
-    .answers("keepView", undefined)
+    .answers("keepStandIn", undefined)
     .starts("timeline", [{ kind: "Reset", values: messages }])
     .starts("members", { isDirect: false, groups: [{ role: "Member", members }] });
 
 /** What the page keeps of the window, by the names of its parts. */
 async function keptBy(core: ScriptedCore): Promise<{ readonly view: string; readonly parts: readonly string[] }> {
-  const times = core.sent("keepView").length + 1;
+  const times = core.sent("keepStandIn").length + 1;
   core.finishWrites();
-  const [view] = await core.asked("keepView", times);
-  const { parts } = JSON.parse(view) as { readonly parts: readonly (readonly [name: string])[] };
-  return { view, parts: parts.map(([name]) => name) };
+  const [view] = await core.asked("keepStandIn", times);
+  const { markup } = JSON.parse(view) as StandIn;
+  const parts = [...markup.matchAll(/data-part="(\w+)"[^>]*>(?!<\/)/g)];
+  return { view, parts: parts.map(([, name = ""]) => name) };
 }
 
 test("a start shows nothing that the reader had only scrolled to, typed or pointed at", async () => {
@@ -134,12 +139,36 @@ test("a start on another day calls no message one of today, and breaks the lines
   const { view } = await keptBy(core);
 
   const wordsAt = async (time: number): Promise<readonly string[]> => {
-    const slow = crowded().answers("takeKeptView", view);
+    const slow = crowded();
     slow.starts("timeline", (() => undefined) as never);
-    const next = await openPage(slow, { prepare: at(time) });
+    const prepare = async (page: Page) => {
+      await at(time)(page);
+      await beginsAsLeft(page, view);
+    };
+    const next = await openPage(slow, { prepare });
     await next.getByText("word word").last().waitFor();
     return (await wordsOf(next)).filter((word) => /^word|^Today/.test(word));
   };
   expect(await wordsAt(sent)).toEqual(words);
   expect(await wordsAt(sent + 24 * 3_600_000)).toEqual(words.filter((word) => word.startsWith("word")));
+});
+
+test("what is written before the page's script runs goes on in the message box", async () => {
+  const core = account().answers("keepStandIn", undefined);
+  const left = await openPage(core);
+  await left.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
+  const { view } = await keptBy(core);
+  const prepare = async (page: Page) => {
+    await beginsAsLeft(page, view);
+    await page.addInitScript(() =>
+      document.addEventListener("readystatechange", () => document.execCommand("insertText", false, "on my "), {
+        once: true,
+      }),
+    );
+  };
+  const next = await openPage(account(), { prepare });
+  await next.locator(`#${STAND_IN}`).waitFor({ state: "detached" });
+  await next.keyboard.type("way");
+  const box = next.getByRole("textbox", { name: "Message @Jonas Weber" });
+  await expect.poll(() => box.textContent()).toBe("on my way");
 });

@@ -47,6 +47,7 @@ export function SessionFrame({ account, zoomKeys, ...surroundings }: SessionFram
   return (
     <Frame
       band={<TitleBand title="" />}
+      isOther={page === "RecoverySetUp"}
       page={
         page === "RecoverySetUp" ? (
           <RecoveryStepPage

@@ -50,7 +50,7 @@ function AccountFrame({ bridge, ...surroundings }: ShellProps) {
   const { core } = surroundings;
   const account = useStore(core.account);
   const closing = useStore(core.closing);
-  if (closing !== undefined) return <Frame band={<TitleBand title="" />} page={<ClosingPage />} />;
+  if (closing !== undefined) return <Frame band={<TitleBand title="" />} page={<ClosingPage />} isOther />;
   if (account.kind === "SignedIn") {
     return (
       <SessionFrame
@@ -67,6 +67,7 @@ function AccountFrame({ bridge, ...surroundings }: ShellProps) {
     <Frame
       band={<TitleBand title="" />}
       page={page === "SignIn" && <SignInPage core={core} />}
+      isOther={page === "SignIn"}
       restoring={account.kind === "Restoring"}
     />
   );

@@ -13,7 +13,7 @@ interface TitleBandProps {
 /** The strip at the window's top, by which the window is moved. */
 export function TitleBand({ title, buttons, corner = "None" }: TitleBandProps) {
   return (
-    <header className={styles.band}>
+    <header className={styles.band} data-kept-with="Rail">
       <span className={styles.title}>{title}</span>
       {buttons && (
         <div className={classNames(styles.buttons, corner === "CaptionButtons" && styles.besideCaption)}>{buttons}</div>

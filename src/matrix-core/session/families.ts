@@ -10,8 +10,8 @@ import { startPeople } from "../people/people.ts";
 import { startRooms } from "../rooms/rooms.ts";
 import { startSearch } from "../search/search.ts";
 import { startMessages } from "../timeline/messages.ts";
-import { startKeptView } from "./kept-view.ts";
 import type { Family, SessionContext } from "./session-context.ts";
+import { startStandIn } from "./stand-in.ts";
 
 /** The operations that the session itself answers, in `core-session.ts`. */
 type OwnOperation =
@@ -49,7 +49,7 @@ export function startFamilies(context: SessionContext, { app, ...encryptionOptio
   });
   const search = startSearch(context, messages.source, rooms.book, app.settings);
   const people = startPeople(context, rooms.book, personTrust(encryptionOptions.link));
-  const keptView = startKeptView(context);
+  const standIn = startStandIn(context);
   const inbox = startInbox(context, attention, rooms, messages, people);
   return {
     operations: {
@@ -60,7 +60,7 @@ export function startFamilies(context: SessionContext, { app, ...encryptionOptio
       ...gifOperations(context, gifs),
       ...people.operations,
       ...inbox.operations,
-      ...keptView.operations,
+      ...standIn.operations,
     },
     allSettled: messages.allSettled,
     async close() {

@@ -23,9 +23,8 @@ export interface WorkspaceRequests {
   watchPresence(scope: PresenceScope, userIds: readonly UserId[]): void;
   /** Has everything that waits for the network try at once. */
   reconnect(): void;
-  /** What the window showed when the app was closed, once; nothing after a run that ended otherwise. */
-  takeKeptView(): string | undefined;
-  keepView(shown: string): void;
+  /** Keeps what stands in for the page at the next start, a `StandIn` as JSON. */
+  keepStandIn(standIn: string): void;
 }
 
 export const WORKSPACE = {
@@ -37,8 +36,7 @@ export const WORKSPACE = {
   spacePlace: "session",
   watchPresence: "session, at once",
   reconnect: "session, at once",
-  takeKeptView: "session",
-  keepView: "session, nothing",
+  keepStandIn: "session, nothing",
 } as const satisfies Routes<WorkspaceRequests>;
 
 export interface StatusRequests {

@@ -8,6 +8,13 @@ export const KeptViewsContext = createContext<KeptViews | undefined>(undefined);
 /** What hasn't come by then has its own ways to say so. */
 const LONGEST_MS = 1000;
 
+/** Stands beside a page that no window is left with, and takes away what the window was left with. */
+export function OtherPage() {
+  const views = use(KeptViewsContext);
+  useLayoutEffect(() => views?.end(), [views]);
+  return null;
+}
+
 interface KeptViewProps {
   readonly name: string;
   /** What the part shows; none while that isn't known, and where it won't show that at a start. */

@@ -1,19 +1,8 @@
-/** A part of the window as it was left. Of its markup the styles stand in `data-style`: the page refuses them as they are. */
-interface KeptPart {
-  /** What the part showed, such as a room. */
-  readonly subject: string;
-  readonly width: number;
-  readonly markup: string;
-}
+import { STAND_IN, type StandIn } from "../../../shared/bridge/stand-in.ts";
 
-interface KeptWindow {
-  readonly frame: string;
-  readonly day: string;
-  readonly parts: readonly (readonly [name: string, part: KeptPart])[];
-}
-
-/** A part that is drawn. */
+/** A part of the window that is drawn. */
 interface DrawnPart {
+  /** What the part shows, such as a room. */
   readonly subject: string;
   readonly element: Element;
   /** Whether the part has come, and shows what it would show at a start. */
@@ -24,43 +13,51 @@ interface DrawnPart {
 const PICTURES = "img[src^='blob:'], video, audio, canvas, iframe";
 /** Whether others are there, which nobody knows at a start. */
 const PRESENCE = ":is(li, aside) div:has(> [data-presence])";
-/** The window is drawn by then. What is drawn later may have changed. */
+/** What a view marks so isn't there at a start, and dialogues neither. */
+const PASSING = "[data-passing], [role=dialog]";
+/** A view marks so what it keeps only while the part of that name is followed. */
+const KEPT_WITH = "data-kept-with";
+const MESSAGE_BOX = "[role=textbox][contenteditable]";
+/** The parts are drawn by then. What is drawn later may have changed. */
 const HOLDS_MS = 2000;
-/** More would take longer to draw than the parts themselves take to come. */
-const MOST_LETTERS = 400_000;
+/** More would take longer to draw than the page takes to come. */
+const MOST_LETTERS = 500_000;
 
 /**
- * What the parts of the window showed when the app was closed. At the next start that stands in for each of them until its
- * first rows are there: for the eyes only, and just for a moment.
+ * What the parts of the window showed when the app was closed. That stands in for the page until its script has run, and
+ * then for each part until its first rows are there: for the eyes only, and just for a moment.
  */
 export class KeptViews {
-  readonly #frame: () => string;
   readonly #drawn = new Map<string, DrawnPart>();
-  #kept = new Map<string, KeptPart>();
-  #isOfToday = false;
+  #left = document.getElementById(STAND_IN);
 
-  /** `frame` tells of what must be the same for a part to look as it did. */
-  constructor(frame: () => string) {
-    this.#frame = frame;
+  constructor() {
+    setTimeout(() => this.end(), HOLDS_MS);
   }
 
-  /** Takes what the last run kept, for the parts that are about to be drawn. */
-  restore(text: string): void {
-    const { frame, day, parts } = JSON.parse(text) as KeptWindow;
-    if (frame !== this.#frame()) return;
-    this.#isOfToday = day === today();
-    this.#kept = new Map(parts);
-    setTimeout(() => this.#kept.clear(), HOLDS_MS);
-  }
-
-  /** What the window shows now, for the next run; nothing where that is of no use. */
-  text(): string {
-    const parts = [...this.#drawn]
-      .filter(([, { isAsAtStart }]) => isAsAtStart())
-      .map(([name, { subject, element }]) => [name, { subject, ...keptPart(element) }] as const);
-    if (parts.length === 0) return "";
-    const text = JSON.stringify({ frame: this.#frame(), day: today(), parts } satisfies KeptWindow);
-    return text.length > MOST_LETTERS ? "" : text;
+  /** The window as it is left, for the next start; nothing where that would be of no use. */
+  standIn(): string | undefined {
+    const page = document.getElementById("root")?.firstElementChild;
+    const parts = [...this.#drawn].map(([name, part]) => ({ name, ...part, isKept: part.isAsAtStart() }));
+    if (!page || !parts.some(({ isKept }) => isKept)) return undefined;
+    const standIn: StandIn = {
+      frame: {
+        script: document.querySelector<HTMLScriptElement>("script[defer]")?.src ?? "",
+        width: innerWidth,
+        height: innerHeight,
+        pixelRatio: devicePixelRatio,
+        isDark: matchMedia("(prefers-color-scheme: dark)").matches,
+      },
+      day: new Date().toDateString(),
+      theme: { ...document.documentElement.dataset },
+      sheet: document.adoptedStyleSheets
+        .flatMap(({ cssRules }) => [...cssRules].map((rule) => rule.cssText))
+        .join("\n"),
+      fonts: [...new Set([...document.fonts].filter(({ status }) => status === "loaded").map(fontOf))],
+      markup: markupOf(page, parts),
+    };
+    const text = JSON.stringify(standIn);
+    return text.length > MOST_LETTERS ? undefined : text;
   }
 
   /** Follows a part while it stands; gives what ends that. */
@@ -71,46 +68,108 @@ export class KeptViews {
     };
   }
 
-  /** What the part showed last, once. */
-  take(name: string, subject: string): { readonly width: number; readonly content: DocumentFragment } | undefined {
-    const kept = this.#kept.get(name);
-    if (kept?.subject !== subject) return undefined;
-    this.#kept.delete(name);
-    const content = contentOf(kept.markup);
-    if (!this.#isOfToday) hideDays(content);
-    return { width: kept.width, content };
+  /** What the part showed last, once. Whoever asks draws the page that the window was left with. */
+  take(name: string, subject: string): LeftPart | undefined {
+    queueMicrotask(() => this.#left?.remove());
+    const part = this.#part(name, subject);
+    if (!part?.hasChildNodes()) return undefined;
+    const content = new DocumentFragment();
+    content.append(...part.childNodes);
+    return { width: Number(part.dataset.width), content };
+  }
+
+  /** The message box that stands in, if the part beside it showed the same. */
+  messageBox(beside: string, subject: string): LeftMessageBox | undefined {
+    const box = this.#part(beside, subject) && this.#left?.querySelector(MESSAGE_BOX);
+    if (!box) return undefined;
+    return {
+      label: box.getAttribute("aria-label") ?? undefined,
+      takeWritten: () => {
+        const written = { text: box.textContent.replace(/\n$/, ""), hasFocus: document.activeElement === box };
+        box.replaceChildren();
+        return written;
+      },
+    };
+  }
+
+  #part(name: string, subject: string): HTMLElement | undefined {
+    const part = this.#left?.querySelector<HTMLElement>(`[data-part=${name}]`);
+    return part?.dataset.subject === subject ? part : undefined;
+  }
+
+  /** Something else is drawn than what the window was left with. */
+  end(): void {
+    this.#left?.remove();
+    this.#left = null;
   }
 }
 
-const today = (): string => new Date().toDateString();
-
-/** What was sent "today" when the app was closed isn't of today any more. */
-function hideDays(content: DocumentFragment): void {
-  for (const time of content.querySelectorAll("time"))
-    if (/day/i.test(time.textContent)) time.style.visibility = "hidden";
+interface LeftPart {
+  readonly width: number;
+  readonly content: DocumentFragment;
 }
 
-/** The part as it looks: what is out of view is left out, and what is scrolled moved up. */
-function keptPart(part: Element): Pick<KeptPart, "width" | "markup"> {
-  const view = part.getBoundingClientRect();
-  const copy = part.cloneNode(true) as Element;
+interface LeftMessageBox {
+  readonly label: string | undefined;
+  /** What the reader has written into it, once, and whether they are still at it. */
+  takeWritten(): { readonly text: string; readonly hasFocus: boolean };
+}
+
+interface PartToKeep {
+  readonly name: string;
+  readonly subject: string;
+  readonly element: Element;
+  readonly isKept: boolean;
+}
+
+const fontOf = ({ style, weight, family }: FontFace): string => `${style} ${weight} 16px ${family}`;
+
+/** The page as it looks: what is out of view is left out, and what is scrolled moved up. */
+function markupOf(page: Element, parts: readonly PartToKeep[]): string {
+  const copy = page.cloneNode(true) as Element;
   const copies = copy.querySelectorAll<HTMLElement>("*");
-  for (const [index, original] of part.querySelectorAll("*").entries()) {
+  const isDrawn = (name: string): boolean => parts.some((part) => part.name === name);
+  const views = new Map(parts.map(({ element }) => [element, element.getBoundingClientRect()]));
+  for (const [index, original] of page.querySelectorAll("*").entries()) {
     const copied = copies[index];
     if (copied === undefined) continue;
-    copied.removeAttribute("id");
+    // A glyph refers to its cut by that.
+    if (original.localName !== "mask") copied.removeAttribute("id");
+    copied.removeAttribute("inert");
     // A row says all of its message there once more.
-    copied.removeAttribute("aria-label");
+    if (!original.matches(MESSAGE_BOX)) copied.removeAttribute("aria-label");
     moveUp(copied, original.scrollTop);
-    if (original.localName === "li") shortenRow(copied, original.getBoundingClientRect(), view);
-    else if (original.matches(PICTURES)) keepPlace(copied, original.getBoundingClientRect());
+    if (original.localName === "li") {
+      const view = views.get(parts.find(({ element }) => element.contains(original))?.element ?? page);
+      if (view) shortenRow(copied, original.getBoundingClientRect(), view);
+    } else if (original.matches(PICTURES)) keepPlace(copied, original.getBoundingClientRect());
+    const part = parts.find(({ element }) => element === original);
+    if (part)
+      Object.assign(copied.dataset, { part: part.name, subject: part.subject, width: views.get(original)?.width });
+    const keptWith = original.getAttribute(KEPT_WITH);
+    if (part?.isKept === false || (keptWith !== null && !isDrawn(keptWith))) copied.replaceChildren();
+    else if (original.matches(PASSING)) copied.remove();
   }
   dropPresence(copy);
+  leaveOnlyMessageBox(copy);
   for (const styled of copy.querySelectorAll("[style]")) {
     styled.setAttribute("data-style", styled.getAttribute("style") ?? "");
     styled.removeAttribute("style");
   }
-  return { width: view.width, markup: copy.innerHTML };
+  return copy.outerHTML;
+}
+
+/** The reader may write at once, but reaches nothing else. */
+function leaveOnlyMessageBox(copy: Element): void {
+  const box = copy.querySelector(MESSAGE_BOX);
+  if (!box) {
+    copy.setAttribute("inert", "");
+    return;
+  }
+  box.replaceChildren();
+  box.setAttribute("contenteditable", "plaintext-only");
+  for (let inside = box; inside.parentElement && inside.parentElement !== copy; inside = inside.parentElement)
+    for (const beside of inside.parentElement.children) if (beside !== inside) beside.setAttribute("inert", "");
 }
 
 function moveUp(scroller: HTMLElement, pixels: number): void {
@@ -137,19 +196,11 @@ function keepPlace(picture: HTMLElement, { width, height }: DOMRect): void {
   picture.replaceWith(place);
 }
 
-function dropPresence(part: Element): void {
-  for (const dot of part.querySelectorAll(PRESENCE)) {
+function dropPresence(page: Element): void {
+  for (const dot of page.querySelectorAll(PRESENCE)) {
     const face = dot.previousElementSibling;
     // It has a cut for the dot.
     if (face instanceof HTMLElement) face.style.maskImage = "none";
     dot.remove();
   }
-}
-
-function contentOf(markup: string): DocumentFragment {
-  const template = document.createElement("template");
-  template.innerHTML = markup;
-  for (const styled of template.content.querySelectorAll<HTMLElement>("[data-style]"))
-    styled.style.cssText = styled.dataset.style ?? "";
-  return template.content;
 }

@@ -100,7 +100,11 @@ export class SessionHolder {
     try {
       const session = await this.#app.restore(isShown);
       if (session === undefined) this.#setAccount(signedOut());
-      else await this.#begin(session);
+      else {
+        const standIn = await session.takeStandIn();
+        await this.#begin(session);
+        if (standIn !== undefined && this.#signedIn) this.#toMain({ type: "standIn", standIn });
+      }
     } catch (error) {
       logger.warn("the stored session could not be restored", { error });
       if (isLost(error)) this.#setAccount(signedOut("SessionLost"));

@@ -1,6 +1,6 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useMemo } from "react";
+import { use, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
-import { KeptView } from "../../../common/controls/kept-view/kept-view.tsx";
+import { KeptView, KeptViewsContext } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { timelineKeyOf } from "../../../shared/timeline-key.ts";
@@ -62,6 +62,13 @@ export function ShownRoom(props: ShownRoomProps) {
   useTypingAnywhere(isOurs, toComposer);
   // A panel that the reader took isn't there at a start.
   const kept = taken ? undefined : `${roomId} ${toggleShownOn(room, columns.column, roomId, width)}`;
+  const views = use(KeptViewsContext);
+  const [leftBox] = useState(() => (kept === undefined ? undefined : views?.messageBox("Header", kept)));
+  useLayoutEffect(() => {
+    const written = leftBox?.takeWritten();
+    if (written?.hasFocus) composer.current?.focus();
+    if (written?.text) composer.current?.write(written.text);
+  }, [leftBox, composer]);
   return (
     <div
       ref={measured}
@@ -102,6 +109,7 @@ export function ShownRoom(props: ShownRoomProps) {
           ref={composer}
           {...{ core, timelineKey, room, drawing, spaceId, composing, avatars, toMessages, turnPage }}
           {...{ afterLeaving, opener }}
+          boxLabel={leftBox?.label}
           timeline={reading.timeline}
         />
       </div>

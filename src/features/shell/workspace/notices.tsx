@@ -29,5 +29,5 @@ export class NoticesHost {
 export function NoticesPlace({ host }: { readonly host: NoticesHost }) {
   const place = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => (place.current ? host.enter(place.current) : undefined), [host]);
-  return <div ref={place} className={styles.notices} />;
+  return <div ref={place} data-passing className={styles.notices} />;
 }

@@ -81,7 +81,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
       <WorkspaceGrid core={core}>
         <RailAndList {...{ core, chosenPlace, avatars, clock, system, requests, slots, explore, listRef }} />
         <div className={styles.panelArea} />
-        <div className={styles.content}>
+        <div className={styles.content} data-kept-with="Header">
           <ContentArea
             {...{ core, chosenPlace, reading, composing, memberList, system, clock, avatars, people, playback }}
             {...{ columns, requests, explore, notices, toList }}

@@ -3,17 +3,17 @@ import { expect, test } from "vitest";
 import { Vault } from "../secrets/vault.ts";
 import { Database } from "../storage/database.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { startKeptView } from "./kept-view.ts";
+import { startStandIn } from "./stand-in.ts";
 import type { SessionContext } from "./session-context.ts";
 
-test("what the window showed is there at the next start only, and nowhere in the clear", async () => {
+test("what stands in for the page is there at the next start only, and nowhere in the clear", async () => {
   const database = new Database(":memory:", SESSION_TABLES);
-  const start = () => startKeptView({ database, vault } as unknown as SessionContext).operations;
+  const start = () => startStandIn({ database, vault } as unknown as SessionContext).operations;
   const vault = new Vault(randomBytes(32));
-  await start().keepView("<li>the key to the shed</li>");
+  await start().keepStandIn("<li>the key to the shed</li>");
   expect(JSON.stringify(database.all("SELECT * FROM meta"))).not.toContain("shed");
   const next = start();
-  expect(await next.takeKeptView()).toBe("<li>the key to the shed</li>");
-  expect(await next.takeKeptView()).toBeUndefined();
-  expect(await start().takeKeptView()).toBeUndefined();
+  expect(await next.takeStandIn()).toBe("<li>the key to the shed</li>");
+  expect(await next.takeStandIn()).toBeUndefined();
+  expect(await start().takeStandIn()).toBeUndefined();
 });

@@ -1,0 +1,53 @@
+import { expect, it } from "vitest";
+import { STAND_IN, type StandIn, type StandInFrame } from "../../shared/bridge/stand-in.ts";
+import { openLoaded, startShellRun, until } from "../../testing/shell-run.ts";
+import type { ShellPage } from "./app-page.ts";
+import type { PageFiles } from "./page-files.ts";
+
+/** Notes what the window shows when it runs, and whether a letter would land there. */
+const SCRIPT = `
+  const left = document.getElementById("${STAND_IN}");
+  const look = left && getComputedStyle(left.querySelector("b"));
+  document.title = left ? [left.textContent, look.color, look.width, left.contains(document.activeElement)].join() : "nothing";
+  left?.remove();`;
+
+const FILES: Readonly<Record<string, string>> = {
+  "/renderer/index.html": `<!doctype html><script defer src="start.js"></script><p>Ground<link rel="stylesheet" href="page.css">`,
+  "/renderer/start.js": SCRIPT,
+  "/renderer/page.css": "b { display: block }",
+};
+const files: PageFiles = async (path) => {
+  const type = path.endsWith("html") ? "text/html" : path.endsWith("js") ? "text/javascript" : "text/css";
+  return FILES[path] === undefined ? undefined : { bytes: Buffer.from(FILES[path]), type };
+};
+
+const FRAME: StandInFrame = {
+  script: "https://renderer.talvero.invalid/renderer/start.js",
+  width: 1000,
+  height: 700,
+  pixelRatio: 1,
+  isDark: false,
+};
+
+it.each([
+  ["that looks as it was left stands there before its script runs", FRAME, "Rooms,rgb(1, 2, 3),90px,true"],
+  ["of another size doesn't", { ...FRAME, width: 1200 }, "nothing"],
+])("a window %s", async (_, frame, shown) => {
+  const standIn: StandIn = {
+    frame,
+    day: new Date().toDateString(),
+    theme: { theme: "left" },
+    sheet: "[data-theme=left] b { color: rgb(1, 2, 3) }",
+    fonts: ["400 16px Missing"],
+    markup: `<b data-style="width: 90px">Rooms</b><div contenteditable="plaintext-only"></div>`,
+  };
+  const { shell, close } = await startShellRun(files);
+  try {
+    const window = await openLoaded(shell, { standIn: () => JSON.stringify(standIn) });
+    const ask = (expression: string): Promise<unknown> => (window.page as ShellPage).call(`() => ${expression}`);
+    expect(await ask("document.title")).toBe(shown);
+    await until("its styles have gone with it", async () => (await ask("document.adoptedStyleSheets.length")) === 0);
+  } finally {
+    await close();
+  }
+});
