@@ -17,9 +17,27 @@ declare const SHELL_PAGE: PageSettings;
 
 const world = globalThis as unknown as { [BINDING]?: (text: string) => void; [RELAY]?: RelayCalls };
 
+/** A page that shows has drawn its first frame by then. */
+const FIRST_FRAME_MS = 100;
+
 /** Joins the page to the main process: its bridge object's channels, its ports, its keys and its window's frame. */
-function startRelay(up: (text: string) => void): void {
-  const tell = (event: PageEvent): void => up(`${EVENT}${JSON.stringify(event)}`);
+function startRelay(send: (text: string) => void): void {
+  const sendEvent = (event: PageEvent): void => send(`${EVENT}${JSON.stringify(event)}`);
+  let isStarted = false;
+  /** What the main process has for a new page would hold up its first frame: so it hears of the page with that. */
+  const start = (): void => {
+    if (isStarted) return;
+    isStarted = true;
+    sendEvent({ kind: "Started", pixelRatio: devicePixelRatio });
+  };
+  const up = (text: string): void => {
+    start();
+    send(text);
+  };
+  const tell = (event: PageEvent): void => {
+    start();
+    sendEvent(event);
+  };
   const ports = new Map<number, PagePort>();
   let channels: PagePort | undefined;
   const early: [port: number, text: string][] = [];
@@ -70,7 +88,7 @@ function startRelay(up: (text: string) => void): void {
     if (hasContent) observer.disconnect();
     tell({ kind: "Painted", hasContent });
   }).observe({ type: "paint", buffered: true });
-  tell({ kind: "Started", pixelRatio: devicePixelRatio });
+  setTimeout(start, document.hidden ? 0 : FIRST_FRAME_MS);
 }
 
 // Frames inside the page, and documents that the engine makes in passing, have no binding, aren't the top or aren't ours.
