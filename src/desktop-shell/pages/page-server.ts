@@ -50,11 +50,8 @@ function linksOf({ bytes, type }: PageFile): string | undefined {
   return links.length === 0 ? undefined : links.join();
 }
 
-/**
- * A page draws its first frame, and what stands in for it, without its script, which would hold that up if it were there. A
- * window that doesn't show draws none.
- */
-const FIRST_FRAME_MS = 300;
+/** A page whose window shows has begun by then, and drawn what it draws without its script. */
+const BEGINS_WITHIN_MS = 300;
 
 const BLANK: PageFile = { bytes: new Uint8Array(), type: "text/html" };
 
@@ -63,7 +60,9 @@ interface MainFrame {
   readonly address: string;
   /** Hears of each other address that the frame was about to go to. */
   readonly leaves: (url: string) => void;
-  /** Completes with the beginning of its first frame. */
+  /** Completes with its first frame, where that needs none of the page's files: they would hold it up. */
+  readonly begun?: Promise<void> | undefined;
+  /** Completes with the last frame that the page draws without its script, which would hold that up. */
   readonly drawing?: Promise<void>;
   /** Hands the engine what it has made of a script before; answers whether there was anything. */
   readonly giveMade?: (script: string) => boolean;
@@ -118,7 +117,8 @@ export class PageServer {
     if (url.hostname === HOST || url.hostname.endsWith(`.${HOST}`)) {
       // A player's frame gets nothing of ours, least of all the bytes of a port.
       if (main === undefined || (isDocument && main.address !== url.href)) return this.#refuse(request);
-      if (request.resourceType === "Script" && main.drawing) await within(FIRST_FRAME_MS, main.drawing);
+      const waitsFor = isDocument ? undefined : request.resourceType === "Script" ? main.drawing : main.begun;
+      if (waitsFor !== undefined) await within(BEGINS_WITHIN_MS, waitsFor);
       return this.#serve(request, url.pathname, main);
     }
     if (isDocument && main === undefined && this.#options.players.origins.includes(url.origin))

@@ -19,6 +19,9 @@ const log = new Logger("desktop-shell/windows/app-window");
 /** How long a desktop may take to minimise a window that is about to be hidden. */
 const MINIMISE_MS = 500;
 
+/** How long a page that shows may take to draw what needs none of its script. */
+const DRAWS_WITHIN_MS = 300;
+
 /** How often, and how long apart, the engine is asked whether it has heard of a window's first size. */
 const BOUNDS_TRIES = 20;
 const BOUNDS_TRY_MS = 50;
@@ -72,7 +75,9 @@ export class ShellWindow implements AppWindow {
   #leastSizeSet: Promise<void> = Promise.resolve();
   /** The page runs: what only a page can tell, such as the work area and the zoom, can be asked from then on. */
   readonly #started = Promise.withResolvers<void>();
-  /** The page draws its first frame, and with it what stands in for the page. */
+  /** The page draws its first frame, or shows nothing. */
+  readonly #begun = Promise.withResolvers<void>();
+  /** The page draws all that it shows without its script: its first frame, and what stands in for the page. */
   readonly #drawing = Promise.withResolvers<void>();
   #hasStandIn = false;
   /** The page has drawn something on its ground. */
@@ -146,6 +151,7 @@ export class ShellWindow implements AppWindow {
     this.#leave = server.allow(target, {
       address: this.address,
       leaves: (url) => this.page.leavesFor(url),
+      begun: this.options.standIn && this.#begun.promise,
       drawing: this.#drawing.promise,
       giveMade: (script) => keptScript.give(session, script),
     });
@@ -466,7 +472,10 @@ export class ShellWindow implements AppWindow {
         this.#started.resolve();
         // Before it is told another one, the page keeps the zoom that it had last.
         if (event.kind === "Started") {
+          this.#begun.resolve();
           this.#showStandIn();
+          // A window that doesn't show draws nothing.
+          setTimeout(this.#drawing.resolve, DRAWS_WITHIN_MS);
           void this.#do(async (opened) => {
             const zoom = await this.#readZoom(opened);
             this.#zoomFactor ??= zoom;
