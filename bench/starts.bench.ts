@@ -2,7 +2,8 @@ import { coldStarts, medianMegabytes, medianOf } from "./cold-starts.ts";
 import { atMost, type Figure, plain } from "./figure.ts";
 import { ROOMS } from "./prepared-reader.ts";
 
-const STARTS = 9;
+/** One start differs from the next by a tenth: fewer would tell little of a bar. */
+const STARTS = 21;
 
 /** A cold start as its reader sees it, beside an empty window of the same engine with the same switches. */
 export async function run(): Promise<Figure[]> {
