@@ -561,6 +561,24 @@ test("says who is typing in the room, and moves its dots only in the window in u
   await line.waitFor({ state: "detached" });
 });
 
+test("a box of thousands of lines takes no longer to style than as many lines in small boxes", async () => {
+  const { field } = await openBox();
+  const [together, apart] = await field.evaluate((element) => {
+    const timeOf = (boxes: number, lines: number): number => {
+      const all = document.createElement("div");
+      all.innerHTML = `<div>${"<p><br></p>".repeat(lines)}</div>`.repeat(boxes);
+      element.after(all);
+      const start = performance.now();
+      void getComputedStyle(all).color;
+      const took = performance.now() - start;
+      all.remove();
+      return took;
+    };
+    return [timeOf(1, 20_000), timeOf(200, 100)] as const;
+  });
+  expect(together / apart, "some style looks for each line at all those before it").toBeLessThan(6);
+});
+
 test("a press beside the text's line or a button puts the caret into it", async () => {
   const { page, field, text, type } = await openBox();
   await type("to the boat");
