@@ -30,9 +30,12 @@ export interface HandedText {
   readonly asked: readonly ((editor: RichTextEditorHandle) => void)[];
 }
 
-interface PlainFieldProps extends RichTextEditorProps {
+interface PlainFieldProps extends Omit<RichTextEditorProps, "avatars" | "complete" | "onChange" | "onSubmit"> {
+  readonly onChange?: RichTextEditorProps["onChange"];
+  /** Without it Enter begins a line. */
+  readonly onSubmit?: RichTextEditorProps["onSubmit"];
   /** Told when an input method begins a word, and when it has ended. */
-  readonly onComposing: (isComposing: boolean) => void;
+  readonly onComposing?: (isComposing: boolean) => void;
   /** Takes what the field holds when it goes. */
   readonly onGone: (text: HandedText) => void;
 }
@@ -81,7 +84,7 @@ export function PlainField(props: PlainFieldProps) {
     event.preventDefault();
     focus();
   };
-  const submit = (): void => onSubmit(text.current ? markdownIn(text.current) : "");
+  const submit = (): void => onSubmit?.(text.current ? markdownIn(text.current) : "");
   useImperativeHandle(ref, () => ({
     putMarkdown: (given) => {
       if (!text.current) return;
@@ -102,7 +105,7 @@ export function PlainField(props: PlainFieldProps) {
   }));
 
   const pressed = (press: KeyboardEvent): void => {
-    if (press.key !== "Enter" || press.shiftKey || press.nativeEvent.isComposing) return;
+    if (!onSubmit || press.key !== "Enter" || press.shiftKey || press.nativeEvent.isComposing) return;
     press.preventDefault();
     if (!press.repeat) submit();
   };
@@ -111,7 +114,7 @@ export function PlainField(props: PlainFieldProps) {
     const next = markdownIn(text.current);
     noteWriting(text.current);
     setMarkdown(next);
-    onChange(next);
+    onChange?.(next);
   };
   return (
     <FieldRoom
@@ -134,8 +137,8 @@ export function PlainField(props: PlainFieldProps) {
         className={classNames(styles.text, isRaw && styles.raw)}
         onKeyDown={pressed}
         onInput={written}
-        onCompositionStart={() => onComposing(true)}
-        onCompositionEnd={() => onComposing(false)}
+        onCompositionStart={() => onComposing?.(true)}
+        onCompositionEnd={() => onComposing?.(false)}
       />
     </FieldRoom>
   );

@@ -1,19 +1,25 @@
+import { useCallback, useRef } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
+import type { RichTextEditorHandle } from "../../../common/controls/editor/rich-text-editor.tsx";
 import type { RoomRequests } from "../../../common/controls/room-menus/room-requests.ts";
 import { useAddRoomsRight } from "../../../common/controls/room-menus/room-rights.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
-import { listTitleOf } from "../../../common/core/places/places.ts";
+import { isSamePlace, listTitleOf } from "../../../common/core/places/places.ts";
+import type { UnkeptTexts } from "../../../common/core/timeline/unkept-texts.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { Place } from "../../../shared/core-port/rooms.ts";
+import { EarlyBox } from "../../composer/early-box.tsx";
 import { CaughtFocus } from "../room/caught-focus.tsx";
+import { useTypingAnywhere } from "../room/use-typing-anywhere.ts";
 import styles from "./empty-place.module.css";
 import { listOf, useFirstChannel } from "./use-first-channel.ts";
 
 interface EmptyPlaceProps {
   readonly core: Core;
   readonly chosenPlace: ChosenPlaceStore;
+  readonly unkept: UnkeptTexts;
   readonly place: Place;
   /** The room that the reader has left there. */
   readonly left: RoomId | undefined;
@@ -22,22 +28,36 @@ interface EmptyPlaceProps {
 }
 
 /** A place without an open room: it opens its first channel, or says that it has none and offers to make one. */
-export function EmptyPlace({ core, chosenPlace, place, left, onCreateChannel, toList }: EmptyPlaceProps) {
+export function EmptyPlace({ core, chosenPlace, unkept, place, left, onCreateChannel, toList }: EmptyPlaceProps) {
   const hasNone = useFirstChannel(core, chosenPlace, place, left);
   const rail = useStore(core.rail);
   const list = useStore(listOf(core, place));
+  const box = useRef<RichTextEditorHandle>(null);
+  useTypingAnywhere(
+    () => !hasNone,
+    () => box.current?.focus(),
+  );
+  const opened = useCallback(() => {
+    const chosen = chosenPlace.snapshot();
+    return chosen && isSamePlace(chosen.place, place) ? chosen.roomId : undefined;
+  }, [chosenPlace, place]);
   return (
-    // Whoever came here by the rail stays there, and hears what they came to. The region is there before its words.
-    <div role="status" className={hasNone ? styles.place : undefined}>
-      {hasNone && (
-        <>
-          <h2 className={styles.name}>{listTitleOf(place, rail)}</h2>
-          <p className={styles.line}>There are no channels here you can open yet.</p>
-          {place.kind === "Space" && <ChannelOffer core={core} spaceId={place.spaceId} onCreate={onCreateChannel} />}
-          <CaughtFocus target={list} onLost={toList} />
-        </>
+    <>
+      {/* Whoever came here by the rail stays there, and hears what they came to. The region is there before its words. */}
+      <div role="status" className={hasNone ? styles.place : undefined}>
+        {hasNone && (
+          <>
+            <h2 className={styles.name}>{listTitleOf(place, rail)}</h2>
+            <p className={styles.line}>There are no channels here you can open yet.</p>
+            {place.kind === "Space" && <ChannelOffer core={core} spaceId={place.spaceId} onCreate={onCreateChannel} />}
+            <CaughtFocus target={list} onLost={toList} />
+          </>
+        )}
+      </div>
+      {!hasNone && (
+        <EarlyBox key={place.kind === "Space" ? place.spaceId : place.kind} ref={box} {...{ core, unkept, opened }} />
       )}
-    </div>
+    </>
   );
 }
 

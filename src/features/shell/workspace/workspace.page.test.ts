@@ -177,6 +177,25 @@ test("a place without an open room opens its first channel, and says so only whe
   await opened(rooms.choir);
 });
 
+test("what is typed before a space has opened its first channel stands in that channel's box", async () => {
+  const core = livelyAccount({ shown: { kind: "Home" } }).starts("spaceTree", () => undefined);
+  const page = await openPage(core);
+  await page.getByRole("button", { name: "Slow Readers" }).click();
+  await page.keyboard.type("for other people");
+  await page.getByRole("button", { name: "Rooftop Garden" }).click();
+  await page.keyboard.type("hello therr");
+  await page.keyboard.press("Backspace");
+  await page.keyboard.type("e");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("all ");
+  core.feeds("spaceTree", gardenTree, spaces.garden.spaceId);
+  const box = page.getByRole("textbox", { name: "Message #welcome" });
+  await box.and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("of you");
+  await expect.poll(() => box.innerText()).toBe("hello there\nall of you");
+  expect(core.sent("sendMarkdown")).toEqual([]);
+});
+
 test("an empty space offers its first channel to those who may make one", async () => {
   const empty = { ...gardenTree, space: spaces.books, rooms: [], categories: [] };
   const core = livelyAccount({ shown: { kind: "Home" } })
