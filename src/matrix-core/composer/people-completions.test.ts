@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 
 test("people are offered out of what is known, and somebody unknown once the homeserver has told the members", async () => {
@@ -28,6 +28,9 @@ test("people are offered out of what is known, and somebody unknown once the hom
     (await composer.complete("Members", query)).map((row) => row.displayName).filter((name) => name !== undefined);
 
   expect(await offered("an")).toEqual(["Anton", "Anna Berg", "Zoe An", "Hannah"]);
+  // Whoever types on waits no second time for the homeserver: their Enter would come before the people.
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
   expect(await offered("lea")).toEqual(["Léa"]);
   const late = offered("Lars");
   member("Lars Lund");

@@ -32,6 +32,8 @@ interface Match {
 /** Finds a room's people by what the reader types of their names, those first who wrote last. */
 export function peopleCompletions(context: SessionContext, { room, roomId, face }: RoomView, most: number) {
   const { rooms, database } = context;
+  /** What the first letter waits for; those typed right after it wait no longer. */
+  let atOnce: Promise<unknown> | undefined;
   let names: { readonly of: string; readonly readAt: number; readonly members: readonly NamedMember[] } | undefined;
 
   const membersOf = (membership: Membership): readonly NamedMember[] => {
@@ -75,7 +77,8 @@ export function peopleCompletions(context: SessionContext, { room, roomId, face 
     const loaded = context.loadMembers(roomId).catch(() => undefined);
     // Those whom the store knows are offered at once. Whoever means somebody else waits: no answer would say that there is
     // nobody of that name.
-    await within(AT_ONCE_MS, loaded);
+    atOnce ??= within(AT_ONCE_MS, loaded);
+    await atOnce;
     const rows = known(query, membership);
     if (rows.length > 0) return rows;
     await within(PATIENCE_MS, loaded);
