@@ -2,8 +2,9 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { CustomStatus, OwnStatus, PanelLine, StatusChoice } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
+import { backgroundWork } from "../background-work.ts";
 import { type Content, number, text } from "../matrix-event.ts";
-import { whereNotOffered } from "../session/homeserver-error.ts";
+import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeAccountData } from "../sync/own-step.ts";
 import type { Presence } from "../sync/sync-loop.ts";
@@ -25,8 +26,6 @@ const PRESENCE: Readonly<Record<StatusChoice, Presence>> = {
 };
 /** Timers can't wait longer at once. */
 const LONGEST_WAIT_MS = 24 * 3_600_000;
-/** After a status that ran out could not be cleared. */
-const RETRY_MS = 60_000;
 
 interface OwnStatusKeeper {
   readonly status: Told<OwnStatus>;
@@ -34,32 +33,45 @@ interface OwnStatusKeeper {
   setStatus(choice: StatusChoice): Promise<void>;
   setIdle(idle: boolean): void;
   setCustomStatus(status?: CustomStatus, clearAtMs?: number): Promise<void>;
-  /** The homeserver's features have been read. */
+  /** The first sync is through, and the homeserver's features have been read where it told them. */
   featuresCame(): void;
   close(): void;
 }
 
 /** The status that the reader chose, what others see of it, and their custom status until it clears. */
 export function keepOwnStatus(context: SessionContext, features: () => ServerFeatures): OwnStatusKeeper {
-  const { homeserver, rooms, changes, setSyncPresence } = context;
+  const { homeserver, rooms, changes, turns, closing, setSyncPresence } = context;
   let isIdle = false;
+  let hasFeatures = false;
   let timer: NodeJS.Timeout | undefined;
   const status = told<OwnStatus>();
 
   const kept = (): Content => rooms.accountData(0, TYPE) ?? {};
   let choice = choiceOf(kept());
+  let keptChoice = choice;
+  /** Choices on their way to the reader's other devices. */
+  let choosing = 0;
+  /** The custom status that others are being told, until the account's data has it. */
+  let coming: { readonly custom: CustomStatus | undefined } | undefined;
 
   const effective = (): StatusChoice => (choice === "Online" && isIdle ? "Idle" : choice);
+  /** Each telling waits for the one before and says what is in force by then, so that others are left with the latest. */
+  const tellOthers = (): Promise<unknown> =>
+    turns.run("own presence", () => {
+      const custom = coming ? coming.custom : customOf(kept(), Date.now());
+      return homeserver.setPresence(PRESENCE[effective()], custom ? statusLine(custom) : "");
+    });
   /** Homeservers take whoever doesn't sync as online any more for online still, for half a minute, unless they are told. */
-  const disappear = (custom: CustomStatus | undefined): void => {
-    homeserver.setPresence("offline", custom ? statusLine(custom) : "").catch((error: unknown) => {
+  const disappear = (): void => {
+    tellOthers().catch((error: unknown) => {
       log.debug("the homeserver was not told that the reader is invisible now", { error });
     });
   };
   const look = (): void => {
     const { presence, profileFields } = features();
+    const now = Date.now();
     const clearsAtMs = number(kept().clears_at);
-    const custom = clearsAtMs !== undefined && clearsAtMs <= Date.now() ? undefined : statusOfField(kept().status);
+    const custom = customOf(kept(), now);
     const isQuiet = choice === "DoNotDisturb";
     const panelLine: PanelLine = custom
       ? { kind: "Custom", custom }
@@ -79,46 +91,48 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
     const before = status.value?.effective ?? "Invisible";
     if (JSON.stringify(next) !== JSON.stringify(status.value)) status.tell(next);
     setSyncPresence(PRESENCE[effective()], isIdle);
-    if (presence && before !== "Invisible" && effective() === "Invisible") disappear(custom);
+    if (presence && before !== "Invisible" && effective() === "Invisible") disappear();
     clearTimeout(timer);
     if (clearsAtMs === undefined) return;
-    const left = clearsAtMs - Date.now();
-    timer = setTimeout(
-      () => void (clearsAtMs <= Date.now() ? clear() : look()),
-      left > 0 ? Math.min(left, LONGEST_WAIT_MS) : RETRY_MS,
-    );
-    timer.unref();
+    if (clearsAtMs > now) timer = setTimeout(look, Math.min(clearsAtMs - now, LONGEST_WAIT_MS)).unref();
+    else if (hasFeatures) clear();
   };
 
   /** Keeps the status for the reader's other devices. */
   const keep = (change: Content): Promise<void> =>
     changeAccountData(context, TYPE, (before) => present({ ...before, ...change }));
 
-  const setCustomStatus = async (given?: CustomStatus, clearAtMs?: number): Promise<void> => {
-    const custom = given && statusOfField({ emoji: given.emoji.trim(), text: given.text.trim() });
-    if (given && custom && !isWithinLimits({ emoji: given.emoji.trim(), text: given.text.trim() })) {
-      throw new CoreError({ kind: "InvalidSetting", message: "the status is too long" });
-    }
+  const writeCustomStatus = async (custom?: CustomStatus, clearAtMs?: number): Promise<void> => {
     const { presence, profileFields } = features();
     if (profileFields) {
       if (custom) await homeserver.setProfileField(STATUS_FIELD, custom);
       else await homeserver.deleteProfileField(STATUS_FIELD);
     }
-    if (presence) {
-      const line = custom ? statusLine(custom) : "";
-      await homeserver.setPresence(PRESENCE[effective()], line).catch(whereNotOffered(() => undefined));
+    coming = { custom };
+    try {
+      if (presence) await tellOthers().catch(whereNotOffered(() => undefined));
+      await keep({ status: custom, clears_at: custom && clearAtMs });
+    } finally {
+      coming = undefined;
     }
-    await keep({ status: custom, clears_at: custom && clearAtMs });
   };
-  const clear = async (): Promise<void> => {
-    look();
-    // Another device, or the next start, clears it when this one can't.
-    await setCustomStatus().catch((error: unknown) => log.warn("the custom status could not be cleared", { error }));
-  };
+  const inTurn = (write: () => Promise<void>): Promise<void> => turns.run("custom status", write);
+  /** Another device, or the next start, clears it when this one can't. */
+  const clear = backgroundWork("clearing the custom status", closing, () =>
+    inTurn(async () => {
+      if (!hasRunOut(kept(), Date.now())) return;
+      // Another device may have written a newer one, which the sync has yet to tell: after a sleep of this one, say.
+      const latest = await homeserver.accountData(TYPE).catch(whereRefused(["NotFound"], (): Content => ({})));
+      if (hasRunOut(latest, Date.now())) await writeCustomStatus();
+    }),
+  );
 
   const unfollow = changes.follow(({ accountData }) => {
     if (!accountData.includes(TYPE)) return;
-    choice = choiceOf(kept());
+    const next = choiceOf(kept());
+    // Only another device's choice counts here: what was kept before takes back nothing that was chosen since.
+    if (next !== keptChoice && choosing === 0) choice = next;
+    keptChoice = next;
     look();
   });
   look();
@@ -131,14 +145,28 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
       if (!CHOICES.includes(next)) throw new CoreError({ kind: "InvalidSetting", message: "that is no status" });
       choice = next;
       look();
-      await keep({ choice: next });
+      choosing += 1;
+      try {
+        await keep({ choice: next });
+      } finally {
+        choosing -= 1;
+      }
     },
     setIdle(idle) {
       isIdle = idle;
       look();
     },
-    setCustomStatus,
-    featuresCame: look,
+    async setCustomStatus(given, clearAtMs) {
+      const trimmed = given && { emoji: given.emoji.trim(), text: given.text.trim() };
+      if (trimmed && !isWithinLimits(trimmed)) {
+        throw new CoreError({ kind: "InvalidSetting", message: "the status is too long" });
+      }
+      await inTurn(() => writeCustomStatus(trimmed && statusOfField(trimmed), clearAtMs));
+    },
+    featuresCame() {
+      hasFeatures = true;
+      look();
+    },
     close() {
       clearTimeout(timer);
       unfollow();
@@ -148,4 +176,12 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
 
 function choiceOf(content: Content): StatusChoice {
   return CHOICES.find((choice) => choice === text(content.choice)) ?? "Online";
+}
+
+const hasRunOut = ({ clears_at }: Content, now: number): boolean =>
+  (number(clears_at) ?? Number.POSITIVE_INFINITY) <= now;
+
+/** The custom status in force. */
+function customOf(content: Content, now: number): CustomStatus | undefined {
+  return hasRunOut(content, now) ? undefined : statusOfField(content.status);
 }

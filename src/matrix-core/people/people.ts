@@ -31,7 +31,7 @@ const log = new Logger("matrix-core/people/people");
 
 /** The reader's own profile and status, and the people around them. */
 export function startPeople(context: SessionContext, book: RoomBook, trust: PersonTrust) {
-  const { rooms, changes, synced } = context;
+  const { rooms, changes, synced, closing } = context;
   let features = knownFeatures(context);
   const presence = watchPresence(context, book, () => features);
   const status = keepOwnStatus(context, () => features);
@@ -43,9 +43,9 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     .then(() => readFeatures(context, status.status.value?.effective !== "Invisible"))
     .then((read) => {
       features = read;
-      status.featuresCame();
     })
-    .catch((error: unknown) => log.debug("the homeserver's features could not be read", { error }));
+    .catch((error: unknown) => log.debug("the homeserver's features could not be read", { error }))
+    .then(() => closing.aborted || status.featuresCame());
 
   const ignored = told<readonly string[]>([...ignoredPeople(rooms)]);
   const unfollow = changes.follow(({ accountData }) => {
