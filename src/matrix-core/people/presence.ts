@@ -74,15 +74,15 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
     listeners.tell(presence);
   };
 
-  const ask = async (person: string): Promise<void> => {
+  const ask = async (person: string): Promise<PersonPresence> => {
     try {
       const { presence, profileFields } = features();
-      if (presence) return take(presenceOf(person, await homeserver.presence(person)), Date.now());
+      if (presence) return presenceOf(person, await homeserver.presence(person));
       const customStatus = profileFields ? statusOfField((await homeserver.profile(person))[STATUS_FIELD]) : undefined;
-      take(present({ userId: person, state: "Unknown" as const, customStatus }), Date.now());
+      return present({ userId: person, state: "Unknown" as const, customStatus });
     } catch {
       // People who share no room with the reader keep their presence to themselves.
-      take({ userId: person, state: "Unknown" }, Date.now());
+      return { userId: person, state: "Unknown" };
     }
   };
   const isOutdated = (person: string): boolean => {
@@ -103,11 +103,14 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
     const worker = async (): Promise<void> => {
       for (let person = next(); person !== undefined; person = next()) {
         // Whoever is being asked about is not asked about twice.
-        known.set(person, {
-          presence: known.get(person)?.presence ?? { userId: person, state: "Unknown" },
+        const before = {
+          presence: known.get(person)?.presence ?? { userId: person, state: "Unknown" as const },
           askedAt: Date.now(),
-        });
-        await ask(person);
+        };
+        known.set(person, before);
+        const answer = await ask(person);
+        // What the homeserver told by itself meanwhile is newer.
+        if (known.get(person) === before) take(answer, Date.now());
         await sleep(20);
       }
     };
