@@ -23,7 +23,9 @@ const FRESH_MS = 60 * 60_000;
 const PATIENCE_MS = 1000;
 
 /** People's public profiles, kept as last heard. */
-export function openProfiles({ database, homeserver, rooms }: SessionContext) {
+export function openProfiles({ database, homeserver, rooms, userId: ownId }: SessionContext) {
+  /** How often the reader has written their own profile. */
+  let writes = 0;
   const keep = (userId: string, content: Content): void => {
     database.run(
       "INSERT OR REPLACE INTO profile (user_id, content, time) VALUES (?, ?, ?)",
@@ -47,11 +49,19 @@ export function openProfiles({ database, homeserver, rooms }: SessionContext) {
   };
 
   return {
-    keep,
+    /** Keeps the reader's own profile as they have just written it. */
+    keepOwn(content: Content): void {
+      writes += 1;
+      keep(ownId, content);
+    },
     known: (userId: string): Content | undefined => known(userId)?.content,
     /** Asks the homeserver; fails when it gives no answer. */
     async read(userId: string): Promise<Content> {
+      const before = writes;
       const content = await homeserver.profile(userId);
+      // The reader's own may have been read just before they wrote it.
+      const newer = userId === ownId && writes > before ? known(userId) : undefined;
+      if (newer) return newer.content;
       keep(userId, content);
       return content;
     },
@@ -86,7 +96,7 @@ export function profileOperations(
   trust: PersonTrust,
   features: () => ServerFeatures,
 ) {
-  const { homeserver, rooms, changes, userId } = context;
+  const { homeserver, rooms, changes, turns, userId } = context;
   const own: Told<OwnProfile> = told();
 
   const tellOwn = (content: Content): void => {
@@ -117,13 +127,16 @@ export function profileOperations(
     }
   });
 
-  const write = async (change: Content): Promise<void> => {
-    await roomProfiles.profileChanges(change);
-    for (const [field, value] of Object.entries(change)) await homeserver.setProfileField(field, value);
-    const content = { ...profiles.known(userId), ...change };
-    profiles.keep(userId, content);
-    tellOwn(content);
-  };
+  /** One change waits for the one before, with its picture's upload, so that the latest stays. */
+  const write = (changing: () => Content | Promise<Content>): Promise<void> =>
+    turns.run("own profile", async () => {
+      const change = await changing();
+      await roomProfiles.profileChanges(change);
+      for (const [field, value] of Object.entries(change)) await homeserver.setProfileField(field, value);
+      const content = { ...profiles.known(userId), ...change };
+      profiles.keepOwn(content);
+      tellOwn(content);
+    });
 
   return {
     operations: {
@@ -141,11 +154,10 @@ export function profileOperations(
         const { canChangeName, canChangeAvatar, presence, profileFields } = features();
         return { canChangeName, canChangeAvatar, canSetCustomStatus: presence || profileFields };
       },
-      setDisplayName: (name: string): Promise<void> => write({ displayname: name.trim() }),
-      async setAvatar(bytes: Uint8Array): Promise<void> {
-        await write({ avatar_url: await uploadAvatar(homeserver, bytes) });
-      },
-      removeAvatar: (): Promise<void> => write({ avatar_url: "" }),
+      setDisplayName: (name: string): Promise<void> => write(() => ({ displayname: name.trim() })),
+      setAvatar: (bytes: Uint8Array): Promise<void> =>
+        write(async () => ({ avatar_url: await uploadAvatar(homeserver, bytes) })),
+      removeAvatar: (): Promise<void> => write(() => ({ avatar_url: "" })),
 
       async readerName(roomId: string): Promise<ReaderName> {
         const room = rooms.numberOf(roomId);

@@ -1,0 +1,77 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { expect, test } from "vitest";
+import type { OwnProfile } from "../../shared/core-port/people.ts";
+import { colourPicture } from "../../testing/pictures.ts";
+import type { Content } from "../matrix-event.ts";
+import type { Homeserver } from "../session/homeserver.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { Database } from "../storage/database.ts";
+import { RoomStore } from "../storage/room-store.ts";
+import { SESSION_TABLES } from "../storage/session-tables.ts";
+import { ChangeFeed } from "../sync/changes.ts";
+import { Turns } from "../sync/turns.ts";
+import { openProfiles, profileOperations } from "./profiles.ts";
+import { keepRoomProfiles } from "./room-profiles.ts";
+
+/** Kim's profile on a homeserver where the way of each request can be made longer. */
+function kimsProfile() {
+  const database = new Database(":memory:", SESSION_TABLES);
+  const way = { answer: 0, upload: 0, write: 0 };
+  let profile: Content = { displayname: "Kim" };
+  const homeserver: Partial<Homeserver> = {
+    async profile() {
+      const answer = profile;
+      await sleep(way.answer);
+      return answer;
+    },
+    async upload() {
+      await sleep(way.upload);
+      return "mxc://x/picture";
+    },
+    async setProfileField(field, value) {
+      await sleep(way.write);
+      profile = { ...profile, [field]: value };
+    },
+  };
+  const context = {
+    userId: "@kim:x",
+    database,
+    rooms: new RoomStore(database),
+    changes: new ChangeFeed(),
+    homeserver: homeserver as Homeserver,
+    turns: new Turns(),
+    synced: Promise.resolve(),
+    closing: new AbortController().signal,
+  } as Partial<SessionContext> as SessionContext;
+  const trust = { verificationOf: async () => "NotVerified" as const, follow: () => () => undefined };
+  const features = { presence: true, profileFields: true, canChangeName: true, canChangeAvatar: true };
+  const open = () =>
+    profileOperations(context, openProfiles(context), keepRoomProfiles(context), trust, () => features);
+  return { way, open, profile: () => profile };
+}
+
+test("of two changes to the own profile the later one stays, however long the first one takes", async () => {
+  const { way, open, profile } = kimsProfile();
+  const { operations, own } = open();
+  Object.assign(way, { upload: 60, write: 60 });
+  const first = [operations.setAvatar(await colourPicture(8, 8, "red")), operations.setDisplayName("Kimberly")];
+  await sleep(10);
+  way.write = 0;
+  await Promise.all([...first, operations.setDisplayName("Kim Bell"), operations.removeAvatar()]);
+  expect(profile()).toEqual({ displayname: "Kim Bell", avatar_url: "" });
+  expect(own.value).toMatchObject({ displayName: "Kim Bell" });
+});
+
+test("a name that was read before the reader wrote another one doesn't come back", async () => {
+  const { way, open } = kimsProfile();
+  way.answer = 60;
+  const { operations, own } = open();
+  const names: OwnProfile["displayName"][] = [];
+  own.follow(({ displayName }) => names.push(displayName));
+  await sleep(10);
+  way.answer = 0;
+  await operations.setDisplayName("Kimberly");
+  await sleep(100);
+  expect(names).toEqual(["Kimberly"]);
+  expect(await operations.personCard("@kim:x")).toMatchObject({ displayName: "Kimberly" });
+});
