@@ -126,12 +126,15 @@ export async function until<Value>(
   passes: (value: Value) => boolean,
   limitMs = 30_000,
 ): Promise<Value> {
-  const end = Date.now() + limitMs;
+  let left = limitMs;
   for (;;) {
     const value = read();
     if (passes(value)) return value;
-    if (Date.now() > end) throw new Error(`still ${JSON.stringify(value)?.slice(0, 1000)}`);
+    if (left <= 0) throw new Error(`still ${JSON.stringify(value)?.slice(0, 1000)}`);
+    const before = performance.now();
     await sleep(20);
+    // While a virtual machine stands still nothing can come.
+    left -= Math.min(performance.now() - before, 1000);
   }
 }
 
