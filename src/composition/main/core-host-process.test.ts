@@ -53,6 +53,15 @@ describe("the core host process", () => {
     ]);
   });
 
+  it("hands out what stands in for the page to the first one only, however late it comes", () => {
+    const [quick, slow] = [startLink(), startLink()];
+    quick.tell({ type: "standIn", standIn: "left" });
+    expect([quick.link.takeStandIn(), quick.link.takeStandIn()]).toEqual(["left", undefined]);
+    expect(slow.link.takeStandIn()).toBe(undefined);
+    slow.tell({ type: "standIn", standIn: "left" });
+    expect(slow.link.takeStandIn()).toBe(undefined);
+  });
+
   it("tells that the core is open, also one who listens only then", async () => {
     const { link, tell } = startLink();
     const ready = { version: { product: "1", sdkCommit: "2" }, autoUpdates: true, startLook: {} as StartLook };

@@ -30,6 +30,7 @@ export class CoreHostProcess {
   /** The page's end of the port that went with "start", until the first load takes it. */
   #firstPort: PortEnd | undefined;
   #standIn: string | undefined;
+  #hasBegunPage = false;
   readonly #ready = Promise.withResolvers<CoreReady>();
   readonly #alerts = new Listeners<[Alert]>();
   readonly #addresses = new Listeners<[string]>();
@@ -74,8 +75,9 @@ export class CoreHostProcess {
     return this.#exits.add(listener);
   }
 
-  /** What stands in for the page at this start, once. */
+  /** What stands in for the page at this start; only the first page to ask gets it. */
   takeStandIn(): string | undefined {
+    this.#hasBegunPage = true;
     const standIn = this.#standIn;
     this.#standIn = undefined;
     return standIn;
@@ -127,7 +129,8 @@ export class CoreHostProcess {
         break;
       }
       case "standIn":
-        this.#standIn = message.standIn;
+        // Later it would come up when the page loads anew, and show what was left long ago.
+        if (!this.#hasBegunPage) this.#standIn = message.standIn;
         break;
       case "alert":
         this.#alerts.tell(message.alert);
