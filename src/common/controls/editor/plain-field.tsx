@@ -97,7 +97,11 @@ export function PlainField(props: PlainFieldProps) {
     focusInPlace: focus,
     insertText: (letters) => {
       text.current?.focus();
-      document.execCommand("insertText", false, letters);
+      for (const [index, line] of letters.split("\n").entries()) {
+        // Of a line break among letters the engine makes an element, which isn't part of the text.
+        if (index > 0) document.execCommand("insertLineBreak");
+        if (line !== "") document.execCommand("insertText", false, line);
+      }
     },
     appendPill: (pill) => asked.push((editor) => editor.appendPill(pill)),
     submit,

@@ -86,7 +86,8 @@ export class KeptViews {
       label: box.getAttribute("aria-label") ?? undefined,
       takeWritten: () => {
         const written = { text: box.textContent.replace(/\n$/, ""), hasFocus: document.activeElement === box };
-        box.replaceChildren();
+        // Whoever holds on to it would hold the whole window as it was left.
+        box.remove();
         return written;
       },
     };

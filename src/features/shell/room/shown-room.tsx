@@ -64,6 +64,7 @@ export function ShownRoom(props: ShownRoomProps) {
   const kept = taken ? undefined : `${roomId} ${toggleShownOn(room, columns.column, roomId, width)}`;
   const views = use(KeptViewsContext);
   const [leftBox] = useState(() => (kept === undefined ? undefined : views?.messageBox("Header", kept)));
+  const [firstRoomId] = useState(roomId);
   useLayoutEffect(() => {
     const written = leftBox?.takeWritten();
     if (written?.hasFocus) composer.current?.focus();
@@ -109,7 +110,7 @@ export function ShownRoom(props: ShownRoomProps) {
           ref={composer}
           {...{ core, timelineKey, room, drawing, spaceId, composing, avatars, toMessages, turnPage }}
           {...{ afterLeaving, opener }}
-          boxLabel={leftBox?.label}
+          boxLabel={roomId === firstRoomId ? leftBox?.label : undefined}
           timeline={reading.timeline}
         />
       </div>
