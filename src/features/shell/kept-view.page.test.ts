@@ -154,31 +154,34 @@ test("a start on another day calls no message one of today, and breaks the lines
   expect(await wordsAt(sent + 24 * 3_600_000)).toEqual(words.filter((word) => word.startsWith("word")));
 });
 
-test("what is written before the page's script runs goes on in the room's message box, line by line", async () => {
-  const core = account().answers("keepStandIn", undefined);
-  const left = await openPage(core);
-  await left.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
-  const { view } = await keptBy(core);
-  const write = () => {
-    document.execCommand("insertText", false, "wait");
-    document.execCommand("insertLineBreak");
-    document.execCommand("insertText", false, "on my ");
-  };
-  const prepare = async (page: Page) => {
-    await beginsAsLeft(page, view);
-    await page.addInitScript(`document.addEventListener("readystatechange", ${write}, { once: true })`);
-  };
-  const [slow, bridge] = [account(), new StubBridge()];
-  const next = await openPage(slow, { prepare, bridge });
-  const page = next.locator("#root");
-  await page.getByRole("textbox", { name: "Message @Jonas Weber" }).waitFor();
-  await next.locator(`#${STAND_IN}`).waitFor({ state: "detached" });
-  await next.keyboard.type("way");
-  await next.keyboard.press("Enter");
-  expect((await slow.asked("sendMarkdown"))[1]).toBe("wait\non my way");
+test.each([1000, 1280])(
+  "what is written before the page's script runs goes on, line by line, at a width of %i",
+  async (width) => {
+    const core = account().answers("keepStandIn", undefined);
+    const left = await openPage(core, { width });
+    await left.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
+    const { view } = await keptBy(core);
+    const write = () => {
+      document.execCommand("insertText", false, "wait");
+      document.execCommand("insertLineBreak");
+      document.execCommand("insertText", false, "on my ");
+    };
+    const prepare = async (page: Page) => {
+      await beginsAsLeft(page, view);
+      await page.addInitScript(`document.addEventListener("readystatechange", ${write}, { once: true })`);
+    };
+    const [slow, bridge] = [account(), new StubBridge()];
+    const next = await openPage(slow, { prepare, bridge, width });
+    const page = next.locator("#root");
+    await page.getByRole("textbox", { name: "Message @Jonas Weber" }).waitFor();
+    await next.locator(`#${STAND_IN}`).waitFor({ state: "detached" });
+    await next.keyboard.type("way");
+    await next.keyboard.press("Enter");
+    expect((await slow.asked("sendMarkdown"))[1]).toBe("wait\non my way");
 
-  // Of this room nothing is known yet, least of all that it is called like the other.
-  slow.answers("roomPlace", { isDirect: false, place: { spaceId: spaces.garden.spaceId, spaceName: "Garden" } });
-  await bridge.tells("onOpenRoom", { roomId: "!new:talvero.test" });
-  await page.getByRole("textbox", { name: "Message", exact: true }).waitFor();
-});
+    // Of this room nothing is known yet, least of all that it is called like the other.
+    slow.answers("roomPlace", { isDirect: false, place: { spaceId: spaces.garden.spaceId, spaceName: "Garden" } });
+    await bridge.tells("onOpenRoom", { roomId: "!new:talvero.test" });
+    await page.getByRole("textbox", { name: "Message", exact: true }).waitFor();
+  },
+);

@@ -1,4 +1,4 @@
-import { use, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from "react";
+import { use, useEffect, useEffectEvent, useLayoutEffect, useMemo } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { KeptView, KeptViewsContext } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
@@ -63,8 +63,8 @@ export function ShownRoom(props: ShownRoomProps) {
   // A panel that the reader took isn't there at a start.
   const kept = taken ? undefined : `${roomId} ${toggleShownOn(room, columns.column, roomId, width)}`;
   const views = use(KeptViewsContext);
-  const [leftBox] = useState(() => (kept === undefined ? undefined : views?.messageBox("Header", kept)));
-  const [firstRoomId] = useState(roomId);
+  // The room's width is known only after the first drawing.
+  const leftBox = useMemo(() => (kept === undefined ? undefined : views?.messageBox("Header", kept)), [views, kept]);
   useLayoutEffect(() => {
     const written = leftBox?.takeWritten();
     if (written?.hasFocus) composer.current?.focus();
@@ -110,7 +110,7 @@ export function ShownRoom(props: ShownRoomProps) {
           ref={composer}
           {...{ core, timelineKey, room, drawing, spaceId, composing, avatars, toMessages, turnPage }}
           {...{ afterLeaving, opener }}
-          boxLabel={roomId === firstRoomId ? leftBox?.label : undefined}
+          boxLabel={leftBox?.label}
           timeline={reading.timeline}
         />
       </div>
