@@ -121,6 +121,11 @@ test("a start shows nothing that the reader had only scrolled to, typed or point
   await page.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().hover();
   await page.getByRole("toolbar", { name: "Message actions" }).waitFor();
   expect((await keptBy(core)).parts.toSorted()).toEqual(["List", "Rail", "UserPanel"]);
+
+  await page.getByRole("button", { name: /^Explore/ }).click();
+  await page.getByText("Explore", { exact: true }).first().waitFor();
+  const { view } = await keptBy(core);
+  expect(view, "the next start opens the last room").not.toContain("Explore");
 });
 
 test("a start on another day calls no message one of today, and breaks the lines where they were broken", async () => {

@@ -21,7 +21,7 @@ export const RailAndList = memo(function RailAndList({ explore, listRef, ...list
   const kept = chosen && !shown ? JSON.stringify([chosen.place, chosen.roomId]) : undefined;
   return (
     <>
-      <div className={styles.rail}>
+      <div className={styles.rail} data-kept-with="Rail">
         <KeptView name="Rail" subject={kept} until="[data-late=false]" />
         <SpaceRail
           core={core}
@@ -31,7 +31,7 @@ export const RailAndList = memo(function RailAndList({ explore, listRef, ...list
           explore={{ shown, show: explore.show }}
         />
       </div>
-      <div ref={listRef} className={styles.list}>
+      <div ref={listRef} className={styles.list} data-kept-with="List">
         <KeptView name="List" subject={kept} until="li" isAsAtStart={isListAsAtStart} />
         {shown ? <ExploreSidebar /> : <ChannelList {...list} />}
       </div>
