@@ -18,7 +18,9 @@ const PASSING = "[data-passing], [role=dialog]";
 /** A view marks so what it keeps only while the part of that name is followed. */
 const KEPT_WITH = "data-kept-with";
 const MESSAGE_BOX = "[role=textbox][contenteditable]";
-/** The parts are drawn by then. What is drawn later may have changed. */
+/** A page that takes longer says so, which the reader is to see. */
+const STANDS_IN_MS = 2000;
+/** All parts are drawn so long after the first one. What is drawn later may have changed. */
 const HOLDS_MS = 2000;
 /** More would take longer to draw than the page takes to come. */
 const MOST_LETTERS = 500_000;
@@ -30,9 +32,10 @@ const MOST_LETTERS = 500_000;
 export class KeptViews {
   readonly #drawn = new Map<string, DrawnPart>();
   #left = document.getElementById(STAND_IN);
+  #isDrawn = false;
 
   constructor() {
-    setTimeout(() => this.end(), HOLDS_MS);
+    setTimeout(() => this.#left?.remove(), STANDS_IN_MS);
   }
 
   /** The window as it is left, for the next start; nothing where that would be of no use. */
@@ -70,7 +73,11 @@ export class KeptViews {
 
   /** What the part showed last, once. Whoever asks draws the page that the window was left with. */
   take(name: string, subject: string): LeftPart | undefined {
-    queueMicrotask(() => this.#left?.remove());
+    if (!this.#isDrawn) {
+      this.#isDrawn = true;
+      queueMicrotask(() => this.#left?.remove());
+      setTimeout(() => this.end(), HOLDS_MS);
+    }
     const part = this.#part(name, subject);
     if (!part?.hasChildNodes()) return undefined;
     const content = new DocumentFragment();

@@ -32,7 +32,7 @@ export const RailAndList = memo(function RailAndList({ explore, listRef, ...list
         />
       </div>
       <div ref={listRef} className={styles.list} data-kept-with="List">
-        <KeptView name="List" subject={kept} until="li" isAsAtStart={isListAsAtStart} />
+        <KeptView name="List" subject={kept} until="nav:not(:has(h2:empty)) li" isAsAtStart={isListAsAtStart} />
         {shown ? <ExploreSidebar /> : <ChannelList {...list} />}
       </div>
     </>
