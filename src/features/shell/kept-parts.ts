@@ -2,8 +2,9 @@ import { distanceFromEnd, metricsOf } from "../../common/controls/focus/scroll-m
 
 const scrollerIn = (part: Element): Element | null => part.querySelector("[data-bar]");
 
-/** At a start the list stands at its top, or no further down than the open room's row needs. */
+/** At a start no category is folded, and the list stands at its top, or no further down than the open room's row needs. */
 export function isListAsAtStart(part: Element): boolean {
+  if (part.querySelector("h3 [aria-expanded=false]")) return false;
   const scroller = scrollerIn(part);
   const row = part.querySelector("[aria-current]")?.closest("li");
   if (!scroller || scroller.scrollTop === 0 || !row) return scroller?.scrollTop === 0;
@@ -14,8 +15,17 @@ export function isListAsAtStart(part: Element): boolean {
 /** The line of the new messages, and what a row shows only while its reader is at it. */
 const NOT_AT_START = "[data-new-divider], [data-lit=true], [data-spoiler=Revealed], [contenteditable]";
 
+/** A notice, or a message box with a reply or files. It takes of the height that the messages have at a start. */
+const BESIDE_MESSAGES = ":scope > :has(> [data-passing])";
+
 /** At a start a read room stands at its end, as nobody has touched it. */
 export function areMessagesAsAtStart(part: Element): boolean {
   const scroller = scrollerIn(part);
-  return scroller !== null && distanceFromEnd(metricsOf(scroller)) <= 1 && !part.querySelector(NOT_AT_START);
+  const beside = part.parentElement?.querySelectorAll(BESIDE_MESSAGES) ?? [];
+  return (
+    scroller !== null &&
+    distanceFromEnd(metricsOf(scroller)) <= 1 &&
+    !part.querySelector(NOT_AT_START) &&
+    [...beside].every(({ clientHeight }) => clientHeight === 0)
+  );
 }

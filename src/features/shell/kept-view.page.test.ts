@@ -7,6 +7,7 @@ import { STAND_IN, type StandIn } from "../../shared/bridge/stand-in.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
 import { conversations, livelyAccount, people, spaces } from "../../testing/stories.ts";
+import { settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 const LATE = ["rail", "directMessages", "timeline", "members", "ownProfile", "ownStatus"] as const;
@@ -126,6 +127,40 @@ test("a start shows nothing that the reader had only scrolled to, typed or point
   await page.getByText("Explore", { exact: true }).first().waitFor();
   const { view } = await keptBy(core);
   expect(view, "the next start opens the last room").not.toContain("Explore");
+});
+
+const besideRoom = ["Rail", "List", "UserPanel"];
+const besideMessages = [...besideRoom, "Header", "Side"];
+
+test.each<readonly [string, readonly string[], (page: Page, core: ScriptedCore) => Promise<unknown>]>([
+  [
+    "a folded category",
+    ["Rail", "UserPanel", "Header", "Messages", "Side"],
+    (page) => page.getByRole("button", { name: "Growing" }).click(),
+  ],
+  ["no member list", besideRoom, (page) => page.getByRole("button", { name: /member list/i }).click()],
+  [
+    "files to send",
+    besideMessages,
+    (page) =>
+      page.locator("input[type=file]").setInputFiles({ name: "a", mimeType: "text/plain", buffer: Buffer.from("a") }),
+  ],
+  [
+    "a notice",
+    besideMessages,
+    async (page, core) => {
+      core.feeds("account", { kind: "SignedIn", userId: people.mara.userId, sync: "Error" });
+      await page.getByText("The sync stopped").waitFor();
+    },
+  ],
+])("of a window left with %s a start shows only what stands where it was", async (_, parts, leave) => {
+  const core = crowded();
+  const page = await openPage(core);
+  await page.getByText("Person 3", { exact: true }).waitFor();
+  await page.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
+  await leave(page, core);
+  await settled(page);
+  expect((await keptBy(core)).parts.toSorted()).toEqual(parts.toSorted());
 });
 
 test("a start on another day calls no message one of today, and breaks the lines where they were broken", async () => {

@@ -4,7 +4,7 @@ import { KeptView, KeptViewsContext } from "../../../common/controls/kept-view/k
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { timelineKeyOf } from "../../../shared/timeline-key.ts";
-import { fillsContent, type TakenPanel, takenIn, toggleShownOn } from "../column/column-state.ts";
+import { COLUMN_AT_START, fillsContent, type TakenPanel, takenIn, toggleShownOn } from "../column/column-state.ts";
 import { areMessagesAsAtStart } from "../kept-parts.ts";
 import { CaughtFocus, OTHER_OR_POINTED } from "./caught-focus.tsx";
 import { SteadyComposer, SteadyTimeline, useFocusHandOver } from "./conversation.ts";
@@ -60,8 +60,10 @@ export function ShownRoom(props: ShownRoomProps) {
   }, [reading, panelFills]);
   const isOurs = (element: Element): boolean => !panelFills && !isInThread(element);
   useTypingAnywhere(isOurs, toComposer);
-  // A panel that the reader took isn't there at a start.
-  const kept = taken ? undefined : `${roomId} ${toggleShownOn(room, columns.column, roomId, width)}`;
+  // At a start the column has no panel that the reader took, and the standing one is back.
+  const panelShown = toggleShownOn(room, columns.column, roomId, width);
+  const isAsAtStart = !taken && panelShown === toggleShownOn(room, COLUMN_AT_START, roomId, width);
+  const kept = isAsAtStart ? `${roomId} ${panelShown}` : undefined;
   const views = use(KeptViewsContext);
   // The room's width is known only after the first drawing.
   const leftBox = useMemo(() => (kept === undefined ? undefined : views?.messageBox("Header", kept)), [views, kept]);
