@@ -163,6 +163,37 @@ test.each<readonly [string, readonly string[], (page: Page, core: ScriptedCore) 
   expect((await keptBy(core)).parts.toSorted()).toEqual(parts.toSorted());
 });
 
+test("a start lights nothing of which a menu was open", async () => {
+  const core = crowded();
+  const page = await openPage(core);
+  await page.getByText("Person 3", { exact: true }).waitFor();
+  await page.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
+  const litAtStart = async (): Promise<readonly string[]> => {
+    const { view } = await keptBy(core);
+    const prepare = async (next: Page) => {
+      await next.route("**/*.js", (route) => route.abort());
+      await beginsAsLeft(next, view);
+    };
+    const next = await openPage(crowded(), { prepare });
+    await next.locator(`#${STAND_IN}`).waitFor();
+    return next.evaluate(() =>
+      [...document.querySelectorAll("nav *")].flatMap((element) => {
+        const { backgroundColor } = getComputedStyle(element);
+        const { x, y, width } = element.getBoundingClientRect();
+        return width > 0 && !backgroundColor.endsWith(" 0)") ? `${backgroundColor} ${x} ${y}` : [];
+      }),
+    );
+  };
+  const before = await litAtStart();
+  await page.getByRole("button", { name: "Rooftop Garden" }).last().click();
+  await page.getByRole("menu").waitFor();
+  expect(await litAtStart(), "a space's name").toEqual(before);
+  await page.keyboard.press("Escape");
+  await page.getByText("welcome", { exact: true }).first().click({ button: "right" });
+  await page.getByRole("menu").waitFor();
+  expect(await litAtStart(), "a room's row").toEqual(before);
+});
+
 test("a start on another day calls no message one of today, and breaks the lines where they were broken", async () => {
   const core = crowded();
   const sent = messages.at(-1)?.timestampMs ?? 0;

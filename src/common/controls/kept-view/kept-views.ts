@@ -144,6 +144,9 @@ function markupOf(page: Element, parts: readonly PartToKeep[]): string {
     // A glyph refers to its cut by that.
     if (original.localName !== "mask") copied.removeAttribute("id");
     copied.removeAttribute("inert");
+    // What a menu belongs to is lit while that is open.
+    copied.removeAttribute("aria-expanded");
+    copied.removeAttribute("data-menu-open");
     // A row says all of its message there once more.
     if (!original.matches(MESSAGE_BOX)) copied.removeAttribute("aria-label");
     moveUp(copied, original.scrollTop);
