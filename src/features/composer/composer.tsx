@@ -1,4 +1,4 @@
-import { type Ref, useImperativeHandle, useRef, useSyncExternalStore } from "react";
+import { type Ref, useEffect, useImperativeHandle, useRef, useSyncExternalStore } from "react";
 import { classNames } from "../../common/controls/class-names.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useEditStart } from "../../common/controls/messages/use-edit-start.ts";
@@ -78,6 +78,13 @@ export function Composer(props: ComposerProps) {
   const toPresent = (): void => {
     if (shownKind(timeline.snapshot(), timelineKey) === "Open") timeline.jumpToPresent();
   };
+  const sentEarly = useRef(false);
+  useEffect(() => {
+    if (state !== "Open" || !sentEarly.current) return;
+    sentEarly.current = false;
+    // It may have opened around the message at which its reader had left it.
+    timeline.jumpToPresent();
+  }, [state, timeline]);
   const text = useComposerText({
     core,
     timelineKey,
@@ -91,6 +98,10 @@ export function Composer(props: ComposerProps) {
     replying,
     steps: { leave, opener },
     toPresent,
+    opensAtPresent: () => {
+      composing.roomPositions.forget(roomId);
+      sentEarly.current = true;
+    },
   });
   const typing = useTypingPeople(core, ownRoomId);
   const isWindowActive = useWindowActive();

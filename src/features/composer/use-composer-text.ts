@@ -38,6 +38,8 @@ interface ComposerTextInputs {
   readonly steps: CommandSteps;
   /** Runs once something was sent. */
   readonly toPresent: () => void;
+  /** Has a timeline that still opens do so at its end, where the reader looks for what they have just sent. */
+  readonly opensAtPresent: () => void;
 }
 
 /** The text side of a box: what the editor tells goes in, drafts, notices and messages go out. */
@@ -54,7 +56,7 @@ export interface ComposerText {
 
 export function useComposerText(inputs: ComposerTextInputs): ComposerText {
   const { core, timelineKey: key, spaceId, isOpen, isOpening, unkept, staged, editor } = inputs;
-  const { files, replying, steps, toPresent } = inputs;
+  const { files, replying, steps, toPresent, opensAtPresent } = inputs;
   const { roomId, threadRootId } = key;
   const toast = useToast();
   const isShown = useIsShown();
@@ -130,6 +132,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     },
     submit: (markdown) => {
       if (!isOpen && !isOpening) return;
+      if (isOpening && !isBlankMarkdown(markdown)) opensAtPresent();
       if (files.tiles.length > 0) {
         typed.entered = typed.text;
         files.send({ markdown: typed.text, takeReply: replying.take });
