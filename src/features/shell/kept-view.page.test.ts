@@ -218,6 +218,7 @@ test("a start on another day calls no message one of today, and breaks the lines
       await beginsAsLeft(page, view);
     };
     const next = await openPage(slow, { prepare });
+    await next.locator(`#${STAND_IN}`).waitFor({ state: "detached" });
     await next.getByText("word word").last().waitFor();
     return (await wordsOf(next)).filter((word) => /^word|^Today/.test(word));
   };
