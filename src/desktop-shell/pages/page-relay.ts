@@ -22,22 +22,19 @@ const FIRST_FRAME_MS = 100;
 
 /** Joins the page to the main process: its bridge object's channels, its ports, its keys and its window's frame. */
 function startRelay(send: (text: string) => void): void {
-  const sendEvent = (event: PageEvent): void => send(`${EVENT}${JSON.stringify(event)}`);
+  const textOf = (event: PageEvent): string => `${EVENT}${JSON.stringify(event)}`;
   let isStarted = false;
   /** What the main process has for a new page would hold up its first frame: so it hears of the page with that. */
   const start = (): void => {
     if (isStarted) return;
     isStarted = true;
-    sendEvent({ kind: "Started", pixelRatio: devicePixelRatio });
+    send(textOf({ kind: "Started", pixelRatio: devicePixelRatio }));
   };
   const up = (text: string): void => {
     start();
     send(text);
   };
-  const tell = (event: PageEvent): void => {
-    start();
-    sendEvent(event);
-  };
+  const tell = (event: PageEvent): void => up(textOf(event));
   const ports = new Map<number, PagePort>();
   let channels: PagePort | undefined;
   const early: [port: number, text: string][] = [];

@@ -1,7 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { Logger } from "../../shared/log.ts";
-import { within } from "../../shared/within.ts";
 import type { ProtocolLink, ProtocolRecord, ProtocolSession } from "../engine/protocol-link.ts";
 import type { PortRelay } from "../ports/port-relay.ts";
 import { BLANK_PATH, HOST } from "./page-address.ts";
@@ -49,9 +48,6 @@ function linksOf({ bytes, type }: PageFile): string | undefined {
   });
   return links.length === 0 ? undefined : links.join();
 }
-
-/** A page whose window shows has begun by then, and drawn what it draws without its script. */
-const BEGINS_WITHIN_MS = 300;
 
 const BLANK: PageFile = { bytes: new Uint8Array(), type: "text/html" };
 
@@ -117,8 +113,7 @@ export class PageServer {
     if (url.hostname === HOST || url.hostname.endsWith(`.${HOST}`)) {
       // A player's frame gets nothing of ours, least of all the bytes of a port.
       if (main === undefined || (isDocument && main.address !== url.href)) return this.#refuse(request);
-      const waitsFor = isDocument ? undefined : request.resourceType === "Script" ? main.drawing : main.begun;
-      if (waitsFor !== undefined) await within(BEGINS_WITHIN_MS, waitsFor);
+      if (!isDocument) await (request.resourceType === "Script" ? main.drawing : main.begun);
       return this.#serve(request, url.pathname, main);
     }
     if (isDocument && main === undefined && this.#options.players.origins.includes(url.origin))

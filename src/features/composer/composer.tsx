@@ -1,4 +1,4 @@
-import { type Ref, useEffect, useImperativeHandle, useRef, useSyncExternalStore } from "react";
+import { type Ref, useImperativeHandle, useRef, useSyncExternalStore } from "react";
 import { classNames } from "../../common/controls/class-names.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useEditStart } from "../../common/controls/messages/use-edit-start.ts";
@@ -76,15 +76,10 @@ export function Composer(props: ComposerProps) {
   const leave = useCommandLeaving(core, roomId, room, afterLeaving);
   // Whoever writes looks for their message at the end, also from among older ones.
   const toPresent = (): void => {
-    if (shownKind(timeline.snapshot(), timelineKey) === "Open") timeline.jumpToPresent();
+    const kind = shownKind(timeline.snapshot(), timelineKey);
+    if (kind === "Opening" && ownRoomId) composing.roomPositions.forget(ownRoomId);
+    if (kind === "Opening" || kind === "Open") timeline.jumpToPresent();
   };
-  const sentEarly = useRef(false);
-  useEffect(() => {
-    if (state !== "Open" || !sentEarly.current) return;
-    sentEarly.current = false;
-    // It may have opened around the message at which its reader had left it.
-    timeline.jumpToPresent();
-  }, [state, timeline]);
   const text = useComposerText({
     core,
     timelineKey,
@@ -98,10 +93,6 @@ export function Composer(props: ComposerProps) {
     replying,
     steps: { leave, opener },
     toPresent,
-    opensAtPresent: () => {
-      composing.roomPositions.forget(roomId);
-      sentEarly.current = true;
-    },
   });
   const typing = useTypingPeople(core, ownRoomId);
   const isWindowActive = useWindowActive();
@@ -127,7 +118,7 @@ export function Composer(props: ComposerProps) {
   const { reply, mention, toggleMention } = replying;
   const filesWait = files.tiles.length > 0;
   const answerKey = boxKeys({ timelineKey, replying, isEmpty: text.isEmpty, startLast, toMessages, turnPage });
-  const label = room === undefined && boxLabel !== undefined ? boxLabel : composerPlaceholder(room, drawing);
+  const label = (room ? undefined : boxLabel) ?? composerPlaceholder(room, drawing);
   return (
     <div
       role="group"

@@ -36,10 +36,8 @@ interface ComposerTextInputs {
   readonly files: FileSending;
   readonly replying: Replying;
   readonly steps: CommandSteps;
-  /** Runs once something was sent. */
+  /** Runs once something was sent, and where the timeline still opens already before. */
   readonly toPresent: () => void;
-  /** Has a timeline that still opens do so at its end, where the reader looks for what they have just sent. */
-  readonly opensAtPresent: () => void;
 }
 
 /** The text side of a box: what the editor tells goes in, drafts, notices and messages go out. */
@@ -56,7 +54,7 @@ export interface ComposerText {
 
 export function useComposerText(inputs: ComposerTextInputs): ComposerText {
   const { core, timelineKey: key, spaceId, isOpen, isOpening, unkept, staged, editor } = inputs;
-  const { files, replying, steps, toPresent, opensAtPresent } = inputs;
+  const { files, replying, steps, toPresent } = inputs;
   const { roomId, threadRootId } = key;
   const toast = useToast();
   const isShown = useIsShown();
@@ -132,7 +130,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     },
     submit: (markdown) => {
       if (!isOpen && !isOpening) return;
-      if (isOpening && !isBlankMarkdown(markdown)) opensAtPresent();
+      if (isOpening && !isBlankMarkdown(markdown)) toPresent();
       if (files.tiles.length > 0) {
         typed.entered = typed.text;
         files.send({ markdown: typed.text, takeReply: replying.take });

@@ -113,6 +113,14 @@ test("a jump keeps the old rows until its own come, and starts them from nothing
   expect(core.followings).toHaveLength(followings);
 });
 
+test("whoever writes while a room opens where they had left it finds it at its newest rows", () => {
+  store.open(ROOM, "$far-above");
+  store.jumpToPresent();
+  core.latest.rows(reset(...items));
+  expect([core.latest.around, bodies()]).toEqual([undefined, "abc"]);
+  expect(core.followings.map(({ isCancelled }) => isCancelled)).toEqual([true, false]);
+});
+
 test("a jump that fails goes back to what was shown before the first of several", async () => {
   store.open(ROOM);
   expect(await store.jumpTo("$early")).toBe("Dropped");

@@ -120,9 +120,13 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     return this.#replace(key, eventId, { around: open.around?.eventId });
   }
 
-  /** Goes back to the live timeline from one that was opened around an event, and calls off a jump that still waits. */
+  /**
+   * Goes back to the live timeline from one that was opened around an event, and calls off a jump that still waits. One that
+   * still opens does so at its newest rows, wherever its reader had left it.
+   */
   jumpToPresent(): void {
     this.#jump += 1;
+    if (this.#state.kind === "Opening") this.open(this.#state);
     const open = this.#openState();
     if (open?.around) void this.#replace(timelineKeyOf(open.roomId, open.threadRootId), undefined, undefined);
   }
