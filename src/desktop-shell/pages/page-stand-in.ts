@@ -66,7 +66,19 @@ export function putStandIn({ theme, sheet }: StandIn, element: HTMLElement): voi
   styles.replaceSync(sheet);
   document.adoptedStyleSheets.push(styles);
   document.body.append(element);
-  element.querySelector<HTMLElement>("[contenteditable]")?.focus({ preventScroll: true });
+  const box = element.querySelector<HTMLElement>("[contenteditable]");
+  box?.focus({ preventScroll: true });
+  box?.addEventListener("keydown", (press) => {
+    if (press.key !== "Enter" || press.shiftKey || press.isComposing) return;
+    press.preventDefault();
+    if (press.repeat || !box.textContent.trim()) return;
+    // The page sends it once it has come.
+    const entered = document.createElement("span");
+    entered.hidden = true;
+    entered.dataset.entered = "";
+    entered.append(...box.childNodes);
+    box.before(entered);
+  });
 
   const gone = new MutationObserver(() => {
     if (element.isConnected) return;

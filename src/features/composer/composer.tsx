@@ -32,6 +32,8 @@ export interface ComposerHandle {
   readonly focus: () => void;
   /** Types a text at the caret. */
   readonly write: (text: string) => void;
+  /** Sends a text that the reader has entered elsewhere. */
+  readonly send: (text: string) => void;
   /** Puts files into the box, to be sent with the next message. */
   readonly addFiles: (files: readonly File[]) => void;
 }
@@ -68,7 +70,8 @@ export function Composer(props: ComposerProps) {
   const { roomId } = timelineKey;
   const ownRoomId = isThread(timelineKey) ? undefined : roomId;
   const editor = useRef<RichTextEditorHandle>(null);
-  const state = useSyncExternalStore(timeline.subscribe, () => shownKind(timeline.snapshot(), timelineKey));
+  const stateNow = () => shownKind(timeline.snapshot(), timelineKey);
+  const state = useSyncExternalStore(timeline.subscribe, stateNow);
   const isDisabled = state === "Failed";
 
   const files = useFileSending(core, timelineKey, composing.stagedFiles, pageReaders);
@@ -76,7 +79,7 @@ export function Composer(props: ComposerProps) {
   const leave = useCommandLeaving(core, roomId, room, afterLeaving);
   // Whoever writes looks for their message at the end, also from among older ones.
   const toPresent = (): void => {
-    const kind = shownKind(timeline.snapshot(), timelineKey);
+    const kind = stateNow();
     if (kind === "Opening" && ownRoomId) composing.roomPositions.forget(ownRoomId);
     if (kind === "Opening" || kind === "Open") timeline.jumpToPresent();
   };
@@ -85,7 +88,7 @@ export function Composer(props: ComposerProps) {
     timelineKey,
     spaceId,
     isOpen: state === "Open",
-    isOpening: state === "Opening",
+    canSend: () => ["Opening", "Open"].includes(stateNow()),
     unkept: composing.unkeptTexts,
     staged: composing.stagedFiles,
     editor,
@@ -108,6 +111,7 @@ export function Composer(props: ComposerProps) {
   useImperativeHandle(ref, () => ({
     focus: () => editor.current?.focus(),
     write: (written) => editor.current?.insertText(written),
+    send: text.submit,
     addFiles,
   }));
   const removeFile = (id: number): void => {

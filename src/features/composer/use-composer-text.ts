@@ -28,8 +28,8 @@ interface ComposerTextInputs {
   readonly spaceId: SpaceId | undefined;
   /** Whether the box's timeline is open: before, nothing is kept. */
   readonly isOpen: boolean;
-  /** Whether it opens: what is sent by then waits for that in the core. */
-  readonly isOpening: boolean;
+  /** Whether what is sent now goes to the core. While the timeline opens it waits for that there. */
+  readonly canSend: () => boolean;
   readonly unkept: UnkeptTexts;
   readonly staged: StagedFilesStore;
   readonly editor: RefObject<RichTextEditorHandle | null>;
@@ -53,7 +53,7 @@ export interface ComposerText {
 }
 
 export function useComposerText(inputs: ComposerTextInputs): ComposerText {
-  const { core, timelineKey: key, spaceId, isOpen, isOpening, unkept, staged, editor } = inputs;
+  const { core, timelineKey: key, spaceId, isOpen, canSend, unkept, staged, editor } = inputs;
   const { files, replying, steps, toPresent } = inputs;
   const { roomId, threadRootId } = key;
   const toast = useToast();
@@ -129,8 +129,8 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       if (isKept) keepText(core, key, typed);
     },
     submit: (markdown) => {
-      if (!isOpen && !isOpening) return;
-      if (isOpening && !isBlankMarkdown(markdown)) toPresent();
+      if (!canSend()) return;
+      if (!isOpen && !isBlankMarkdown(markdown)) toPresent();
       if (files.tiles.length > 0) {
         typed.entered = typed.text;
         files.send({ markdown: typed.text, takeReply: replying.take });

@@ -227,13 +227,19 @@ test("a start on another day calls no message one of today, and breaks the lines
 });
 
 test.each([1000, 1280])(
-  "what is written before the page's script runs goes on, line by line, at a width of %i",
+  "what is written before the page's script runs is sent or goes on, at a width of %i",
   async (width) => {
     const core = account().answers("keepStandIn", undefined);
     const left = await openPage(core, { width });
     await left.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
     const { view } = await keptBy(core);
     const write = () => {
+      const enter = () =>
+        document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", cancelable: true }));
+      for (const sent of ["good morning", "", "one second"]) {
+        document.execCommand("insertText", false, sent);
+        enter();
+      }
       document.execCommand("insertText", false, "wait");
       document.execCommand("insertLineBreak");
       document.execCommand("insertText", false, "on my ");
@@ -249,7 +255,12 @@ test.each([1000, 1280])(
     await next.locator(`#${STAND_IN}`).waitFor({ state: "detached" });
     await next.keyboard.type("way");
     await next.keyboard.press("Enter");
-    expect((await slow.asked("sendMarkdown"))[1]).toBe("wait\non my way");
+    await slow.asked("sendMarkdown", 3);
+    expect(slow.sent("sendMarkdown").map(([, text]) => text)).toEqual([
+      "good morning",
+      "one second",
+      "wait\non my way",
+    ]);
 
     // Of this room nothing is known yet, least of all that it is called like the other.
     slow.answers("roomPlace", { isDirect: false, place: { spaceId: spaces.garden.spaceId, spaceName: "Garden" } });

@@ -92,7 +92,12 @@ export class KeptViews {
     return {
       label: box.getAttribute("aria-label") ?? undefined,
       takeWritten: () => {
-        const written = { text: box.textContent.replace(/\n$/, ""), hasFocus: document.activeElement === box };
+        const entered = box.parentElement?.querySelectorAll("[data-entered]") ?? [];
+        const written = {
+          entered: Array.from(entered, textIn),
+          text: textIn(box),
+          hasFocus: document.activeElement === box,
+        };
         // Whoever holds on to it would hold the whole window as it was left.
         box.remove();
         return written;
@@ -120,7 +125,14 @@ interface LeftPart {
 interface LeftMessageBox {
   readonly label: string | undefined;
   /** What the reader has written into it, once, and whether they are still at it. */
-  takeWritten(): { readonly text: string; readonly hasFocus: boolean };
+  takeWritten(): Written;
+}
+
+interface Written {
+  /** The texts that were sent off by Enter, and are still to be sent. */
+  readonly entered: readonly string[];
+  readonly text: string;
+  readonly hasFocus: boolean;
 }
 
 interface PartToKeep {
@@ -129,6 +141,9 @@ interface PartToKeep {
   readonly element: Element;
   readonly isKept: boolean;
 }
+
+/** The engine keeps an empty line at the end, in which the caret can stand. */
+const textIn = (box: Element): string => box.textContent.replace(/\n$/, "");
 
 const fontOf = ({ style, weight, family }: FontFace): string => `${style} ${weight} 16px ${family}`;
 

@@ -70,6 +70,7 @@ export function ShownRoom(props: ShownRoomProps) {
   useLayoutEffect(() => {
     const written = leftBox?.takeWritten();
     if (written?.hasFocus) composer.current?.focus();
+    for (const text of written?.entered ?? []) composer.current?.send(text);
     if (written?.text) composer.current?.write(written.text);
   }, [leftBox, composer]);
   return (
