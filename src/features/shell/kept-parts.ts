@@ -7,9 +7,10 @@ export function isListAsAtStart(part: Element): boolean {
   if (part.querySelector("h3 [aria-expanded=false]")) return false;
   const scroller = scrollerIn(part);
   const row = part.querySelector("[aria-current]")?.closest("li");
-  if (!scroller || scroller.scrollTop === 0 || !row) return scroller?.scrollTop === 0;
+  if (!scroller || !row) return scroller?.scrollTop === 0;
   const margin = Number.parseFloat(getComputedStyle(row).scrollMarginBottom);
-  return Math.abs(row.getBoundingClientRect().bottom + margin - scroller.getBoundingClientRect().bottom) <= 1;
+  const below = row.getBoundingClientRect().bottom + margin - scroller.getBoundingClientRect().bottom;
+  return below <= 1 && (scroller.scrollTop === 0 || below >= -1);
 }
 
 /** The line of the new messages, and what a row shows only while its reader is at it. */

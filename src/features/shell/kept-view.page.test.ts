@@ -2,11 +2,11 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
 import { beginsAsLeft } from "../../testing/left-window.ts";
-import { member, message } from "../../testing/records.ts";
+import { member, message, room } from "../../testing/records.ts";
 import { STAND_IN, type StandIn } from "../../shared/bridge/stand-in.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
-import { conversations, livelyAccount, people, spaces } from "../../testing/stories.ts";
+import { conversations, gardenTree, livelyAccount, people, spaces } from "../../testing/stories.ts";
 import { settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
@@ -137,6 +137,15 @@ test.each<readonly [string, readonly string[], (page: Page, core: ScriptedCore) 
     "a folded category",
     ["Rail", "UserPanel", "Header", "Messages", "Side"],
     (page) => page.getByRole("button", { name: "Growing" }).click(),
+  ],
+  [
+    "new rooms over the open one",
+    ["Rail", "UserPanel", "Header", "Messages", "Side"],
+    async (page, core) => {
+      const rooms = Array.from({ length: 40 }, (_, index) => room(`new-${index}`));
+      core.feeds("spaceTree", { ...gardenTree, rooms: [...rooms, ...gardenTree.rooms] });
+      await page.getByText("new-1", { exact: true }).waitFor();
+    },
   ],
   ["no member list", besideRoom, (page) => page.getByRole("button", { name: /member list/i }).click()],
   [
