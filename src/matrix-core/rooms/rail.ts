@@ -88,9 +88,13 @@ export function followRail(
   return followValue(book, () => railOf(book, placement, latest), onRail, isOnRail);
 }
 
-/** Whether a change can show on the rail: another message in a channel that is unread already can't. */
+/**
+ * Whether a change can show on the rail: another message in a channel that is unread already can't, unless it waits there
+ * by itself, with the number of its messages.
+ */
 function isOnRail({ before, after }: EntryChange<RoomEntry>): boolean {
   if (!before || !after || after.summary.isDm || after.summary.isSpace) return true;
+  if (after.summary.unreadMentions > 0 && isOnItsOwn(after)) return true;
   const { isUnread, isMuted, unreadMentions, isDm } = before.summary;
   return (
     isUnread !== after.summary.isUnread ||

@@ -12,6 +12,7 @@ import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { ChangeFeed } from "../sync/changes.ts";
 import { showMeanwhile } from "../sync/own-step.ts";
 import { applySync, syncPosition } from "../sync/sync-apply.ts";
+import { followRail } from "./rail.ts";
 import { openRoomBook } from "./room-book.ts";
 
 const KIM = "@kim:t";
@@ -158,6 +159,23 @@ test("an invitation is from whoever sent it, whomever else its state names", asy
   const state = [member(ADA, "Ada"), own].map((told) => ({ ...told, state_key: told.state_key ?? "" }));
   await sync({}, { rooms: { invite: { [ROOM]: { invite_state: { events: state } } } } });
   expect(summary()).toMatchObject({ displayName: "ben", inviter: "ben", partnerId: BEN, isGroupDm: false });
+});
+
+test("a room that waits on Home with a mention of the reader counts what is said there after it", async () => {
+  const { book, sync } = account();
+  const waiting: (number | undefined)[] = [];
+  followRail(
+    book,
+    "HomeSection",
+    () => undefined,
+    ({ directMessages: [first] }) => {
+      waiting.push(first?.room.unreadMessages);
+    },
+  );
+  const mention = { body: "Kim?", "m.mentions": { user_ids: [KIM] } };
+  await sync({ timeline: { events: [member(KIM), event("m.room.message", mention)] } });
+  await sync({ timeline: { events: [say("there?")] } });
+  expect(waiting.at(-1)).toBe(2);
 });
 
 test("what is unread follows receipts, the reader's own words, edits, deletions and gaps", async () => {
