@@ -2,6 +2,8 @@ import { expect, onTestFinished, test } from "vitest";
 import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { until } from "../../testing/plain-session.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
+import { takeOwnAccountData, takeOwnState, takeOwnStep } from "../sync/own-step.ts";
 
 function pin(room: ReturnType<typeof offlineRoom>, ...pinned: readonly string[]): void {
   room.context.rooms.setState(room.room, {
@@ -81,5 +83,39 @@ test("thousands of pins, half of which can't be had, are told a few times only",
   await until(
     () => told.at(-1)?.messages.map((message) => message.body),
     (texts) => texts?.includes("the rule") === true,
+  );
+});
+
+test("a pinned message that somebody looks at follows its writer's name, its edits and whom the reader ignores", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const { context, roomId } = room;
+  const rule = said("the rule");
+  const relation = { rel_type: "m.replace", event_id: rule.event_id };
+  const edit = said("* no rule", { content: { "m.relates_to": relation, "m.new_content": { body: "no rule" } } });
+  room.take({ event: rule }, { event: edit });
+  pin(room, rule.event_id);
+  let shown: readonly (readonly [string, string])[] = [];
+  room.followPinned(roomId, ({ messages }) => {
+    shown = messages.map(({ senderName, body }) => [senderName, body]);
+  });
+  await until(
+    () => String(shown),
+    (text) => text === "ada,no rule",
+  );
+
+  takeOwnState(context, roomId, "m.room.member", rule.sender, { membership: "join", displayname: "Ada L." });
+  takeOwnStep(context, () => {
+    context.events.redact(room.room, said("", { type: "m.room.redaction", redacts: edit.event_id }));
+    return changesOf(roomChange({ room: room.room, roomId, changedEvents: [edit.event_id] }));
+  });
+  await until(
+    () => String(shown),
+    (text) => text === "Ada L.,the rule",
+  );
+  takeOwnAccountData(context, "m.ignored_user_list", { ignored_users: { [rule.sender]: {} } });
+  await until(
+    () => shown.length,
+    (count) => count === 0,
   );
 });

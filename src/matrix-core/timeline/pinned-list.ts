@@ -1,7 +1,6 @@
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PinnedList } from "../../shared/core-port/reading.ts";
 import { atOnce } from "../at-once.ts";
-import { contentOf, relationOf } from "../matrix-event.ts";
 import type { RoomChange } from "../sync/changes.ts";
 
 /** Messages that come one after another are told together. */
@@ -16,11 +15,13 @@ interface PinnedListOptions {
   /** Loads a message unless it is there; gives whether it is. */
   readonly load: (eventId: string) => Promise<boolean>;
   readonly itemOf: (eventId: string) => MessageItem | undefined;
+  /** The message that an event edits, or relates to otherwise. */
+  readonly targetOf: (eventId: string) => string | undefined;
   readonly onPinned: (list: PinnedList) => void;
 }
 
 /** A room's pinned messages for somebody who looks at them: what is there at once, then the others as they load. */
-export function openPinnedList({ pinned, load, itemOf, onPinned }: PinnedListOptions) {
+export function openPinnedList({ pinned, load, itemOf, targetOf, onPinned }: PinnedListOptions) {
   /** The row of every pin that was looked for; none where it can't be had. */
   const items = new Map<string, MessageItem | undefined>();
   const loading = new Set<string>();
@@ -48,7 +49,7 @@ export function openPinnedList({ pinned, load, itemOf, onPinned }: PinnedListOpt
     keep(id, itemOf(id));
     tellSoon();
   };
-  const read = async (ids: readonly string[]): Promise<void> => {
+  const read = async (ids: readonly string[], whenRead: () => void): Promise<void> => {
     for (const [index, id] of ids.entries()) {
       if (index % A_TURN === A_TURN - 1) {
         tellSoon();
@@ -59,7 +60,7 @@ export function openPinnedList({ pinned, load, itemOf, onPinned }: PinnedListOpt
       if (item) keep(id, item);
       else void fetch(id);
     }
-    tell();
+    whenRead();
   };
 
   return {
@@ -67,16 +68,19 @@ export function openPinnedList({ pinned, load, itemOf, onPinned }: PinnedListOpt
     look(): void {
       const news = pinned().filter((id) => !items.has(id) && !loading.has(id));
       for (const id of news) loading.add(id);
-      void read(news);
+      void read(news, tell);
     },
-    /** Something happened in the room. Only what is about a pinned message is looked at. */
-    take({ events, changedEvents }: RoomChange): void {
-      const related = events.flatMap(({ event, clear }) => relationOf(contentOf(event, clear))?.target ?? []);
-      for (const id of new Set([...changedEvents, ...related])) {
-        if (!items.has(id)) continue;
-        items.set(id, itemOf(id));
-        tellSoon();
-      }
+    /** Something happened in the room. Only what is about a pinned message or its writer is looked at. */
+    take({ events, changedEvents, state }: RoomChange): void {
+      const touched = [...events.map(({ event }) => event.event_id), ...changedEvents];
+      const about = new Set(touched.flatMap((id) => [id, targetOf(id) ?? id]));
+      const people = new Set(state.filter(({ type }) => type === "m.room.member").map(({ state_key }) => state_key));
+      const changed = [...items].filter(([id, item]) => about.has(id) || people.has(item?.senderId ?? ""));
+      if (changed.length === 0) return;
+      void read(
+        changed.map(([id]) => id),
+        tellSoon,
+      );
     },
     close(): void {
       isOpen = false;

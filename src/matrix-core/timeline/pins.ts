@@ -3,7 +3,7 @@ import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Follower } from "../interface.ts";
 import { texts } from "../matrix-event.ts";
-import { ignoredPeople } from "../people/ignored.ts";
+import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import { SEEN_PINS } from "../rooms/own-data.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomChange } from "../sync/changes.ts";
@@ -30,7 +30,7 @@ interface PinnedRows {
 
 /** Rooms' pinned messages. */
 export function pinOperations(context: SessionContext, underWay: UnderWay, rows: PinnedRows) {
-  const { homeserver, database, rooms, changes } = context;
+  const { homeserver, database, rooms, events, changes } = context;
 
   const pinned = (roomId: string): readonly string[] => {
     const room = rooms.numberOf(roomId);
@@ -60,12 +60,13 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
     return { pinned: ids, unseen: newest !== undefined && !seen(roomId).includes(newest) && !isOwn };
   };
 
-  /** Tells each change in the room; nothing with it at first, and when the reader's own pinning begins or ends. */
+  /** Tells each change in the room; nothing with it at first, and when the reader pins or ignores somebody. */
   const follow = (roomId: string, tell: (change: RoomChange | undefined) => void): Follower => {
     tell(undefined);
     const unfollowChanges = changes.follow((step) => {
       const change = step.rooms.get(roomId);
       if (change) tell(change);
+      if (step.accountData.includes(IGNORED)) tell(undefined);
     });
     const unfollowUnderWay = underWay.follow((id) => {
       if (id === roomId) tell(undefined);
@@ -117,6 +118,7 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
         pinned: () => shown(roomId),
         load: (eventId) => rows.load(roomId, eventId),
         itemOf: (eventId) => rows.itemOf(roomId, eventId),
+        targetOf: (eventId) => events.byId(eventId)?.relation?.target,
         onPinned,
       });
       const follower = follow(roomId, (change) => {
