@@ -6,7 +6,7 @@ import { until } from "../../testing/plain-session.ts";
 import type { Content, MatrixEvent } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Lock } from "../storage/event-store.ts";
-import { takeOwnAccountData } from "../sync/own-step.ts";
+import { takeOwnAccountData, takeOwnState } from "../sync/own-step.ts";
 
 let room: ReturnType<typeof offlineRoom>;
 beforeEach(() => {
@@ -558,6 +558,32 @@ test("a message that could not be sent can be taken away, mended or tried again"
     ["four", "Sending"],
   ]);
   await expect(box.cancel(idOf("four"))).rejects.toMatchObject({ kind: "NotFound" });
+});
+
+test("a message that could not be sent keeps up with what it answers, and with what its writer may do", async () => {
+  const asked = said("coming?");
+  const change = (type: string, key: string, content: Content) =>
+    takeOwnState(room.context, room.roomId, type, key, content);
+  room.take({ event: asked });
+  change("m.room.power_levels", "", { events_default: 50 });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  await chat.timeline.composer().send("yes", { itemId: chat.find("coming?").itemId, mentionsAuthor: false });
+  await chat.reach((rows) => rows.at(-1)?.sendState === "Failed");
+  const reply = () => chat.find("yes").reply;
+  expect([chat.find("yes").canEdit, reply()]).toMatchObject([false, { firstLine: [{ text: "coming?" }] }]);
+
+  const content = {
+    body: "* today?",
+    "m.new_content": { msgtype: "m.text", body: "today?" },
+    "m.relates_to": { rel_type: "m.replace", event_id: asked.event_id },
+  };
+  room.take({ event: said("", { content }) });
+  expect(reply()).toMatchObject({ firstLine: [{ text: "today?" }] });
+  change("m.room.member", asked.sender, { membership: "join", displayname: "Ada" });
+  expect(reply()).toMatchObject({ senderName: "Ada" });
+  change("m.room.power_levels", "", { events_default: 0 });
+  expect(chat.find("yes").canEdit).toBe(true);
 });
 
 test("a message whose link previews are taken off says so to everybody, and alerts nobody", async () => {

@@ -56,6 +56,8 @@ export class TimelineRows {
   readonly #options: TimelineRowsOptions;
   readonly #entries = new Map<string, Entry>();
   readonly #plainRows = new Map<string, OwnItem>();
+  /** The rows of messages that no sync has brought back. They are few: whatever touches a row has them built anew. */
+  #built = new WeakMap<OutgoingMessage, OwnItem>();
   readonly #followers = new Set<RowsFollower>();
   #rows: readonly MessageItem[] = [];
   #readers: ReadonlyMap<string, readonly PersonFace[]> = new Map();
@@ -92,6 +94,7 @@ export class TimelineRows {
     const people = sources.view.take(change);
     if (people === "everybody" || people.size > 0) {
       this.#entries.clear();
+      this.#built = new WeakMap();
       this.#readers = this.#readReaders();
     }
     for (const { event } of change.events) this.#touchRelated(context.events.byId(event.event_id));
@@ -116,7 +119,7 @@ export class TimelineRows {
   /** The row of an event, and those that quote it or tell of its end, have to be built anew. */
   touch(eventId: string): void {
     this.#entries.delete(eventId);
-    for (const message of this.#outgoing()) if (message.eventId === eventId) this.#built.delete(message);
+    this.#built = new WeakMap();
     for (const [id, { item, endedPollId }] of this.#entries) {
       if (item?.replyEventId === eventId || endedPollId === eventId) this.#entries.delete(id);
     }
@@ -125,6 +128,7 @@ export class TimelineRows {
   /** The rows that pass have to be built anew. */
   touchAll(passes: (item: OwnItem) => boolean): void {
     for (const [id, { item }] of this.#entries) if (!item || passes(item)) this.#entries.delete(id);
+    this.#built = new WeakMap();
     this.refresh();
   }
 
@@ -248,8 +252,6 @@ export class TimelineRows {
         item: this.#outgoingItem(message),
       }));
   }
-
-  readonly #built = new WeakMap<OutgoingMessage, OwnItem>();
 
   #outgoingItem(message: OutgoingMessage): OwnItem | undefined {
     const built = this.#built.get(message);
