@@ -246,6 +246,11 @@ export class EventSource {
     return asked;
   }
 
+  /** Whether the homeserver has given the event, or refused it for good. */
+  isSettled(eventId: string): boolean {
+    return this.#asked.has(eventId);
+  }
+
   /**
    * Brings in what the homeserver sent along with events: a message's last edit, a thread's last reply. Gives the ids of
    * the events that it belongs to.

@@ -92,6 +92,16 @@ test("an answer to what was said in another room is shown once, without what it 
   expect(chat.batches).toHaveLength(told);
 });
 
+test("an answer shows what it answers once the network is back", async () => {
+  const old = said("long ago");
+  room.take({ event: said("yes", { content: { "m.relates_to": { "m.in_reply_to": { event_id: old.event_id } } } }) });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.at(-1)?.reply?.kind === "Unavailable");
+  Object.assign(room.context.homeserver, { event: async () => old });
+  room.context.network.back();
+  await chat.reach((rows) => rows.at(-1)?.reply?.kind === "Ready");
+});
+
 test("a deleted message leads to the thread that hangs on it as before", async () => {
   const root = said("root", { sender: room.context.userId });
   const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };

@@ -33,6 +33,8 @@ const log = new Logger("matrix-core/timeline/open-timelines");
 const SMALL_ROOM = 500;
 /** In this time the page tells whether its reader stands at the end. They go on there, and need nothing of the gap. */
 const GAP_PAUSE_MS = 500;
+/** What the homeserver could not be asked for is asked for again after this, or once the network is back. */
+const RETRY_MS = 60_000;
 
 interface OpenEntry {
   readonly roomId: string;
@@ -67,7 +69,7 @@ interface OpenTimelinesOptions {
 /** Opens timelines and keeps the open ones up to date with everything that happens. */
 export function openTimelines(options: OpenTimelinesOptions) {
   const { context, ids, source, reading, outbox, library, gifs, ownPolls, underWay, composerOf } = options;
-  const { own, rooms, events, changes, encryption } = context;
+  const { own, rooms, events, changes, encryption, network, closing } = context;
   const open = new Set<OpenEntry>();
   const pages = new LinkedPages(context.homeserver);
   /** Rooms whose locked messages were tried again. Once is enough: keys that come later open theirs by themselves. */
@@ -86,6 +88,20 @@ export function openTimelines(options: OpenTimelinesOptions) {
   const sourcesOf = (room: RoomView, lookup: RelationLookup, onLoaded: (eventId: string) => void): ItemSources => {
     const unavailable = new Set<string>();
     const created = rooms.state(room.room, "m.room.create");
+    const load = async (eventId: string): Promise<void> => {
+      await source.single(room.roomId, eventId);
+      // Somebody may answer here what was said in another room.
+      const isHere = events.placeOf(eventId)?.room === room.room;
+      // Several rows may have asked for it.
+      if (!isHere && unavailable.has(eventId)) return;
+      if (!isHere) unavailable.add(eventId);
+      onLoaded(eventId);
+      if (isHere || source.isSettled(eventId)) return;
+      await network.wait(RETRY_MS, closing);
+      if (closing.aborted) return;
+      unavailable.delete(eventId);
+      onLoaded(eventId);
+    };
     return {
       context: lookup,
       isMention: (eventId) => lookup.isMention(eventId),
@@ -97,11 +113,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       making: created && { maker: created.sender, at: created.origin_server_ts },
       missing(eventId) {
         if (unavailable.has(eventId)) return "Unavailable";
-        void source.single(room.roomId, eventId).then(() => {
-          // Somebody may answer here what was said in another room.
-          if (events.placeOf(eventId)?.room !== room.room) unavailable.add(eventId);
-          onLoaded(eventId);
-        });
+        void load(eventId);
         return "Loading";
       },
     };
@@ -205,7 +217,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
   const closeGap = async (entry: OpenEntry): Promise<void> => {
     const { roomId, history, rows } = entry;
     await sleep(GAP_PAUSE_MS, undefined, { ref: false });
-    if (!open.has(entry) || context.closing.aborted) return;
+    if (!open.has(entry) || closing.aborted) return;
     try {
       await history.closeGap();
       if (open.has(entry)) rows.refresh();
