@@ -1,5 +1,6 @@
 import { Logger } from "../../shared/log.ts";
 import type { Outbox } from "../composer/outbox.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
@@ -63,8 +64,11 @@ export function keepOwnPolls(
       } else if (outbox.get(poll.transactionId)) return plan(poll, AGAIN_MS);
       forget(poll.transactionId);
     } catch (error) {
-      log.debug("a poll could not be ended yet", { roomId: poll.roomId, error });
-      if (!closing.aborted) plan(poll, AGAIN_MS);
+      log.debug("a poll could not be ended", { roomId: poll.roomId, error });
+      if (closing.aborted) return;
+      // Whoever has left the room since would be refused every minute from then on.
+      if (error instanceof HomeserverError && error.kind === "Forbidden") forget(poll.transactionId);
+      else plan(poll, AGAIN_MS);
     }
   };
 

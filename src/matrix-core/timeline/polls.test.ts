@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import type { Outbox } from "../composer/outbox.ts";
 import type { Content } from "../matrix-event.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import { keepValue } from "../storage/kept-values.ts";
 import { keepOwnPolls } from "./own-polls.ts";
 
@@ -221,7 +222,13 @@ test("a vote does not overtake the one before it on a slow way", async () => {
   expect(arrived).toEqual([["a"], ["b"]]);
 });
 
-test("a poll whose time ran out while the app was closed is ended at the next start, once", async () => {
+const OUT = new HomeserverError({ kind: "Network", message: "no network" });
+const GONE = new HomeserverError({ kind: "Forbidden", message: "not in the room" });
+
+test.each([
+  ["ended at the next start, once", OUT, 2],
+  ["left as it is where its maker may not end it any more", GONE, 1],
+])("a poll whose time ran out while the app was closed is %s", async (_, failure, times) => {
   const room = offlineRoom();
   onTestFinished(room.close);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
@@ -237,10 +244,10 @@ test("a poll whose time ran out while the app was closed is ended at the next st
       { get: () => undefined } as Partial<Outbox> as Outbox,
       async (...ended) => {
         tried.push([ended[0], ended[1].event.event_id]);
-        if (tried.length === 1) throw new Error("no network");
+        if (tried.length === 1) throw failure;
       },
     );
-  for (const times of [2, 2]) {
+  for (let run = 0; run < 2; run += 1) {
     const polls = start();
     await vi.advanceTimersByTimeAsync(100_000);
     expect(tried).toEqual(Array(times).fill([roomId, poll.event_id]));
