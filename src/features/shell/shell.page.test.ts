@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { LEAST_SIZE } from "../../composition/main/window-zoom.ts";
+import { defaultLookSettings } from "../../shared/look/look-settings.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
@@ -241,6 +242,11 @@ test("the zoom keys step through the marks and back to the usual zoom", async ()
   };
   await pressed("ZoomOut", 2);
   await pressed("ZoomOut", 3);
-  await pressed("ResetZoom", 4);
-  expect(core.sent("setLookSettings").map(([{ zoom }]) => zoom)).toEqual([110, 100, 90, 100]);
+  // A press that comes before the core has named the usual zoom goes on from there.
+  const asking = core.holds("defaultLookSettings");
+  await bridge.tells("onZoomPress", "ResetZoom");
+  await bridge.tells("onZoomPress", "ZoomIn");
+  (await asking).answer(defaultLookSettings());
+  await core.asked("setLookSettings", 5);
+  expect(core.sent("setLookSettings").map(([{ zoom }]) => zoom)).toEqual([110, 100, 90, 100, 110]);
 });

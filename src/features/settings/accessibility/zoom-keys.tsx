@@ -1,9 +1,9 @@
-import { useEffect, useEffectEvent } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import type { Core } from "../../../common/core/core.ts";
-import { useStore } from "../../../common/core/use-store.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import type { ZoomAction } from "../../../shared/bridge/payloads.ts";
 import { Logger } from "../../../shared/log.ts";
+import { WriteChain } from "../../../shared/write-chain.ts";
 import { useLookChange } from "../appearance/use-look-change.ts";
 import { useLookMarks } from "../appearance/use-look-marks.ts";
 import { ACCESSIBILITY_WORDS } from "../failure-words.ts";
@@ -19,6 +19,15 @@ function steppedZoom(
   return action === "ZoomIn" ? marks.find((mark) => mark > zoom) : marks.findLast((mark) => mark < zoom);
 }
 
+async function usualZoom(core: Pick<Core, "defaultLook">): Promise<number | undefined> {
+  try {
+    return (await core.defaultLook()).zoom;
+  } catch (error) {
+    logger.warn("the default zoom could not be read", { error });
+    return undefined;
+  }
+}
+
 interface ZoomKeysProps {
   readonly core: Pick<Core, "look" | "setLook" | "lookMarks" | "defaultLook">;
   readonly bridge: Pick<PageBridge, "onZoomPress">;
@@ -27,20 +36,18 @@ interface ZoomKeysProps {
 /** Lets the window's zoom keys change the reader's zoom. */
 export function ZoomKeys({ core, bridge }: ZoomKeysProps) {
   const marks = useLookMarks(core);
-  const look = useStore(core.look);
   const change = useLookChange(core, ACCESSIBILITY_WORDS);
+  /** The core is asked for the usual zoom: the next press goes on from there. */
+  const [presses] = useState(() => new WriteChain());
 
-  const pressed = useEffectEvent((action: ZoomAction) => {
-    if (action === "ResetZoom") {
-      core.defaultLook().then(
-        ({ zoom }) => change({ zoom }),
-        (error) => logger.warn("the default zoom could not be read", { error }),
-      );
-      return;
-    }
-    const zoom = look && marks && steppedZoom(action, look.zoom, marks.zooms);
-    if (zoom !== undefined) change({ zoom });
-  });
-  useEffect(() => bridge.onZoomPress((action) => pressed(action)), [bridge]);
+  const pressed = useEffectEvent((action: ZoomAction) =>
+    presses.run(async () => {
+      const look = core.look.snapshot();
+      const zoom =
+        action === "ResetZoom" ? await usualZoom(core) : look && marks && steppedZoom(action, look.zoom, marks.zooms);
+      if (zoom !== undefined) change({ zoom });
+    }),
+  );
+  useEffect(() => bridge.onZoomPress((action) => void pressed(action)), [bridge]);
   return null;
 }
