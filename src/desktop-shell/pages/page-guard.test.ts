@@ -23,3 +23,11 @@ it.each<[string, Parameters<typeof isBrowserKey>[0], boolean]>([
 ])("knows %s", (_, press, isBrowsers) => {
   expect(isBrowserKey(press)).toBe(isBrowsers);
 });
+
+it.each<[string, Parameters<typeof isBrowserKey>[0], boolean]>([
+  ["the word before", { ...NONE, altKey: true, key: "ArrowLeft", code: "ArrowLeft" }, false],
+  ["the line's end", { ...CTRL, key: "e", code: "KeyE" }, false],
+  ["a new window", { ...NONE, metaKey: true, key: "n", code: "KeyN" }, true],
+])("knows %s on macOS", (_, press, isBrowsers) => {
+  expect(isBrowserKey(press, true)).toBe(isBrowsers);
+});

@@ -5,14 +5,18 @@ const EDITING = new Set(["a", "c", "v", "x", "y", "z", "backspace", "delete", "h
 /** The same with Ctrl and Shift. */
 const EDITING_WITH_SHIFT = new Set(["v", "z", "backspace", "home", "end", "enter"]);
 
+const IS_MAC = navigator.platform.startsWith("Mac");
+
 /** Whether the browser might do something of its own at this press. */
-export function isBrowserKey(press: KeyPress): boolean {
+export function isBrowserKey(press: KeyPress, isMac = IS_MAC): boolean {
   const key = latinKeyOf(press).toLowerCase();
   // Asks for the menu of what has the focus, as the menu key does.
   if (press.shiftKey && key === "f10") return false;
   if (/^f\d+$/.test(key) || key.startsWith("browser")) return true;
   // The browser's list of its processes.
   if (press.shiftKey && key === "escape") return true;
+  // Its browsers go by the command key; the others move in a text and edit it.
+  if (isMac && !press.metaKey) return false;
   if (press.ctrlKey || press.metaKey) {
     const editing = press.shiftKey ? EDITING_WITH_SHIFT : EDITING;
     return !editing.has(key) && !key.startsWith("arrow");
