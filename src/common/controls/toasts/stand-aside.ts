@@ -4,32 +4,43 @@ const BAND = 32;
 
 const CONTROLS = '[role="menu"], [aria-modal="true"]:not([inert]) :is(button, input, textarea)';
 
+const sharedLength = (from: number, to: number, otherFrom: number, otherTo: number): number =>
+  Math.max(0, Math.min(to, otherTo) - Math.max(from, otherFrom));
+
 /**
- * Keeps a toast off an open menu, and off the buttons and fields of a dialogue, where there is another place for it. What
- * opens under it takes the focus, and so is heard of. Gives what ends that.
+ * Keeps a toast off an open menu, and off the buttons and fields of a dialogue, also those that come later, as far as
+ * there is another place for it. Gives what ends that.
  */
 export function standAside(toast: HTMLElement): () => void {
   let moved = 0;
   const place = (): void => {
     const { left, right, top, bottom } = toast.getBoundingClientRect();
     const controls = [...document.querySelectorAll(CONTROLS)].map((control) => control.getBoundingClientRect());
-    const isFree = (by: number): boolean =>
-      !controls.some(
-        (control) =>
-          control.left < right &&
-          control.right > left &&
-          control.top < bottom - moved + by &&
-          control.bottom > top - moved + by,
-      );
-    if (isFree(moved)) return;
+    const hides = (by: number): number =>
+      controls
+        .map(
+          (control) =>
+            sharedLength(left, right, control.left, control.right) *
+            sharedLength(top - moved + by, bottom - moved + by, control.top, control.bottom),
+        )
+        .reduce((sum, area) => sum + area, 0);
+    if (hides(moved) === 0) return;
     const toFoot = window.innerHeight - MARGIN - (bottom - moved);
     const toBand = BAND + MARGIN - (top - moved);
-    moved = [0, toFoot, toBand].find(isFree) ?? 0;
+    const [least = 0] = [0, toFoot, toBand].toSorted((one, other) => hides(one) - hides(other));
+    moved = least;
     toast.style.translate = `0 ${moved}px`;
   };
-  // A menu takes its place only after the focus.
-  const placeSoon = (): void => void requestAnimationFrame(place);
   place();
-  document.addEventListener("focusin", placeSoon);
-  return () => document.removeEventListener("focusin", placeSoon);
+  let frame = 0;
+  const changes = new MutationObserver(() => {
+    cancelAnimationFrame(frame);
+    // What has come may only now take its place.
+    frame = requestAnimationFrame(place);
+  });
+  changes.observe(document.body, { childList: true, subtree: true });
+  return () => {
+    changes.disconnect();
+    cancelAnimationFrame(frame);
+  };
 }

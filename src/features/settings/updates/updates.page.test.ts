@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeEach, expect, it, vi } from "vitest";
+import { LEAST_SIZE } from "../../../composition/main/window-zoom.ts";
 import type { UpdateState } from "../../../shared/bridge/payloads.ts";
 import { builtPages } from "../../../testing/built-page.ts";
 import type { ScriptedCore } from "../../../testing/scripted-core.ts";
@@ -18,9 +19,9 @@ beforeEach(() => {
   bridge = new StubBridge();
 });
 
-async function openUpdates(state: UpdateState): Promise<Page> {
+async function openUpdates(state: UpdateState, size = {}): Promise<Page> {
   bridge.answers("currentUpdateState", state);
-  const page = await openPage(core, { bridge });
+  const page = await openPage(core, { bridge, ...size });
   await page.getByRole("region", { name: "User panel" }).waitFor();
   await page.keyboard.press("Control+,");
   await page.getByRole("navigation").getByRole("button", { name: "Updates", exact: true }).click();
@@ -78,6 +79,22 @@ it("tells of a waiting version once, and offers the restart in the window's band
   await ready.click();
   expect(bridge.called("restartToUpdate")).toHaveLength(1);
   expect(await toast.count()).toBe(0);
+});
+
+it("leaves the restart in view in a small window while it tells of the version that has just come", async () => {
+  const page = await openUpdates(INSTALLED, LEAST_SIZE);
+  const section = (name: string) => page.getByRole("navigation").getByRole("button", { name, exact: true }).click();
+  await section("System");
+  bridge.answers("currentUpdateState", WAITING);
+  await bridge.tells("onUpdateState", WAITING);
+  await section("Updates");
+  const areApart = async (): Promise<boolean> => {
+    const toast = await page.locator("[aria-live] > [role=status]").boundingBox();
+    const restart = await button(page, "Restart to update").boundingBox();
+    if (!toast || !restart) throw new Error("they are not both there");
+    return toast.y >= restart.y + restart.height || toast.y + toast.height <= restart.y;
+  };
+  await expect.poll(areApart).toBe(true);
 });
 
 it("says where a copy lies that can't update itself", async () => {
