@@ -95,13 +95,15 @@ export class AppWindows {
   #mayClose = false;
 
   constructor(parts: AppParts) {
-    const { run, isTest, opening, shell, host, quit } = parts;
+    const { run, isTest, opening, shell, host, isQuitting, quit } = parts;
     this.#parts = parts;
     this.#installed = isTest ? undefined : installedCopyOf(run);
     this.#updater = new Updater(this.#installed?.manager, run.version, updatePlaceOf(run.platform, process.execPath));
     this.#schedule = new UpdateSchedule(() => this.#updater.check());
     watchProcessEnds(shell);
     shell.onEngineLost(() => {
+      // A desktop that ends tells the engine so too.
+      if (isQuitting()) return;
       logger.error("the windows' engine ended on its own");
       void quit(1);
     });

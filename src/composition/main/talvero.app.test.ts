@@ -43,6 +43,9 @@ afterEach(async () => {
   run.close();
 });
 
+const coreHostOf = async ({ processId }: AppProcess): Promise<number> =>
+  Number(await run.desktop.run("pgrep", "-P", `${processId}`, "-f", "core-host.js"));
+
 const signInShows = async (app: AppProcess): Promise<void> => {
   await (await app.page()).getByRole("heading", { name: "Welcome to Talvero" }).waitFor();
 };
@@ -99,11 +102,18 @@ it("starts hidden at login until the page needs the reader, and quits on close w
   expect(await app.exitCode).toBe(0);
 });
 
+it("closes the account in order when the desktop ends, which tells every process so", async () => {
+  const app = run.start();
+  await signInShows(app);
+  for (const each of [await coreHostOf(app), app.processId]) process.kill(each, "SIGTERM");
+  expect(await app.exitCode).toBe(0);
+  expect(app.log()).toContain("the core is closed");
+});
+
 it("says in a window that the core host has ended, and ends with code 1", async () => {
   const app = run.start();
   await signInShows(app);
-  const host = await run.desktop.run("pgrep", "-P", `${app.processId}`, "-f", "core-host.js");
-  process.kill(Number(host), "SIGKILL");
+  process.kill(await coreHostOf(app), "SIGKILL");
   await run.closeFailure("Talvero has to end");
   expect(await app.exitCode).toBe(1);
   expect(app.log()).toContain("the core host ended on its own code=1");

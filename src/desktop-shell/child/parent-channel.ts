@@ -1,6 +1,9 @@
 import { type ChildPort, childPort, type FedPort } from "./child-port.ts";
 import type { ToChild, ToParent } from "./wire.ts";
 
+/** A desktop session that ends, and Ctrl+C in a terminal, send these to every process. */
+const QUIT_SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
+
 /** A child process's channel to the main process that started it. */
 interface ParentChannel {
   /** Sends a structured copy of the message to the main process. */
@@ -19,7 +22,7 @@ interface ChildProcessSide {
 
 /**
  * Opens the channel and delivers each message of the main process with the ports that came with it, in order. A child
- * does not outlive the main process: when that has gone, this process ends at once.
+ * ends when the main process tells it to, and does not outlive it: when that has gone, this process ends at once.
  */
 export function openParentChannel(onMessage: (message: unknown, ports: readonly ChildPort[]) => void): ParentChannel {
   const side: ChildProcessSide = process;
@@ -56,6 +59,7 @@ export function openParentChannel(onMessage: (message: unknown, ports: readonly 
     }
   });
   side.on("disconnect", () => side.exit(1));
+  for (const signal of QUIT_SIGNALS) process.on(signal, () => undefined);
 
   return {
     post: (message) => send({ kind: "Message", message }),
