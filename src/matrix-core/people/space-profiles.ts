@@ -4,6 +4,7 @@ import { Logger } from "../../shared/log.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Told } from "../told.ts";
 import { unknownHere } from "../unknown-here.ts";
@@ -38,7 +39,7 @@ export function spaceProfileOperations(
       });
     },
 
-    /** Writes one room after another; gives those that did not take it. */
+    /** Writes one room after another; gives those that did not take it. Fails where none did. */
     async setSpaceProfile(
       spaceId: string,
       name: string | undefined,
@@ -52,13 +53,18 @@ export function spaceProfileOperations(
       };
       const categories = mapped.categories.map((category) => category.spaceId);
       const joined = categories.filter((id) => book.entries.get(id)?.membership === "join");
+      const roomIds = [spaceId, ...joined, ...roomsOfSpace(book, mapped).map((room) => room.summary.roomId)];
       const refused: string[] = [];
-      for (const roomId of [spaceId, ...joined, ...roomsOfSpace(book, mapped).map((room) => room.summary.roomId)]) {
+      for (const [index, roomId] of roomIds.entries()) {
         try {
           await roomProfiles.set(roomId, change);
         } catch (error) {
           log.warn("a room did not take the reader's profile", { roomId, error });
-          refused.push(roomId);
+          // Without a network the others take nothing either, and each try may take a minute.
+          const isOut = error instanceof HomeserverError && error.kind === "Network";
+          refused.push(...(isOut ? roomIds.slice(index) : [roomId]));
+          if (refused.length === roomIds.length) throw error;
+          if (isOut) break;
         }
       }
       return refused;
