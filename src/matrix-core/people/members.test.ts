@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { MemberGroups } from "../../shared/core-port/people.ts";
 import { offlineRoom } from "../../testing/offline-room.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
+import type { MatrixEvent } from "../matrix-event.ts";
 import { moderationOperations } from "../rooms/moderation.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -61,4 +62,25 @@ test("somebody stands in their new role at once, and in the old one when the hom
   refusal.reject(new HomeserverError({ kind: "Forbidden", message: "no" }));
   await expect(change).rejects.toMatchObject({ kind: "Forbidden" });
   expect(await roleOf()).toBe("Member");
+});
+
+test.each([
+  [5, { joinedAtMs: 1000 }],
+  [30, {}],
+])("after %d new names somebody's join is told by its own day, or not at all", async (names, account) => {
+  const { context, room, roomId, close } = offlineRoom();
+  onTestFinished(() => void close());
+  const change = (at: number): MatrixEvent => ({
+    event_id: `$${at}`,
+    type: "m.room.member",
+    state_key: "@ada:test",
+    sender: "@ada:test",
+    origin_server_ts: 1000 + at,
+    content: { membership: "join", displayname: `Ada ${at}` },
+    ...(at > 0 && { unsigned: { prev_content: { membership: "join" }, replaces_state: `$${at - 1}` } }),
+  });
+  context.rooms.setState(room, change(names));
+  const event = async (_: string, eventId: string) => change(Number(eventId.slice(1)));
+  Object.assign(context, { homeserver: { ...context.homeserver, event } });
+  expect(await moderationOperations(context).memberAccount(roomId, "@ada:test")).toEqual(account);
 });

@@ -142,6 +142,8 @@ export function moderationOperations(context: SessionContext) {
         if (!found) return {};
         event = found;
       }
+      // Behind so many other names the join was not found.
+      if (event.unsigned?.prev_content?.membership === "join") return {};
       const inviter =
         event.unsigned?.prev_content?.membership === "invite" ? text(event.unsigned.prev_sender) : undefined;
       return present({
