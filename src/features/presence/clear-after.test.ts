@@ -34,6 +34,8 @@ test("a status in force keeps its end, which ticks no entry, until the reader ch
   expect(startingClearAfter({ customStatus, clearsAtMs: kept.atMs })).toEqual(kept);
   expect(clearAtOf(kept, EVENING)).toBe(kept.atMs);
   expect(clearAfterButtonWords(kept, EVENING)).toBe("Clear on 28.12.2026 at 09:00");
+  const passed: ClearAfter = { kind: "Kept", atMs: EVENING - 1 };
+  expect(clearAtOf(passed, EVENING), "new words don't go at once").toBe(EVENING + 24 * HOUR_MS);
   const ticked = (choice: ClearAfter) => entriesAt(choice, EVENING).items.filter(({ checked }) => checked);
   expect(ticked(kept)).toEqual([]);
   expect(ticked({ kind: "Entry", entry: "Never" })).toMatchObject([{ label: "Don't clear" }]);

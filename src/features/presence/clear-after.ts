@@ -26,17 +26,20 @@ const SPANS: Readonly<Record<ClearAfterEntry, Span | undefined>> = {
 export type ClearAfter =
   { readonly kind: "Entry"; readonly entry: ClearAfterEntry } | { readonly kind: "Kept"; readonly atMs: number };
 
+const FIRST_ENTRY: ClearAfterEntry = "Hours24";
+
 /** The choice with which the reader starts. A status in force keeps its end until they choose another. */
 export function startingClearAfter(status: Pick<OwnStatus, "customStatus" | "clearsAtMs"> | undefined): ClearAfter {
-  if (!status?.customStatus) return { kind: "Entry", entry: "Hours24" };
+  if (!status?.customStatus) return { kind: "Entry", entry: FIRST_ENTRY };
   const { clearsAtMs } = status;
   return clearsAtMs === undefined ? { kind: "Entry", entry: "Never" } : { kind: "Kept", atMs: clearsAtMs };
 }
 
 /** The end of a status that is set now, in milliseconds; none for one that stays. */
 export function clearAtOf(choice: ClearAfter, now: number): number | undefined {
-  if (choice.kind === "Kept") return choice.atMs;
-  const span = SPANS[choice.entry];
+  if (choice.kind === "Kept" && choice.atMs > now) return choice.atMs;
+  // An end that has passed while the reader wrote would take their new words along at once.
+  const span = SPANS[choice.kind === "Entry" ? choice.entry : FIRST_ENTRY];
   return span && now + span.ms;
 }
 
