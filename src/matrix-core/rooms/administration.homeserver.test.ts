@@ -153,8 +153,12 @@ test("a room is found by its address and in the directory, and joined; the switc
   await reader.setRoomNickname(room);
   expect((await reader.readerName(room)).differsFromGlobal).toBe(false);
 
+  const category = await reader.createCategory(space, "Decks");
   await reader.invite(space, ada.userId);
   await ada.join(space);
-  await expect.poll(() => reader.sharedRooms(ada.userId)).toHaveLength(2);
+  await ada.join(category);
+  await expect.poll(() => reader.memberAccount(category, ada.userId)).toHaveProperty("joinedAtMs");
+  const shared = await reader.sharedRooms(ada.userId);
+  expect(shared.map((one) => one.name).sort(), "a category is no space of its own").toEqual(["Café", name]);
   expect(await reader.sharedRoomCount(ada.userId), "a space is no room").toBe(1);
 });

@@ -98,10 +98,14 @@ export function startRooms(
 
     async sharedRooms(person: string): Promise<readonly SharedRoom[]> {
       const shared = await sharedRoomIds(context, person);
+      /** A category opens no place of its own, and says nothing more beside its space. */
+      const categories = book.spaces.flatMap((space) => (shared.has(space.spaceId) ? space.categories : []));
+      const isCategory = ({ roomId }: RoomSummary): boolean => categories.some(({ spaceId }) => spaceId === roomId);
       return [...book.entries.values()]
         .filter(
           ({ membership, summary, isReplaced }) => membership === "join" && !isReplaced && shared.has(summary.roomId),
         )
+        .filter(({ summary }) => !isCategory(summary))
         .sort((a, b) => b.lastActivity - a.lastActivity)
         .map(({ summary: { roomId, displayName, isSpace, avatarIndex, initials, avatarUrl } }) =>
           present({ roomId, name: displayName, isSpace, avatarIndex, initials, avatarUrl }),
