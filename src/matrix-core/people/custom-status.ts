@@ -1,5 +1,6 @@
 import type { CustomStatus, CustomStatusLimits } from "../../shared/core-port/people.ts";
-import { record, text } from "../matrix-event.ts";
+import { record } from "../matrix-event.ts";
+import { givenName } from "./face.ts";
 
 /** The profile field in which clients keep a person's own words about what they do. */
 export const STATUS_FIELD = "org.matrix.msc4426.status";
@@ -15,7 +16,7 @@ export function statusLine({ emoji, text }: CustomStatus): string {
 
 /** Reads such a line, from any client. */
 export function statusOfLine(line: unknown): CustomStatus | undefined {
-  const words = text(line)?.replace(/\s+/g, " ").trim() ?? "";
+  const words = givenName(line)?.replace(/\s+/g, " ") ?? "";
   if (words === "") return undefined;
   const emoji = EMOJI_FIRST.exec(words);
   return { emoji: emoji?.[1] ?? "", text: cut(words.slice(emoji?.[0].length ?? 0), STATUS_LIMITS.textBytes) };
@@ -24,8 +25,8 @@ export function statusOfLine(line: unknown): CustomStatus | undefined {
 /** Reads the profile field, which anybody may have written. */
 export function statusOfField(value: unknown): CustomStatus | undefined {
   const field = record(value);
-  const emoji = cut(text(field?.emoji)?.trim() ?? "", STATUS_LIMITS.emojiBytes);
-  const words = cut(text(field?.text)?.replace(/\s+/g, " ").trim() ?? "", STATUS_LIMITS.textBytes);
+  const emoji = cut(givenName(field?.emoji) ?? "", STATUS_LIMITS.emojiBytes);
+  const words = cut(givenName(field?.text)?.replace(/\s+/g, " ") ?? "", STATUS_LIMITS.textBytes);
   return emoji === "" && words === "" ? undefined : { emoji, text: words };
 }
 
