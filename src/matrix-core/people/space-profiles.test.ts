@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import type { OwnProfile } from "../../shared/core-port/people.ts";
 import { room, space } from "../../testing/records.ts";
+import type { Content } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -9,32 +11,57 @@ import { spaceProfileOperations } from "./space-profiles.ts";
 
 const [garden, beds, shed] = [space("Garden").spaceId, room("beds").roomId, room("shed").roomId];
 
-/** Writes a name in a space of two channels, in which a room answers with the refusal of its place. */
-async function writing(...refusals: readonly (HomeserverError["kind"] | undefined)[]) {
-  const asked: string[] = [];
+type Refusals = readonly (HomeserverError["kind"] | undefined)[];
+
+/** Kim's space of two channels, in which the rooms answer a change with these refusals. */
+function kimsGarden(...refusals: Refusals) {
+  const changes: Content[] = [];
   const profiles: Partial<RoomProfiles> = {
-    async set(roomId) {
-      const kind = refusals[asked.length];
-      asked.push(roomId);
+    async set(_, change) {
+      const kind = refusals[changes.length];
+      changes.push(change);
       if (kind) throw new HomeserverError({ kind, message: "no" });
     },
   };
+  const rooms = { numberOf: () => 1, member: () => ({ event: { content: { displayname: "Kim of the Garden" } } }) };
   const channels = [room("beds"), room("shed")].map((summary) => [summary.roomId, { membership: "join", summary }]);
-  const mapped = { spaceId: garden, displayName: "Garden", categories: [], children: [beds, shed].map(childOf) };
-  const book = { entries: new Map(channels as never), spaceOf: () => mapped } as Partial<RoomBook> as RoomBook;
-  const operations = spaceProfileOperations({} as SessionContext, book, profiles as RoomProfiles, told());
-  const unwritten = await operations
-    .setSpaceProfile(garden, "Bo", { kind: "Keep" })
-    .catch((error: HomeserverError) => error.kind);
-  return { unwritten, asked: asked.length };
+  const children = [beds, shed].map((roomId) => ({ roomId, via: [], isSuggested: false }));
+  const book = {
+    entries: new Map(channels as never),
+    spaceOf: () => ({ spaceId: garden, displayName: "Garden", categories: [], children }),
+  };
+  const context = { userId: "@kim:x", rooms } as unknown as SessionContext;
+  const own = told<OwnProfile>({ displayName: "Kim", avatarIndex: 0, initials: "K", avatarUrl: "mxc://x/kim" });
+  const { setSpaceProfile } = spaceProfileOperations(
+    context,
+    book as Partial<RoomBook> as RoomBook,
+    profiles as RoomProfiles,
+    own,
+  );
+  return {
+    changes,
+    set: (name: string | undefined, kind: "Keep" | "Global") => setSpaceProfile(garden, name, { kind }),
+  };
 }
 
-const childOf = (roomId: string) => ({ roomId, via: [], isSuggested: false });
-
 test("a name that no room of a space took counts as refused, and nobody waits for each room without a network", async () => {
-  expect(await writing()).toEqual({ unwritten: [], asked: 3 });
-  expect(await writing(undefined, "Forbidden")).toEqual({ unwritten: [beds], asked: 3 });
-  expect(await writing(undefined, "Network")).toEqual({ unwritten: [beds, shed], asked: 2 });
-  expect(await writing("Network")).toEqual({ unwritten: "Network", asked: 1 });
-  expect(await writing("Forbidden", "Forbidden", "Forbidden")).toEqual({ unwritten: "Forbidden", asked: 3 });
+  const write = async (...refusals: Refusals) => {
+    const { set, changes } = kimsGarden(...refusals);
+    return [await set("Bo", "Keep").catch((error: HomeserverError) => error.kind), changes.length];
+  };
+  expect(await write()).toEqual([[], 3]);
+  expect(await write(undefined, "Forbidden")).toEqual([[beds], 3]);
+  expect(await write(undefined, "Network")).toEqual([[beds, shed], 2]);
+  expect(await write("Network")).toEqual(["Network", 1]);
+  expect(await write("Forbidden", "Forbidden", "Forbidden")).toEqual(["Forbidden", 3]);
+});
+
+test("another picture for a space takes no nickname away that the reader has in one of its channels", async () => {
+  const { set, changes } = kimsGarden();
+  await set("Kim of the Garden", "Global");
+  await set("Kim of the Garden", "Keep");
+  expect(changes).toEqual([
+    ...Array(3).fill({ avatar_url: "mxc://x/kim" }),
+    ...Array(3).fill({ displayname: "Kim of the Garden" }),
+  ]);
 });

@@ -1,4 +1,4 @@
-import type { OwnProfile, SpacePicture, SpaceProfile } from "../../shared/core-port/people.ts";
+import type { OwnProfile, PersonFace, SpacePicture, SpaceProfile } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
@@ -26,11 +26,14 @@ export function spaceProfileOperations(
     if (!mapped) throw unknownHere("space");
     return mapped;
   };
+  /** The reader as the space itself shows them. */
+  const faceIn = (spaceId: string): PersonFace => {
+    const space = rooms.numberOf(spaceId);
+    return profileFace(userId, space === undefined ? undefined : rooms.member(space, userId)?.event.content);
+  };
   return {
     async spaceProfile(spaceId: string): Promise<SpaceProfile> {
-      const space = rooms.numberOf(spaceOf(spaceId).spaceId);
-      const content = space === undefined ? undefined : rooms.member(space, userId)?.event.content;
-      const { displayName: name, avatarUrl } = profileFace(userId, content);
+      const { displayName: name, avatarUrl } = faceIn(spaceOf(spaceId).spaceId);
       return present({
         name,
         nameDiffersFromGlobal: name !== (own.value?.displayName ?? name),
@@ -47,10 +50,11 @@ export function spaceProfileOperations(
     ): Promise<readonly string[]> {
       const mapped = spaceOf(spaceId);
       const url = picture.kind === "Set" ? await uploadAvatar(homeserver, picture.bytes) : own.value?.avatarUrl;
-      const change = {
-        displayname: name?.trim() || own.value?.displayName,
-        ...(picture.kind === "Keep" ? {} : { avatar_url: url }),
-      };
+      const displayname = name?.trim() || own.value?.displayName;
+      const isNewPicture = picture.kind !== "Keep";
+      // With a new picture alone, each channel keeps the nickname that the reader has there.
+      const isNewName = !isNewPicture || displayname !== faceIn(spaceId).displayName;
+      const change = { ...(isNewName && { displayname }), ...(isNewPicture && { avatar_url: url }) };
       const categories = mapped.categories.map((category) => category.spaceId);
       const joined = categories.filter((id) => book.entries.get(id)?.membership === "join");
       const roomIds = [spaceId, ...joined, ...roomsOfSpace(book, mapped).map((room) => room.summary.roomId)];
