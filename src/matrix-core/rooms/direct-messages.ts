@@ -1,4 +1,4 @@
-import { reasonOf } from "../../shared/core-error.ts";
+import { CoreError, reasonOf } from "../../shared/core-error.ts";
 import type { NewPicture } from "../../shared/core-port/people.ts";
 import type { AddFailure, NewGroup } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
@@ -144,6 +144,8 @@ export function directMessageOperations(
   };
 
   const open = async (userId: string): Promise<string> => {
+    // The homeserver refuses that too, with the room made by then.
+    if (userId === ownId) throw new CoreError({ kind: "NotAllowed", message: "this is your own account" });
     const known = conversationWith(userId);
     if (!known) return (await create([userId], {})).roomId;
     const { roomId } = known.summary;

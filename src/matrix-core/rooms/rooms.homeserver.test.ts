@@ -154,11 +154,12 @@ test("a closed conversation opens without a network too", async () => {
   expect(await reader.openDirectMessage(ada.userId)).toBe(conversation);
 });
 
-test("a conversation with somebody who can't be invited leaves no empty room behind", async () => {
+test("a conversation with somebody who can't be invited, the reader too, leaves no empty room behind", async () => {
   const kim = await person("kim");
   const reader = await syncedReader(kim);
   const opening = reader.openDirectMessage("@eve:nowhere.test");
   await expect(opening).rejects.toMatchObject({ kind: "Forbidden" });
+  await expect(reader.openDirectMessage(kim.userId)).rejects.toMatchObject({ message: "this is your own account" });
   expect(await kim.call("GET", "/joined_rooms")).toEqual({ joined_rooms: [] });
 });
 
