@@ -25,7 +25,7 @@ import { watchPresence } from "./presence.ts";
 import { openProfiles, profileOperations } from "./profiles.ts";
 import { keepRoomProfiles } from "./room-profiles.ts";
 import { knownFeatures, readFeatures } from "./server-features.ts";
-import { spaceProfileOperations } from "./space-profiles.ts";
+import { keepSpaceProfiles, spaceProfileOperations } from "./space-profiles.ts";
 
 const log = new Logger("matrix-core/people/people");
 
@@ -38,6 +38,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
   const profiles = openProfiles(context);
   const roomProfiles = keepRoomProfiles(context);
   const profile = profileOperations(context, profiles, roomProfiles, trust, () => features);
+  const unfollowJoins = keepSpaceProfiles(context, book, profiles, roomProfiles);
 
   void synced
     .then(() => readFeatures(context, status.status.value?.effective !== "Invisible"))
@@ -105,6 +106,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     isQuiet: status.isQuiet,
     close() {
       unfollow();
+      unfollowJoins();
       presence.close();
       status.close();
       profile.close();

@@ -32,6 +32,8 @@ interface Overwriting {
 export interface RoomProfiles {
   /** Writes how one room shows the reader; what is not given stays as it is. */
   set(roomId: string, change: Content): Promise<void>;
+  /** What a room shows of the reader instead of their profile; nothing where it shows that. */
+  ownIn(roomId: string, profile: Content): Content | undefined;
   /** To be called before the profile changes. */
   profileChanges(change: Content): Promise<void>;
   close(): void;
@@ -107,6 +109,12 @@ export function keepRoomProfiles(context: SessionContext): RoomProfiles {
         setOwn(roomId, isWrittenOver ? undefined : differing(shownOf(content), now));
         return JSON.stringify(content) === JSON.stringify(member) ? undefined : content;
       }),
+
+    ownIn(roomId, profile) {
+      const room = rooms.numberOf(roomId);
+      const member = room === undefined ? undefined : rooms.member(room, userId);
+      return differing(shownOf(member?.event.content ?? {}), underWay() ?? { profile: shownOf(profile), former: [] });
+    },
 
     async profileChanges(change) {
       // Whoever has neither a name nor a picture has no profile.

@@ -9,6 +9,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { Told } from "../told.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { profileFace } from "./face.ts";
+import type { Profiles } from "./profiles.ts";
 import type { RoomProfiles } from "./room-profiles.ts";
 
 const log = new Logger("matrix-core/people/space-profiles");
@@ -74,4 +75,35 @@ export function spaceProfileOperations(
       return refused;
     },
   };
+}
+
+/**
+ * Has each channel that the reader comes to show them as its space does: the homeserver knows no other profile than the
+ * main one, and would tell the name there that they go by elsewhere.
+ */
+export function keepSpaceProfiles(
+  { synced, userId }: SessionContext,
+  book: RoomBook,
+  profiles: Pick<Profiles, "known">,
+  roomProfiles: RoomProfiles,
+): () => void {
+  let isSynced = false;
+  void synced.then(() => {
+    isSynced = true;
+  });
+  return book.follow((changes) => {
+    // What the first sync tells of was joined earlier.
+    if (!isSynced) return;
+    for (const { before, after } of changes) {
+      if (after?.membership !== "join" || before?.membership === "join") continue;
+      const { roomId } = after.summary;
+      const place = book.placeOf(roomId);
+      const profile = place && profiles.known(userId);
+      const own = profile && roomProfiles.ownIn(place.spaceId, profile);
+      if (!own || roomProfiles.ownIn(roomId, profile)) continue;
+      roomProfiles.set(roomId, own).catch((error: unknown) => {
+        log.warn("a channel did not take the reader's profile in its space", { roomId, error });
+      });
+    }
+  });
 }

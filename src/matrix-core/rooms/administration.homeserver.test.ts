@@ -148,6 +148,8 @@ test("a room is found by its address and in the directory, and joined; the switc
 
   await reader.setSpaceProfile(space, "Captain", { kind: "Keep" });
   expect(await reader.spaceProfile(space)).toMatchObject({ name: "Captain", nameDiffersFromGlobal: true });
+  const deck = await reader.createChannel(space, "deck", false);
+  await expect.poll(() => reader.readerName(deck)).toMatchObject({ name: "Captain" });
   await reader.setRoomNickname(room, "Sailor");
   expect(await reader.readerName(room)).toEqual({ name: "Sailor", differsFromGlobal: true });
   await reader.setRoomNickname(room);
