@@ -13,7 +13,11 @@ import { apply } from "../shared/list-diff.ts";
 import type { TestAccount } from "./homeserver.ts";
 import { plainSession } from "./plain-session.ts";
 
-const NO_TRUST: PersonTrust = { verificationOf: async () => "NotVerified", follow: () => () => undefined };
+const NO_TRUST: PersonTrust = {
+  verificationOf: async () => "NotVerified",
+  learn: async () => undefined,
+  follow: () => () => undefined,
+};
 
 /**
  * An account with its rooms, people and inbox, as the core has them, but without encryption. It closes with its test,

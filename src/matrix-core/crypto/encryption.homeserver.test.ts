@@ -146,7 +146,7 @@ test("verifies a person in their conversation, and keeps back what they write un
   const [one, other] = [await device(ada), await device(ben)];
   await Promise.all([one.reach("Disabled"), other.reach("Disabled")]);
   expect(await failureKind(one.session.verifyPerson(ben.userId))).toBe("DeviceUnverified");
-  await Promise.all([one.session.setUpRecovery(), other.session.setUpRecovery()]);
+  const [key] = await Promise.all([one.session.setUpRecovery(), other.session.setUpRecovery()]);
 
   const asking = one.session.verifyPerson(ben.userId);
   let invited = "";
@@ -163,6 +163,12 @@ test("verifies a person in their conversation, and keeps back what they write un
   expect(request).toMatchObject({ userId: ada.userId, isOwnDevice: false });
   const stages = await compare(asked, await other.session.acceptRequest(request.flowId));
   expect(stages.map((list) => list.at(-1))).toEqual(["Done", "Done"]);
+
+  // Another device of the reader's shows it too, before anything is written there.
+  const second = await device(ada);
+  await second.reach("Incomplete");
+  await second.session.recover(key);
+  await expect.poll(() => second.session.personCard(ben.userId)).toMatchObject({ verification: "Verified" });
 
   const [reader, writer] = [await followRoom(one.session, invited), await followRoom(other.session, invited)];
   await writer.timeline.composer().send("it is me");

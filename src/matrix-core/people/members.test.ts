@@ -18,7 +18,11 @@ test("whoever is kicked, banned or unbanned is off their list at once, and back 
     homeserver: { ...context.homeserver, kick: held, ban: held, unban: held },
     loadMembers: async () => undefined,
   });
-  const trust: PersonTrust = { verificationOf: async () => "NotVerified", follow: () => () => undefined };
+  const trust: PersonTrust = {
+    verificationOf: async () => "NotVerified",
+    learn: async () => undefined,
+    follow: () => () => undefined,
+  };
   const lists: MemberGroups[] = [];
   const book = { entries: new Map() } as Partial<RoomBook> as RoomBook;
   const follower = followMembers(context, book, trust, roomId, (list) => lists.push(list));

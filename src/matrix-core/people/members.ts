@@ -96,6 +96,13 @@ export function followMembers(
     tellSoon();
   };
 
+  /** In an encrypted room their identities will be needed anyway. Those that come late are told as changed. */
+  const meet = (userIds: readonly string[]): Promise<void> => {
+    const isEncrypted = rooms.room(roomId)?.encryption !== undefined;
+    if (isEncrypted && members.size <= MOST_VERIFIED) void trust.learn(userIds);
+    return verify(userIds);
+  };
+
   const unfollow = changes.follow((step) => {
     const change = step.rooms.get(roomId);
     if (!change) return;
@@ -107,7 +114,7 @@ export function followMembers(
     } else for (const userId of people) read(userId);
     if (rightsChanged || people.length > 0) tellSoon();
     const news = people.filter((userId) => members.has(userId) && !verifications.has(userId));
-    if (news.length > 0) void verify(news);
+    if (news.length > 0) void meet(news);
   });
   const untrust = trust.follow((userIds) => void verify(userIds.filter((userId) => members.has(userId))));
 
@@ -117,7 +124,7 @@ export function followMembers(
     if (!isOpen) return;
     readAll();
     tell();
-    return verify([...members.keys()]);
+    return meet([...members.keys()]);
   });
   return {
     close() {

@@ -43,7 +43,11 @@ function kimsProfile() {
     synced: Promise.resolve(),
     closing: new AbortController().signal,
   } as Partial<SessionContext> as SessionContext;
-  const trust = { verificationOf: async () => "NotVerified" as const, follow: () => () => undefined };
+  const trust = {
+    verificationOf: async () => "NotVerified" as const,
+    learn: async () => undefined,
+    follow: () => () => undefined,
+  };
   const features = { presence: true, profileFields: true, canChangeName: true, canChangeAvatar: true };
   const open = () =>
     profileOperations(context, openProfiles(context), keepRoomProfiles(context), trust, () => features);

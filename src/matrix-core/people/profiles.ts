@@ -21,6 +21,8 @@ const MEMBER = "m.room.member";
 const FRESH_MS = 60 * 60_000;
 /** How long a newer profile is waited for where an older one is known: cards and menus wait for the answer. */
 const PATIENCE_MS = 1000;
+/** The same for the identity of somebody whom only another device of the reader's knows. */
+const IDENTITY_PATIENCE_MS = 500;
 
 /** People's public profiles, kept as last heard. */
 export function openProfiles({ database, homeserver, rooms, userId: ownId }: SessionContext) {
@@ -138,14 +140,18 @@ export function profileOperations(
       tellOwn(content);
     });
 
+  const verificationNow = async (person: string): Promise<PersonCard["verification"]> => {
+    if (person === userId) return "NotVerified";
+    const isInEncryptedRoom = rooms.roomsOf(person).some((room) => rooms.room(rooms.idOf(room) ?? "")?.encryption);
+    if (isInEncryptedRoom) await within(IDENTITY_PATIENCE_MS, trust.learn([person]));
+    return verificationOf(trust, person);
+  };
+
   return {
     operations: {
       async personCard(person: string, roomId?: string): Promise<PersonCard> {
         const isReader = person === userId;
-        const [face, verification] = await Promise.all([
-          profiles.face(person, roomId),
-          isReader ? ("NotVerified" as const) : verificationOf(trust, person),
-        ]);
+        const [face, verification] = await Promise.all([profiles.face(person, roomId), verificationNow(person)]);
         return { ...face, verification, isReader };
       },
       personLink: async (person: string): Promise<string> => linkTo(person),
