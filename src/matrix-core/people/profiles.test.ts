@@ -16,12 +16,12 @@ import { keepRoomProfiles } from "./room-profiles.ts";
 /** Kim's profile on a homeserver where the way of each request can be made longer. */
 function kimsProfile() {
   const database = new Database(":memory:", SESSION_TABLES);
-  const way = { answer: 0, upload: 0, write: 0 };
+  const way = { answer: Promise.resolve(), upload: 0, write: 0 };
   let profile: Content = { displayname: "Kim" };
   const homeserver: Partial<Homeserver> = {
     async profile() {
       const answer = profile;
-      await sleep(way.answer);
+      await way.answer;
       return answer;
     },
     async upload() {
@@ -68,14 +68,16 @@ test("of two changes to the own profile the later one stays, however long the fi
 
 test("a name that was read before the reader wrote another one doesn't come back", async () => {
   const { way, open } = kimsProfile();
-  way.answer = 60;
+  const { promise: late, resolve: answer } = Promise.withResolvers<void>();
+  way.answer = late;
   const { operations, own } = open();
   const names: OwnProfile["displayName"][] = [];
   own.follow(({ displayName }) => names.push(displayName));
   await sleep(10);
-  way.answer = 0;
+  way.answer = Promise.resolve();
   await operations.setDisplayName("Kimberly");
-  await sleep(100);
+  answer();
+  await sleep(20);
   expect(names).toEqual(["Kimberly"]);
   expect(await operations.personCard("@kim:x")).toMatchObject({ displayName: "Kimberly" });
 });
