@@ -20,6 +20,8 @@ describe("large emoji", () => {
     ["  ", false],
     ["👍a", false],
     ["1", false],
+    // As the emoji picker gives it.
+    ["👍\uFE0F ☕\uFE0F", true],
     ["👍".repeat(27), true],
     ["👍".repeat(28), false],
   ])("%j: %s", (text, expected) => {

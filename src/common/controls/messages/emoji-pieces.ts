@@ -17,7 +17,8 @@ const BLANK = /^\s+$/u;
 const hasEmojiSign = (text: string): boolean =>
   BEYOND_LETTERS.test(text) && /\p{Emoji_Presentation}|\uFE0F/u.test(text);
 
-const isEmoji = (segment: string): boolean => /^\p{RGI_Emoji}$/v.test(segment);
+/** Emoji lists, our own too, give many an emoji the selector that it does not need. */
+const isEmoji = (segment: string): boolean => /^\p{RGI_Emoji}\uFE0F?$/v.test(segment);
 
 let segmenter: Intl.Segmenter | undefined;
 function segmentsOf(text: string): Intl.Segments {
