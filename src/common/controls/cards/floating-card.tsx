@@ -1,6 +1,7 @@
 import {
   type AriaRole,
   type KeyboardEventHandler,
+  type MouseEventHandler,
   type ReactNode,
   type RefObject,
   use,
@@ -29,6 +30,7 @@ interface FloatingCardProps {
   /** Asks the owner to close the card: only the owner takes it away. */
   readonly onClose: () => void;
   readonly onKeyDown?: KeyboardEventHandler<HTMLDivElement> | undefined;
+  readonly onMouseDown?: MouseEventHandler<HTMLDivElement> | undefined;
   readonly className?: string | undefined;
   readonly width?: number | undefined;
   /** The element that opened the card; presses on it are its own to answer. */
@@ -61,6 +63,7 @@ export function FloatingCard({
   label,
   onClose,
   onKeyDown,
+  onMouseDown,
   className,
   width,
   opener,
@@ -157,6 +160,7 @@ export function FloatingCard({
       className={classNames(styles.face, styles.floating, className)}
       style={{ width }}
       onKeyDown={onKeyDown}
+      onMouseDown={onMouseDown}
       {...{ [CARD_ATTRIBUTE]: "" }}
     >
       {children}

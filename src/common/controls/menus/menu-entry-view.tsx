@@ -16,7 +16,6 @@ export interface SpotProps {
   readonly "data-highlighted": boolean;
   readonly onPointerMove: () => void;
   readonly onPointerLeave: () => void;
-  readonly onMouseDown: (event: MouseEvent) => void;
   readonly onClick: (event: MouseEvent) => void;
 }
 

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, useRef, useState } from "react";
+import { FOCUS_AWAY } from "../buttons/focus-away.ts";
 import { FloatingCard } from "../cards/floating-card.tsx";
 import type { CardAnchor } from "../cards/placing.ts";
 import { classNames } from "../class-names.ts";
@@ -126,8 +127,6 @@ function MenuCard({ entries, anchor, label, onClose, width, opener, head, level,
       onPointerLeave: () => {
         pointed.current = undefined;
       },
-      // The press must not take the focus from the card, which names the highlighted item.
-      onMouseDown: (event) => event.preventDefault(),
       onClick: (event) => {
         if (spot?.kind === "Parent") openSubmenu(key);
         else if (spot) run(spot, { shift: event.shiftKey });
@@ -143,6 +142,8 @@ function MenuCard({ entries, anchor, label, onClose, width, opener, head, level,
       activeDescendant={isLit ? `${id}${highlighted}` : undefined}
       onClose={onClose}
       onKeyDown={keyPressed}
+      // The focus stays on the card, which names the highlighted item, or on the submenu, which answers the keys.
+      onMouseDown={FOCUS_AWAY.onMouseDown}
       className={menuClassOf(width, entries)}
       width={faceWidth(width, anchor)}
       opener={opener}

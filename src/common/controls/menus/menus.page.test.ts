@@ -50,6 +50,18 @@ it("runs an item's trailing button in place of the item, and opens a submenu und
   expect(await page.getByRole("menu").count(), "the opener's own press closes it").toBe(0);
 });
 
+it("leaves the keys to an open submenu when the pointer presses beside the items", async () => {
+  const page = await open("menus");
+  await page.getByRole("button", { name: "Message menu" }).click();
+  await page.getByRole("menuitem", { name: "Mute" }).hover();
+  await page.getByRole("menuitem", { name: "For 1 Hour" }).waitFor();
+  await page.getByText("Status", { exact: true }).click();
+  await press(page, "ArrowDown");
+  expect(await active(page)).toBe("For 15 Minutes");
+  await press(page, "Escape");
+  expect(await page.getByRole("menu").count()).toBe(1);
+});
+
 it("shows in an open submenu what its owner learns meanwhile", async () => {
   const page = await open("menus");
   await page.getByRole("button", { name: "Message menu" }).click();
