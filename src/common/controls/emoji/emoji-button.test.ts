@@ -36,5 +36,10 @@ test("a face follows another one, unless there is only one", () => {
 });
 
 test("a silhouette keeps the light body of a face and clears its dark features", () => {
-  expect([...silhouetteMask([255, 220, 90, 200, 90, 60, 20, 255])]).toEqual([255, 255, 255, 200, 255, 255, 255, 0]);
+  const mask = silhouetteMask([255, 220, 90, 200, 90, 60, 20, 255]);
+  expect(mask && [...mask]).toEqual([255, 255, 255, 200, 255, 255, 255, 0]);
+});
+
+test("a face that is dark all over has no silhouette: its button would be empty", () => {
+  expect(silhouetteMask(Array.from({ length: 16 }, () => [170, 40, 200, 255]).flat())).toBeUndefined();
 });

@@ -186,6 +186,10 @@ test("a button that has shown a face under the pointer keeps its silhouette", as
   const page = await openGallery("emoji");
   const button = openButton(page, 0);
   expect(await button.locator("svg").count()).toBe(1);
+  // Not every face has one.
+  await page.evaluate(() => {
+    Math.random = () => 0;
+  });
   await button.hover();
   await button.getByText(/\p{Extended_Pictographic}/u).waitFor();
   await page.mouse.move(700, 20);

@@ -12,18 +12,27 @@ const FACE_FONTS = '"Apple Color Emoji", "Segoe UI Emoji", "Noto Color Emoji", s
 /** From this lightness on a pixel belongs to the body of the face; eyes, mouth and outline are darker. */
 const BODY_LIGHTNESS = 128;
 
-/** The pixels (red, green, blue, alpha) with the face's body in white and all else clear. */
-export function silhouetteMask(pixels: ArrayLike<number>): Uint8ClampedArray<ArrayBuffer> {
+/** The body takes at least this share of its square. */
+const BODY_SHARE = 1 / 8;
+
+/**
+ * The pixels (red, green, blue, alpha) with the face's body in white and all else clear; none for a face that is dark all
+ * over, as the purple ones with horns are.
+ */
+export function silhouetteMask(pixels: ArrayLike<number>): Uint8ClampedArray<ArrayBuffer> | undefined {
   const mask = new Uint8ClampedArray(pixels.length);
+  let body = 0;
   for (let at = 0; at + 3 < pixels.length; at += 4) {
     const [red = 0, green = 0, blue = 0, alpha = 0] = [pixels[at], pixels[at + 1], pixels[at + 2], pixels[at + 3]];
     const lightness = 0.2126 * red + 0.7152 * green + 0.0722 * blue;
-    mask.set([255, 255, 255, lightness >= BODY_LIGHTNESS ? alpha : 0], at);
+    const isBody = alpha > 0 && lightness >= BODY_LIGHTNESS;
+    if (isBody) body += 1;
+    mask.set([255, 255, 255, isBody ? alpha : 0], at);
   }
-  return mask;
+  return body * 4 < pixels.length * BODY_SHARE ? undefined : mask;
 }
 
-/** Makes a picture of the face's silhouette; none where the page can't draw off the screen. */
+/** Makes a picture of the face's silhouette; none for a face without one, or where the page can't draw off the screen. */
 async function silhouetteOf(face: string): Promise<string | undefined> {
   if (typeof OffscreenCanvas === "undefined") return undefined;
   const side = Math.round(FACE_SIZE * window.devicePixelRatio);
@@ -34,8 +43,9 @@ async function silhouetteOf(face: string): Promise<string | undefined> {
   drawing.textAlign = "center";
   drawing.textBaseline = "middle";
   drawing.fillText(face, side / 2, side / 2);
-  const { data } = drawing.getImageData(0, 0, side, side);
-  drawing.putImageData(new ImageData(silhouetteMask(data), side, side), 0, 0);
+  const mask = silhouetteMask(drawing.getImageData(0, 0, side, side).data);
+  if (!mask) return undefined;
+  drawing.putImageData(new ImageData(mask, side, side), 0, 0);
   return URL.createObjectURL(await surface.convertToBlob());
 }
 
