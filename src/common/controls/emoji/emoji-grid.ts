@@ -120,6 +120,12 @@ export function headingOffset(grid: EmojiGrid, category: EmojiCategory): number 
   return grid.rows.find((row) => row.kind === "Heading" && row.category === category)?.top;
 }
 
+/** The place of a category's first emoji. */
+export function firstIn(grid: EmojiGrid, category: EmojiCategory): number {
+  const row = emojiRows(grid).find((each) => each.category === category);
+  return row?.first ?? 0;
+}
+
 /** The rows in view and up to one view's height above and below it: only they are drawn. */
 export function rowsNear(grid: EmojiGrid, scrollTop: number, viewHeight: number): readonly GridRow[] {
   const from = scrollTop - viewHeight;

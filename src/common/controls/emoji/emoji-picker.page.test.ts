@@ -42,6 +42,20 @@ test.each([700, 380])(
   },
 );
 
+test("the arrow keys go on in the category that a tab has led to, also out of a search", async () => {
+  const page = await openGallery("emoji");
+  await openButton(page, 0).click();
+  const flags = page.getByRole("tab", { name: "Flags" });
+  await flags.waitFor();
+  await page.keyboard.type("waffle");
+  await page.getByText(":waffle:").waitFor();
+  await flags.click();
+  expect(await litName(page)).toBe("chequered flag");
+  await page.keyboard.press("ArrowRight");
+  expect(await litName(page)).toBe("triangular flag");
+  expect(await flags.getAttribute("aria-selected")).toBe("true");
+});
+
 test("the key that opened the picker picks nothing while it is still held", async () => {
   const page = await openGallery("emoji");
   await openButton(page, 0).focus();

@@ -6,6 +6,7 @@ import type { CardAnchor } from "../cards/placing.ts";
 import { TextField } from "../fields/text-field.tsx";
 import { Glyph } from "../glyphs/glyph.tsx";
 import {
+  firstIn,
   HEADING_HEIGHT,
   headingOffset,
   LIST_HEIGHT,
@@ -108,8 +109,11 @@ export function EmojiPicker({ core, mode, anchor, onPick, onClose, opener }: Emo
   };
 
   const showCategory = (category: EmojiCategory): void => {
+    const all = sectionsGrid(sections ?? []);
     picker.changeSearch("");
-    scrollTo(headingOffset(sectionsGrid(sections ?? []), category) ?? 0);
+    // Enter and the arrow keys go on from there.
+    picker.select(firstIn(all, category));
+    scrollTo(headingOffset(all, category) ?? 0);
   };
 
   const answerKey = (event: KeyboardEvent): void => {
