@@ -405,6 +405,19 @@ test("an edit waits, as it was typed, for its message to come back into the list
   expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24, or 25"]);
 });
 
+test("an edit that is asked for again goes on with what was typed in it", async () => {
+  const core = account().answers("lastEditable", rows.own.itemId);
+  const page = await open(core);
+  const box = await openEdit(page, "It is at 24");
+  await page.keyboard.type(", or 25");
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  await page.keyboard.press("ArrowUp");
+  await box.and(page.locator(":focus")).waitFor();
+  await page.keyboard.type(" by now");
+  await page.keyboard.press("Enter");
+  expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24, or 25 by now"]);
+});
+
 test("an edit ends when its message is deleted by somebody else, and keeps the list where it is", async () => {
   const core = account();
   const page = await open(core);

@@ -45,7 +45,7 @@ export class EditStore implements ReadableStore<EditState> {
 
   readonly snapshot = (): EditState => this.#state;
 
-  /** Opens the edit of a row; one that is open ends without being saved. */
+  /** Opens the edit of a row. One of another row ends without being saved, and the row's own goes on as it was typed. */
   start(key: TimelineKey, itemId: ItemId): Promise<EditStart> {
     return this.#start(key, itemId, stillIdle());
   }
@@ -53,6 +53,11 @@ export class EditStore implements ReadableStore<EditState> {
   async #start({ roomId, threadRootId }: TimelineKey, itemId: ItemId, isStillIdle: () => boolean): Promise<EditStart> {
     const asked = this.#ask();
     const key = timelineKeyOf(roomId, threadRootId);
+    const open = this.#state;
+    if (open.kind === "Editing" && open.itemId === itemId && sameTimeline(open, key)) {
+      this.#set({ ...open, opened: asked, takesFocus: isStillIdle() });
+      return "Started";
+    }
     this.#set({ kind: "Starting", ...key, itemId });
     try {
       const text = await this.#core.editTextOf(key, itemId);

@@ -33,9 +33,12 @@ export function EditBox({ edit, core, form, avatars, complete, onSave, onCancel,
   useLayoutEffect(() => {
     typed.current = text;
     editor.current?.putMarkdown(text);
+  }, [text]);
+  // Opened anew over what was typed, the box goes on with that.
+  useLayoutEffect(() => {
     if (takesFocus) editor.current?.focusInPlace();
     return () => onGone(opened, typed.current);
-  }, [opened, text, takesFocus, onGone]);
+  }, [opened, takesFocus, onGone]);
 
   const pressed = (event: MouseEvent): void => {
     if (event.target === event.currentTarget) editor.current?.takePress(event);
