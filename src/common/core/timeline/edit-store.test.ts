@@ -5,7 +5,7 @@ import { EditStore } from "./edit-store.ts";
 const pair = pairedCore();
 const ROOM = { roomId: "!a" };
 
-test("a refused save opens the box again with what was saved, unless the reader edits something else", async () => {
+test("a refused save opens the box again with what was saved, or waits while the reader edits something else", async () => {
   const { core, host } = pair;
   host.answers("editTextOf", (_, itemId) => `text of ${itemId}`);
   const edits = new EditStore(core);
@@ -26,6 +26,16 @@ test("a refused save opens the box again with what was saved, unless the reader 
   expect(edits.snapshot()).toMatchObject({ kind: "Editing", itemId: "2" });
   edits.endIn({ ...ROOM, threadRootId: "$t" });
   expect([edits.snapshot().kind, await edits.save("nothing")]).toEqual(["None", false]);
+
+  await edits.start(ROOM, "1");
+  for (const leave of [() => edits.endIn(ROOM), () => edits.start(ROOM, "2")]) {
+    expect(edits.snapshot()).toMatchObject({ text: "best", original: "text of 1", saveFailed: true });
+    await leave();
+    await edits.start(ROOM, "1");
+  }
+  edits.end();
+  await edits.start(ROOM, "1");
+  expect(edits.snapshot()).toMatchObject({ text: "text of 1", saveFailed: false });
 });
 
 test("only the latest start counts, and one without anything to edit leaves the box as it was", async () => {

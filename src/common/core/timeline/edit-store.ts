@@ -1,6 +1,6 @@
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
-import { sameTimeline, type TimelineKey, timelineKeyOf } from "../../../shared/timeline-key.ts";
+import { sameTimeline, type TimelineKey, timelineKeyOf, timelineKeyText } from "../../../shared/timeline-key.ts";
 import type { Core } from "../core.ts";
 import type { ReadableStore } from "../readable-store.ts";
 import { stillIdle } from "../reader-input.ts";
@@ -30,6 +30,9 @@ type EditStart = "Started" | "Failed" | "Dropped";
 
 const NONE: EditState = { kind: "None" };
 
+const rowOf = ({ itemId, ...key }: TimelineKey & { readonly itemId: ItemId }): string =>
+  `${itemId} ${timelineKeyText(key)}`;
+
 /** The one message that the reader edits in its place. */
 export class EditStore implements ReadableStore<EditState> {
   readonly #core: Core;
@@ -37,6 +40,8 @@ export class EditStore implements ReadableStore<EditState> {
   #state = NONE;
   /** Moved on by every start, save and end, so that a late answer changes nothing. */
   #asked = 0;
+  /** What the core refused to save and the reader turned away from, until they edit its row again. */
+  readonly #refused = new Map<string, string>();
   readonly subscribe = this.#subscribers.add;
 
   constructor(core: Core) {
@@ -58,12 +63,16 @@ export class EditStore implements ReadableStore<EditState> {
       this.#set({ ...open, opened: asked, takesFocus: isStillIdle() });
       return "Started";
     }
+    this.#keepRefused();
     this.#set({ kind: "Starting", ...key, itemId });
     try {
       const text = await this.#core.editTextOf(key, itemId);
       if (asked !== this.#asked) return "Dropped";
-      const opened = { opened: asked, saveFailed: false, takesFocus: isStillIdle() };
-      this.#set({ kind: "Editing", ...key, itemId, text, original: text, ...opened });
+      const row = rowOf({ ...key, itemId });
+      const refused = this.#refused.get(row);
+      this.#refused.delete(row);
+      const opened = { opened: asked, saveFailed: refused !== undefined, takesFocus: isStillIdle() };
+      this.#set({ kind: "Editing", ...key, itemId, text: refused ?? text, original: text, ...opened });
       return "Started";
     } catch (error) {
       if (asked !== this.#asked) return "Dropped";
@@ -98,11 +107,13 @@ export class EditStore implements ReadableStore<EditState> {
     const key = timelineKeyOf(edit.roomId, edit.threadRootId);
     try {
       await this.#core.editMessage(key, itemId, markdown);
+      this.#refused.delete(rowOf(edit));
       return true;
     } catch (error) {
       logger.warn("an edit could not be saved", { ...key, itemId, error });
       const opened = { opened: asked, saveFailed: true, takesFocus: isStillIdle() };
       if (asked === this.#asked) this.#set({ ...edit, text: markdown, ...opened });
+      else this.#refused.set(rowOf(edit), markdown);
       return false;
     }
   }
@@ -121,7 +132,14 @@ export class EditStore implements ReadableStore<EditState> {
 
   /** The same, for an edit in that timeline only. */
   endIn(key: TimelineKey): void {
-    if (this.#state.kind !== "None" && sameTimeline(this.#state, key)) this.end();
+    if (this.#state.kind === "None" || !sameTimeline(this.#state, key)) return;
+    this.#keepRefused();
+    this.end();
+  }
+
+  #keepRefused(): void {
+    const edit = this.#state;
+    if (edit.kind === "Editing" && edit.saveFailed) this.#refused.set(rowOf(edit), edit.text);
   }
 
   #ask(): number {
