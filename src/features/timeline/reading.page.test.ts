@@ -364,6 +364,28 @@ test("a quoted message that is not loaded is shown with those round it, and the 
   expect(core.follows("timeline").at(-1)?.[1], "the live timeline").toBeUndefined();
 });
 
+test("a message among the newest that the reader was led to stays while older ones come in above", async () => {
+  const quote = message(priya, "As I said", {
+    replyEventId: "$reply",
+    reply: { kind: "Ready", senderName: "Jonas Weber", firstLine: [] },
+  });
+  // A reply in a thread, which the live timeline doesn't show.
+  const around = [...messages(4), message(priya, "In the thread", { eventId: "$reply" })];
+  const core = livelyAccount().starts("timeline", (_, eventId) => reset(eventId ? around : [...messages(30), quote]));
+  const page = await open(core);
+  await page.getByText("As I said").waitFor();
+  const older = core.holds("paginateBackwards");
+  await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).click();
+  const item = page.getByRole("listitem", { name: /In the thread/ });
+  await item.waitFor();
+  const { answer } = await older;
+  core.feeds("timeline", reset([...messages(30, "Older"), ...around]));
+  await page.getByText("Older 1 of 30").waitFor();
+  answer(true);
+  await settled(page);
+  expect(core.follows("timeline").at(-1)?.[1], "the timeline around it").toBe("$reply");
+});
+
 test("a jump by key whose rows come late leaves the keyboard to whoever writes by then", async () => {
   const reply = message(priya, "As I said", {
     replyEventId: "$far",

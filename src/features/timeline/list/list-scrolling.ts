@@ -86,7 +86,7 @@ export class ListScrolling {
   #anchor: ViewAnchor | undefined;
   /** The reader has scrolled to the end of the past that is loaded. */
   #readToEnd = false;
-  /** The scroll top of the list's own last move, until its scroll event has come. */
+  /** Where the list's own last move led, or the engine's, until its scroll event has come. */
   #ownMove: number | undefined;
   /** The next growth belongs to a row that the reader wants more of. */
   #readsOn = false;
@@ -121,9 +121,7 @@ export class ListScrolling {
     const { scroller } = this.#drawn;
     const isOwn = this.#ownMove === scroller.scrollTop;
     this.#ownMove = undefined;
-    // Where the content has become too short for the place, the engine has moved the list and not its reader.
-    const isCutShort = this.#settled && endScrollTop(metricsOf(scroller)) < Math.floor(this.#settled.scrollTop);
-    if (isOwn || isCutShort) this.#resized();
+    if (isOwn || this.#isCutShort(metricsOf(scroller))) this.#resized();
     else this.#settleAfterMove("Scroll");
   };
 
@@ -234,10 +232,18 @@ export class ListScrolling {
     if (scroller.scrollTop !== before) this.#ownMove = scroller.scrollTop;
   }
 
+  /** Where the content has become too short for the place, the engine has moved the list and not its reader. */
+  #isCutShort(metrics: ScrollMetrics): boolean {
+    return this.#settled !== undefined && endScrollTop(metrics) < Math.floor(this.#settled.scrollTop);
+  }
+
   #record(): void {
     if (!this.#drawn) return;
     const { scroller, list, rows } = this.#drawn;
-    this.#settled = metricsOf(scroller);
+    const metrics = metricsOf(scroller);
+    // The scroll event of that is still to come.
+    if (this.#isCutShort(metrics)) this.#ownMove = metrics.scrollTop;
+    this.#settled = metrics;
     const first = firstRowInView(scroller, list, this.#anchor?.index ?? list.children.length - 1);
     const index = first === undefined ? undefined : (steadyRowFrom(list, rows, first) ?? first);
     const item = index === undefined ? undefined : list.children[index];
