@@ -384,6 +384,8 @@ test("a message among the newest that the reader was led to stays while older on
   answer(true);
   await settled(page);
   expect(core.follows("timeline").at(-1)?.[1], "the timeline around it").toBe("$reply");
+  const [row, bar] = [item, page.getByRole("region", { name: "Older messages" })].map((part) => part.boundingBox());
+  expect((await row)?.y, "free of the bar").toBeLessThan(((await bar)?.y ?? 0) - ((await row)?.height ?? 0));
 });
 
 test("a jump by key whose rows come late leaves the keyboard to whoever writes by then", async () => {

@@ -285,7 +285,7 @@ export function MessageList(props: MessageListProps) {
         ref={scroller}
         bar="Regular"
         className={styles.scroller}
-        contentClassName={classNames(styles.content, kind === "Room" && styles.atFoot)}
+        contentClassName={classNames(styles.content, kind === "Room" && styles.atFoot, around && styles.past)}
         onScroll={() => {
           pointed.scrolled();
           scrolling.scrolled();
