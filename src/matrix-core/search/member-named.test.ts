@@ -12,7 +12,10 @@ it("finds members by their names and ids, those who are there first", async () =
   member("@a:test", "leave", "Örn");
   member("@b:test", "join", "Örn");
   member("@Cleo:test", "join", { odd: true });
-  const found = ["örn", "ADA", "cleo", "test", "nobody"].map((name) => memberNamed(context.database, room, name));
-  expect(found).toEqual(["@b:test", "@ada:test", "@Cleo:test", undefined, undefined]);
+  member("@d:test", "join", "Tilda Holm");
+  member("@e:test", "join", "Nils Holm");
+  const named = ["örn", "ADA", "cleo", "test", "nobody", "tilda", "holm"];
+  const found = named.map((name) => memberNamed(context.database, room, name));
+  expect(found).toEqual(["@b:test", "@ada:test", "@Cleo:test", undefined, undefined, "@d:test", undefined]);
   await close();
 });
