@@ -45,3 +45,28 @@ test("a reply makes no thread of what was said in another room", async () => {
   (await room.openThreadList(room.roomId)).followThreads(told);
   await vi.waitFor(() => expect(told.mock.lastCall?.[0].map(({ root }) => root.preview)).toEqual(["here"]));
 });
+
+test("whoever asks for more threads gets some that the list doesn't have yet, unless there are none", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const [known, far] = [said("known"), said("far")];
+  room.take(...[known, replyTo(known.event_id, "yes")].map((event) => ({ event })));
+  const pages = [[known], [known], [far, replyTo(far.event_id, "long ago")], [known]];
+  const ask = vi.fn(async (_: string, { from = "0" }: { readonly from?: string | undefined }) => ({
+    chunk: pages[Number(from)] ?? [],
+    ...(Number(from) < pages.length - 1 && { next_batch: `${Number(from) + 1}` }),
+  }));
+  Object.assign(room.context.homeserver, { threads: ask });
+  const list = await room.openThreadList(room.roomId);
+  const told = vi.fn<(threads: readonly ThreadEntry[]) => void>();
+  list.followThreads(told);
+  const steps = [];
+  for (let step = 0; step < 3; step += 1) {
+    steps.push([await list.loadMore(), told.mock.lastCall?.[0].length, ask.mock.calls.length]);
+  }
+  expect(steps).toEqual([
+    [false, 1, 1],
+    [false, 2, 3],
+    [true, 2, 4],
+  ]);
+});

@@ -12,6 +12,7 @@ import type { RoomView } from "./room-view.ts";
 import { threadOf } from "./thread-summary.ts";
 
 const PAGE = 20;
+const MOST_PAGES = 10;
 
 /** The threads of a room, the one with the newest reply first. */
 export function openThreadList(context: SessionContext, source: EventSource, view: RoomView): CoreThreadList {
@@ -78,8 +79,14 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
       return { close: listeners.add(tell) };
     },
     async loadMore() {
-      from = await source.threads(roomId, from, PAGE);
-      entries.clear();
+      const isFirst = from === undefined;
+      const known = threads().length;
+      // Whoever asks for more passes over what this device had already.
+      for (let page = 0; page < MOST_PAGES; page += 1) {
+        from = await source.threads(roomId, from, PAGE);
+        entries.clear();
+        if (isFirst || !isOpen || from === undefined || threads().length > known) break;
+      }
       if (isOpen) listeners.tell();
       return from === undefined;
     },
