@@ -418,6 +418,30 @@ test("an edit that is asked for again goes on with what was typed in it", async 
   expect(await core.asked("editMessage")).toEqual([KEY, rows.own.itemId, "It is at 24, or 25 by now"]);
 });
 
+test("an edit that its writer turned away from goes on as it was typed, unless they cancelled it", async () => {
+  const second = message(mara, "It was 31 before", mine);
+  const core = account().starts("timeline", [{ kind: "Reset", values: [...Object.values(rows), second] }]);
+  core.answers("editTextOf", (_, itemId) => (itemId === second.itemId ? second.body : rows.own.body));
+  const page = await open(core);
+  const box = await openEdit(page, "It is at 24");
+  const text = async (): Promise<string> => (await box.innerText()).trim();
+  await page.keyboard.type(", or 25");
+  await openEdit(page, "It was 31 before");
+  expect(await text()).toBe("It was 31 before");
+  await openEdit(page, "It is at 24");
+  expect(await text()).toBe("It is at 24, or 25");
+  await page.keyboard.type(" by now");
+  const room = (name: string) => page.getByRole("navigation").last().getByRole("button", { name }).first();
+  await room("harvest-party").click();
+  await box.waitFor({ state: "detached" });
+  await room("seedlings").click();
+  await openEdit(page, "It is at 24");
+  expect(await text()).toBe("It is at 24, or 25 by now");
+  await page.keyboard.press("Escape");
+  await openEdit(page, "It is at 24");
+  expect(await text()).toBe("It is at 24");
+});
+
 test("an edit ends when its message is deleted by somebody else, and keeps the list where it is", async () => {
   const core = account();
   const page = await open(core);

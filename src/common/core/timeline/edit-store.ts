@@ -40,8 +40,8 @@ export class EditStore implements ReadableStore<EditState> {
   #state = NONE;
   /** Moved on by every start, save and end, so that a late answer changes nothing. */
   #asked = 0;
-  /** What the core refused to save and the reader turned away from, until they edit its row again. */
-  readonly #refused = new Map<string, string>();
+  /** The edits that the reader turned away from, by their rows. Each goes on when its row is edited again. */
+  readonly #left = new Map<string, EditingState>();
   readonly subscribe = this.#subscribers.add;
 
   constructor(core: Core) {
@@ -50,7 +50,7 @@ export class EditStore implements ReadableStore<EditState> {
 
   readonly snapshot = (): EditState => this.#state;
 
-  /** Opens the edit of a row. One of another row ends without being saved, and the row's own goes on as it was typed. */
+  /** Opens the edit of a row as it was typed, if there was one. That of another row ends without being saved. */
   start(key: TimelineKey, itemId: ItemId): Promise<EditStart> {
     return this.#start(key, itemId, stillIdle());
   }
@@ -63,16 +63,18 @@ export class EditStore implements ReadableStore<EditState> {
       this.#set({ ...open, opened: asked, takesFocus: isStillIdle() });
       return "Started";
     }
-    this.#keepRefused();
+    this.#leave();
     this.#set({ kind: "Starting", ...key, itemId });
     try {
       const text = await this.#core.editTextOf(key, itemId);
       if (asked !== this.#asked) return "Dropped";
       const row = rowOf({ ...key, itemId });
-      const refused = this.#refused.get(row);
-      this.#refused.delete(row);
-      const opened = { opened: asked, saveFailed: refused !== undefined, takesFocus: isStillIdle() };
-      this.#set({ kind: "Editing", ...key, itemId, text: refused ?? text, original: text, ...opened });
+      const left = this.#left.get(row);
+      this.#left.delete(row);
+      // Somebody has edited the message since, on another device.
+      const from = left?.original === text ? left : { text, saveFailed: false };
+      const opened = { opened: asked, saveFailed: from.saveFailed, takesFocus: isStillIdle() };
+      this.#set({ kind: "Editing", ...key, itemId, text: from.text, original: text, ...opened });
       return "Started";
     } catch (error) {
       if (asked !== this.#asked) return "Dropped";
@@ -107,21 +109,23 @@ export class EditStore implements ReadableStore<EditState> {
     const key = timelineKeyOf(edit.roomId, edit.threadRootId);
     try {
       await this.#core.editMessage(key, itemId, markdown);
-      this.#refused.delete(rowOf(edit));
+      this.#left.delete(rowOf(edit));
       return true;
     } catch (error) {
       logger.warn("an edit could not be saved", { ...key, itemId, error });
       const opened = { opened: asked, saveFailed: true, takesFocus: isStillIdle() };
-      if (asked === this.#asked) this.#set({ ...edit, text: markdown, ...opened });
-      else this.#refused.set(rowOf(edit), markdown);
+      const refused = { ...edit, text: markdown, ...opened };
+      if (asked === this.#asked) this.#set(refused);
+      else this.#left.set(rowOf(edit), refused);
       return false;
     }
   }
 
-  /** Keeps what stood in a box that left the page with its message, until both are back. */
+  /** Keeps what stood in a box that left the page, until it is back. */
   keep(opened: number, text: string): void {
-    if (this.#state.kind !== "Editing" || this.#state.opened !== opened) return;
-    this.#set({ ...this.#state, text, takesFocus: false });
+    const open = this.#state;
+    if (open.kind === "Editing" && open.opened === opened) this.#set({ ...open, text, takesFocus: false });
+    for (const [row, left] of this.#left) if (left.opened === opened) this.#left.set(row, { ...left, text });
   }
 
   /** Ends the edit without saving it. */
@@ -133,13 +137,12 @@ export class EditStore implements ReadableStore<EditState> {
   /** The same, for an edit in that timeline only. */
   endIn(key: TimelineKey): void {
     if (this.#state.kind === "None" || !sameTimeline(this.#state, key)) return;
-    this.#keepRefused();
+    this.#leave();
     this.end();
   }
 
-  #keepRefused(): void {
-    const edit = this.#state;
-    if (edit.kind === "Editing" && edit.saveFailed) this.#refused.set(rowOf(edit), edit.text);
+  #leave(): void {
+    if (this.#state.kind === "Editing") this.#left.set(rowOf(this.#state), this.#state);
   }
 
   #ask(): number {
