@@ -53,6 +53,10 @@ test("pictures stand as tiles before the other files, and each can be saved and 
   expect(await list(page, "Pictures").getByRole("img").evaluateAll(names)).toEqual(["roof.png", "shed.png"]);
   expect(await list(page, "Files").evaluateAll(names)).toEqual(["plan.pdf", "frogs", "wave.png"]);
   expect(core.sent("roomFilePicture")[0]).toEqual([roomId, "$roof.png", 88, 88]);
+  const columns = panel(page)
+    .getByRole("list", { name: "Pictures" })
+    .evaluate((all) => getComputedStyle(all).gridTemplateColumns);
+  expect((await columns).split(" "), "pictures in a row").toHaveLength(4);
   await panel(page).getByText("2.0 KB · Priya Nair · 5 March 2026").waitFor();
   await panel(page).getByText("Priya Nair · 5 March 2026", { exact: true }).first().waitFor();
   await audit("the files", panel(page));
