@@ -38,6 +38,33 @@ test("an encrypted room's files are found newest first, and a later page looks t
   expect((await room.openRoomFiles(room.roomId).loadMore()).files).toEqual([]);
 });
 
+test("a plain room's files that are here need no homeserver, which finds the others", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const { events, homeserver } = room.context;
+  const picture = (name: string) => said(name, { content: { msgtype: "m.image", url: "mxc://a/b" } });
+  const here = Array.from({ length: 30 }, (_, index) => picture(`${index}`));
+  events.appendLive(
+    room.room,
+    [...here, said("words")].map((event) => ({ event })),
+    { before: "earlier", since: "" },
+  );
+  const files = room.openRoomFiles(room.roomId);
+  const names = async () => {
+    const page = await files.loadMore();
+    return [page.files.map(({ media }) => media.filename), page.hasMore];
+  };
+  const newest = here.map(({ content }) => content.body).reverse();
+  const ask = vi.fn(async () => Promise.reject(new Error("offline")));
+  Object.assign(homeserver, { messages: ask });
+  expect(await names()).toEqual([newest, true]);
+  expect(ask).not.toHaveBeenCalled();
+  await expect(names()).rejects.toThrow("offline");
+  const answer = async (_: string, { from }: { from: string }) => ({ chunk: [picture(from)], state: [] });
+  Object.assign(homeserver, { messages: answer });
+  expect(await names()).toEqual([["earlier"], false]);
+});
+
 test("files that come into the room are told, also once their keys have come, and no longer when they are deleted", () => {
   const room = offlineRoom();
   onTestFinished(room.close);

@@ -18,8 +18,8 @@ const EVENTS_A_PAGE = 100;
 const MOST_PAGES = 8;
 
 /**
- * The files shared in a room, the newest first. The homeserver finds those of a plain room; in an encrypted one only we
- * can see which messages carry files, so its history is read.
+ * The files shared in a room, the newest first. In an encrypted room only we can see which messages carry files, so its
+ * history is read. So is what is here of a plain room's; in the rest the homeserver finds them.
  */
 export function openRoomFiles(
   context: SessionContext,
@@ -31,18 +31,25 @@ export function openRoomFiles(
   const { room, roomId } = view;
   const isEncrypted = rooms.room(roomId)?.encryption !== undefined;
   const given = new Set<string>();
-  let from: string | undefined;
   let history: History | undefined;
+  let isHere = true;
+  let from: string | undefined;
 
   /** The ids of more events, the newest first, and whether any are left. */
   const next = async (): Promise<{ readonly ids: readonly string[]; readonly hasMore: boolean }> => {
-    if (!isEncrypted) {
+    if (!history) {
+      history = await roomHistory(context, source, view, undefined);
+    } else if (isEncrypted) {
+      await history.older(EVENTS_A_PAGE);
+    } else if (isHere && !history.reachBack(EVENTS_A_PAGE)) {
+      isHere = false;
+      from = events.live(room)?.before;
+    }
+    if (!isHere) {
       const page = await source.files(roomId, from, FILES_A_PAGE);
       from = page.next;
       return { ids: page.eventIds, hasMore: from !== undefined };
     }
-    if (history) await history.older(EVENTS_A_PAGE);
-    history ??= await roomHistory(context, source, view, undefined);
     const ids = history.ids().toReversed();
     const oldest = ids.at(-1);
     // What has been looked through is let go of: the last page costs no more than the first.
@@ -62,7 +69,11 @@ export function openRoomFiles(
       const ignored = ignoredPeople(rooms);
       let hasMore = true;
       for (let page = 0; page < MOST_PAGES && hasMore && files.length < FILES_A_PAGE; page += 1) {
-        const found = await next();
+        const found = await next().catch((error: unknown) => {
+          if (files.length === 0) throw error;
+        });
+        // Without a network there is what was found so far.
+        if (!found) break;
         hasMore = found.hasMore;
         for (const id of found.ids) {
           if (given.has(id)) continue;
