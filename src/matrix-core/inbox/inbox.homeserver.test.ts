@@ -3,6 +3,7 @@ import type { Alert } from "../../shared/core-host-messages.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { latest, type PlainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
 const mention = (account: TestAccount) => ({ "m.mentions": { user_ids: [account.userId] } });
@@ -115,6 +116,22 @@ test("mentions from before this device signed in have their senders' names, and 
     { message: { preview: "at seven" }, reply: { kind: "Ready", firstLine: [{ text: "when?" }] } },
     { message: { preview: "Kim?", senderName: "Cleopatra" } },
   ]);
+});
+
+test("without a network nobody is told that there are no mentions", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const room = await ada.createRoom({ open: true });
+  await kim.join(room);
+  await ada.say(room, "Kim?", mention(kim));
+  await ada.chatter(room, 30);
+  const reader = await syncedReader(kim);
+  const { homeserver } = reader.context;
+  const { notifications } = homeserver;
+  const offline = new HomeserverError({ kind: "Network", message: "offline" });
+  Object.assign(homeserver, { notifications: async () => Promise.reject(offline) });
+  await expect(reader.inboxMentions()).rejects.toBe(offline);
+  Object.assign(homeserver, { notifications });
+  expect((await reader.inboxMentions()).mentions).toHaveLength(1);
 });
 
 test("mentions that fell into a gap of the sync are listed, also once all others were", async () => {

@@ -4,6 +4,7 @@ import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { type MatrixEvent, relationOf } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { answeredBy } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
@@ -146,10 +147,13 @@ export function openMentions(
       let page = read();
       for (let request = 0; request < MOST_REQUESTS && further; request++) {
         if (page.length === PAGE && further.time <= (page.at(-1)?.time ?? 0)) break;
+        const loading = loadFurther(further);
         try {
-          // What comes later is there for the next look.
-          if (!(await within(PATIENCE_MS, loadFurther(further)))) break;
+          // What comes later is there for the next look, but without any mention nobody knows whether there are some.
+          if (page.length === 0) await loading;
+          else if (!(await within(PATIENCE_MS, loading))) break;
         } catch (error) {
+          if (page.length === 0 && error instanceof HomeserverError && error.mayPass) throw error;
           log.debug("the homeserver did not tell older mentions", { error });
           break;
         }
