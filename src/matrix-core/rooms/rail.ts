@@ -97,6 +97,7 @@ function isOnRail({ before, after }: EntryChange<RoomEntry>): boolean {
   if (after.summary.unreadMentions > 0 && isOnItsOwn(after)) return true;
   const { isUnread, isMuted, unreadMentions, isDm } = before.summary;
   return (
+    before.membership !== after.membership ||
     isUnread !== after.summary.isUnread ||
     isMuted !== after.summary.isMuted ||
     unreadMentions !== after.summary.unreadMentions ||

@@ -178,6 +178,23 @@ test("a room that waits on Home with a mention of the reader counts what is said
   expect(waiting.at(-1)).toBe(2);
 });
 
+test("the rail counts a room in no space from when its invitation is accepted", async () => {
+  const { book, sync } = account();
+  const counts: number[] = [];
+  followRail(
+    book,
+    "Server",
+    () => undefined,
+    ({ rooms }) => {
+      counts.push(rooms.roomCount);
+    },
+  );
+  const invitation = { ...event("m.room.member", { membership: "invite" }, { key: KIM }), state_key: KIM };
+  await sync({}, { rooms: { invite: { [ROOM]: { invite_state: { events: [invitation] } } } } });
+  await sync({ timeline: { events: [member(KIM)] } });
+  expect(counts).toEqual([0, 1]);
+});
+
 test("what is unread follows receipts, the reader's own words, edits, deletions and gaps", async () => {
   const { sync, summary } = account();
   const unread = () => [summary()?.isUnread, summary()?.unreadMessages];
