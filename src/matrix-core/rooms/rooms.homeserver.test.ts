@@ -72,8 +72,11 @@ test("lists, the rail and a space's tree follow the account, and are there after
   });
   expect(tree()?.rooms.find((room) => room.roomId === general)).toMatchObject({ unreadMessages: 2, unreadMentions: 1 });
 
-  await ada.createRoom({ name: "attic", open: true, within: space });
+  const cellar = await ada.createRoom({ name: "cellar", open: true, within: space });
   await until(tree, (now) => now?.joinable.length === 1);
+  await ada.putState(cellar, "m.room.join_rules", "", { join_rule: "invite" });
+  await ada.createRoom({ name: "attic", open: true, within: space });
+  await until(tree, (now) => now?.joinable.length === 1 && now.joinable[0]?.displayName === "attic");
 
   const { folder } = reader.context;
   const before = { rail: reader.rail(), all: lists.all.rows(), place: await reader.roomPlace(chess) };

@@ -50,11 +50,14 @@ export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext,
         from = answer.next_batch;
         if (from === undefined) break;
       }
+      const told = new Set(rooms.map((room) => room.room_id));
       const spaces: SpaceNode[] = [];
       for (const room of rooms) {
         const name = givenName(room.name) ?? givenName(room.canonical_alias) ?? room.room_id;
         if (room.room_type === "m.space") {
           const children = spaceChildrenOf(room.children_state);
+          // A channel that is closed by now is listed all the same, and the homeserver says nothing of it.
+          if (from === undefined) for (const { roomId } of children) if (!told.has(roomId)) joinable.delete(roomId);
           if (room.room_id === spaceId) continue;
           spaces.push({ spaceId: room.room_id, displayName: name, children });
           if (isForMembers(room)) categories.add(room.room_id);
