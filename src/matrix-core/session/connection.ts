@@ -271,7 +271,8 @@ export function homeserverError(error: unknown): HomeserverError {
   }
   const body = record(data) ?? {};
   const retryAfterMs = number(body.retry_after_ms) ?? retryAfter(error);
-  const message = text(body.error) ?? `the homeserver answered with ${status}`;
+  // Whoever tells the reader ends the sentence.
+  const message = text(body.error)?.replace(/\.+$/, "") ?? `the homeserver answered with ${status}`;
   return new HomeserverError(present({ kind: kindOf(code, status ?? 0), message, body, code, status, retryAfterMs }));
 }
 
