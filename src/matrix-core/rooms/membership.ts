@@ -81,7 +81,11 @@ export function membershipOperations(
   const leave = (roomId: string): Promise<void> =>
     book.whileLeaving([roomId], () =>
       inTurn(roomId, async () => {
-        await patiently(() => homeserver.leaveRoom(roomId));
+        await patiently(() => homeserver.leaveRoom(roomId)).catch((error: unknown) => {
+          // Whoever was put out while they were asked has what they want.
+          const isOut = !isIn(roomId) && error instanceof HomeserverError && error.kind === "Forbidden";
+          if (!isOut) throw error;
+        });
         await arrivals.until(() => !isIn(roomId), DEPARTURE_LIMIT_MS);
       }),
     );

@@ -221,6 +221,17 @@ test("leaving a space leaves its channels, but neither those of another space no
   await vi.waitFor(async () => expect(new Set(await joined())).toEqual(stay), 10_000);
 });
 
+test("an invitation that is withdrawn before the reader declines it counts as declined", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const room = await ada.createRoom({ name: "Club", invite: [kim] });
+  const reader = await syncedReader(kim);
+  const invitations = reader.list("Invitations");
+  expect(invitations.names()).toEqual(["Club"]);
+  await ada.call("POST", `/rooms/${encodeURIComponent(room)}/kick`, { user_id: kim.userId });
+  await until(invitations.names, (names) => names.length === 0);
+  await reader.declineInvitation(room);
+});
+
 test("a muted room, an upgraded one and one that was read elsewhere ask for nothing", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const room = await ada.createRoom({ name: "old", open: true });
