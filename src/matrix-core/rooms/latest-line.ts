@@ -10,7 +10,8 @@ import type { LatestLine } from "./rail.ts";
 export function latestLines(context: SessionContext): LatestLine {
   const { database, events, rooms, changes } = context;
   const lines = new Map<string, MessageLine | undefined>();
-  changes.follow((step) => {
+  // Before anybody hears of the step: the inbox and the rail read the lines as they do.
+  changes.derive((step) => {
     for (const roomId of step.rooms.keys()) lines.delete(roomId);
     if (step.accountData.includes(IGNORED)) lines.clear();
   });
