@@ -74,6 +74,23 @@ test("a setting that the disk does not take is in force until the end and fails 
   expect(await openAppParts(folder).operations.roomsPlacement()).toBe("Server");
 });
 
+test("a room that a place opened on counts as open until then, but not one that another was opened instead of", async () => {
+  const { operations, recentRooms } = openAppParts(newFolder());
+  const inSpace = (spaceId: string) => ({ kind: "Space", spaceId }) as const;
+  const open = async (spaceId: string, roomId: string): Promise<void> => {
+    await operations.rememberPlace(inSpace(spaceId));
+    await operations.rememberRoom(inSpace(spaceId), roomId);
+  };
+  await open("!s", "!a");
+  await open("!t", "!b");
+  await open("!u", "!c");
+  await operations.rememberPlace(inSpace("!s"));
+  await operations.rememberPlace(inSpace("!u"));
+  expect(recentRooms()).toEqual(["!a", "!c", "!b"]);
+  await open("!t", "!d");
+  expect(recentRooms()).toEqual(["!d", "!c", "!a", "!b"]);
+});
+
 test("a sign-in forgets the places of the account before, also while the disk takes nothing", async () => {
   const folder = newFolder();
   const { operations, forgetPlaces, recentRooms } = openAppParts(folder);

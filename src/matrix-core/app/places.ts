@@ -35,12 +35,17 @@ export function openPlaces(database: AppDatabase): Places {
     database.keepSetting(NAME, JSON.stringify(places));
     if (nextRecent) database.keepSetting(RECENT, JSON.stringify(recent));
   };
+  const withLatest = (roomId: string): readonly string[] =>
+    [roomId, ...recent.filter((other) => other !== roomId)].slice(0, MOST_RECENT);
   return {
     read: () => places,
-    rememberPlace: (place) => set({ ...places, shown: checked(place) }),
+    rememberPlace(place) {
+      // A place opens on the room last open in it, of which nobody tells.
+      const left = roomOf(places);
+      set({ ...places, shown: checked(place) }, left === undefined ? undefined : withLatest(left));
+    },
     rememberRoom(place, roomId) {
-      const latestFirst = [roomId, ...recent.filter((other) => other !== roomId)];
-      set({ ...places, ...roomIn(checked(place), roomId, places) }, latestFirst.slice(0, MOST_RECENT));
+      set({ ...places, ...roomIn(checked(place), roomId, places) }, withLatest(roomId));
     },
     forgetHomeRoom() {
       const { homeRoomId: _, ...rest } = places;
@@ -55,6 +60,12 @@ export function openPlaces(database: AppDatabase): Places {
       }
     },
   };
+}
+
+/** The room that is open in the place shown. */
+function roomOf({ shown, homeRoomId, roomsRoomId, spaceRooms }: RememberedPlaces): string | undefined {
+  if (shown.kind === "Space") return spaceRooms[shown.spaceId];
+  return shown.kind === "Home" ? homeRoomId : roomsRoomId;
 }
 
 /** What changes in the remembered places with the room that was open last in a place. */
