@@ -54,7 +54,10 @@ async function moveOn(core: Core, chosenPlace: ChosenPlaceStore, from: ChosenPla
     const isPlaceGone = !isSamePlace(shownIn, place);
     if (listing && roomId !== undefined) {
       const now = placeOfListing(listing, core.roomsPlacement.snapshot());
-      if ((isPlaceGone || wasListed) && !isSamePlace(now, place)) await chosenPlace.chooseRoomIn(now, roomId);
+      if (isSamePlace(now, place)) return;
+      if (isPlaceGone || wasListed || hasWordsInHand()) await chosenPlace.chooseRoomIn(now, roomId);
+      // The reader came to the place, and not to a room that was open there once.
+      else await openAfterLeaving(core, chosenPlace, roomId);
     } else if (hasWordsInHand()) {
       // The rest of the sentence would go to other people. The Friends page has no message box.
       const kept = chosenPlace.choosePlace(HOME);

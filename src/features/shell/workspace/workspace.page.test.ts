@@ -265,6 +265,20 @@ test("a room that a space takes in is followed there, and the sentence in its bo
   await expect.poll(() => box.innerText()).toBe("Whose is the blue glove?");
 });
 
+test("a place whose last open room stands elsewhere by now opens on its first one", async () => {
+  const { spaceId } = spaces.garden;
+  const page = await openPage(
+    livelyAccount().answers("rememberedPlaces", {
+      shown: { kind: "Space", spaceId },
+      spaceRooms: { [spaceId]: rooms.welcome.roomId },
+      roomsRoomId: rooms.seedlings.roomId,
+    }),
+  );
+  await page.getByRole("heading", { level: 1, name: rooms.welcome.displayName }).waitFor();
+  await page.getByRole("button", { name: "Rooms", exact: true }).click();
+  await page.getByRole("heading", { level: 1, name: rooms.lostAndFound.displayName }).waitFor();
+});
+
 test("a space that has become a category of another one leads there, also at a start", async () => {
   const core = livelyAccount({ shown: { kind: "Space", spaceId: "!growing:talvero.test" }, room: rooms.watering });
   const page = await openPage(core.answers("spacePlace", spaces.garden.spaceId));
