@@ -88,13 +88,14 @@ it("keeps a typed accent once it is a colour, and forgets what is none", async (
   const page = await openAppearance();
   await hex(page).fill("");
   await hex(page).pressSequentially("#1abc9cff");
-  expect(await hex(page).inputValue()).toBe("#1ABC9CFF");
   await hex(page).blur();
   expect([await hex(page).inputValue(), await chosen(page)]).toEqual(["#1ABC9C", ["Teal", "Default"]]);
+  for (const key of ["Home", "ArrowRight", "Delete", "Delete", "f", "e"]) await hex(page).press(key);
+  expect(await hex(page).inputValue(), "the caret stays where letters are changed").toBe("#feBC9C");
   await hex(page).fill("#1");
   await button(page, "Orange").click();
   expect(await hex(page).inputValue()).toBe("#E67E22");
-  await vi.waitFor(() => expect(written().map(({ accent }) => accent)).toEqual(["#1ABC9C", "#E67E22"]));
+  await vi.waitFor(() => expect(written().map(({ accent }) => accent)).toEqual(["#1ABC9C", "#FEBC9C", "#E67E22"]));
 });
 
 const themeFile = (group: string, key: string, value: unknown) => ({

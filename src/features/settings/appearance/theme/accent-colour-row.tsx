@@ -32,8 +32,8 @@ export function AccentColourRow({ core }: { readonly core: Pick<Core, "look" | "
   /** What the field holds while the reader types: most of it is no colour yet. */
   const [typed, setTyped] = useState<string>();
   const type = (text: string): void => {
+    setTyped(text);
     const next = text.toUpperCase();
-    setTyped(next);
     if (isAccent(next)) change({ accent: next });
   };
   return (
