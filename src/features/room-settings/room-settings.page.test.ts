@@ -411,3 +411,21 @@ test("an invitation that is revoked after its page was left is gone from the pag
   answer(undefined);
   await page.getByText("No one is invited and waiting to join.").waitFor();
 });
+
+test("whoever is invited from the page of invited people is on it", async () => {
+  const core = account()
+    .answers("invitedMembers", [])
+    .answers("inviteCandidates", [{ kind: "Person", ...people.lea }])
+    .answers("invite", undefined);
+  const { page, press, dialog, key } = await open(core);
+  await openSettings(page);
+  await press("Invites");
+  await page.getByText("No one is invited and waiting to join.").waitFor();
+  await press("invite someone");
+  await dialog.getByRole("listitem", { name: "Léa Fontaine" }).waitFor();
+  core.answers("invitedMembers", [{ person: people.lea }]);
+  await press("Invite");
+  await page.getByRole("button", { name: "Sent" }).waitFor();
+  await key("Escape");
+  await page.getByRole("listitem", { name: "Léa Fontaine" }).getByRole("button", { name: "Revoke" }).waitFor();
+});

@@ -18,6 +18,8 @@ const log = new Logger("matrix-core/rooms/inviting");
 const SEARCH_LIMIT = 50;
 /** How long a view that lists people waits for those whom only the homeserver knows. */
 const PATIENCE_MS = 1000;
+/** How long an invitation waits for the sync to tell of it. */
+const ARRIVAL_LIMIT_MS = 2000;
 const USER_ID = /^@[^\s:]+:\S+$/;
 
 export function invitingOperations(context: SessionContext, book: RoomBook) {
@@ -49,12 +51,18 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
   };
 
   /** Those who can't be invited: whoever is there, is invited, or was banned. */
-  const isOutside = (roomId: string | undefined): ((person: PersonFace) => boolean) => {
+  const isOutside = (roomId: string | undefined): ((person: Pick<PersonFace, "userId">) => boolean) => {
     const room = roomId === undefined ? undefined : rooms.numberOf(roomId);
     if (room === undefined) return () => true;
     return ({ userId }) => !["join", "invite", "ban"].includes(rooms.member(room, userId)?.membership ?? "leave");
   };
   const personCandidate = (person: PersonFace): CoreInviteCandidate => ({ kind: "Person", ...person });
+
+  /** Completes once the room's lists of people have them too. */
+  const inviteTo = async (roomId: string, userId: string): Promise<void> => {
+    await homeserver.invite(roomId, userId);
+    await book.waitFor(() => !isOutside(roomId)({ userId }), ARRIVAL_LIMIT_MS);
+  };
 
   return {
     async peopleToAdd(roomId?: string): Promise<readonly CoreInviteCandidate[]> {
@@ -94,14 +102,14 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
 
     /** Whoever is invited to a channel is invited to its space too, where the reader may do that. */
     async invite(roomId: string, userId: string): Promise<void> {
-      await patiently(() => homeserver.invite(roomId, userId));
+      await patiently(() => inviteTo(roomId, userId));
       const { spaceId } = book.placeOf(roomId) ?? {};
       if (spaceId === undefined) return;
       const space = book.entries.get(spaceId);
       if (space?.membership !== "join" || !rightsIn(space).canInvite) return;
       const membership = rooms.member(space.number, userId)?.membership;
       if (membership === "join" || membership === "invite" || membership === "ban") return;
-      await homeserver.invite(spaceId, userId).catch((error: unknown) => {
+      await inviteTo(spaceId, userId).catch((error: unknown) => {
         log.debug("a person invited to a channel could not be invited to its space", { error });
       });
     },

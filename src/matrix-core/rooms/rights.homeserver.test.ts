@@ -165,7 +165,10 @@ test("an invitation that was accepted is revoked no more: that would put the per
   ]);
   const room = await kim.createRoom({ name: "club" });
   const reader = await syncedReader(kim);
+  const invited = async () => (await reader.invitedMembers(room)).map(({ person }) => person.userId);
+  expect(await invited()).toEqual([]);
   await reader.invite(room, ada.userId);
+  expect(await invited()).toEqual([ada.userId]);
   await ada.join(room);
   const membership = () => reader.context.rooms.member(reader.context.rooms.ensure(room), ada.userId)?.membership;
   await until(membership, (now) => now === "join");

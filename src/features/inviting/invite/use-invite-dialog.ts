@@ -1,6 +1,7 @@
 import { useCallback, useMemo, useState } from "react";
 import { copyOrSay } from "../../../common/controls/menus/clipboard-copy.ts";
 import { inviteProblemOf } from "../../../common/controls/person-menus/invite-to-space.ts";
+import { moderationWrites } from "../../../common/controls/person-menus/moderation-writes.ts";
 import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { Core } from "../../../common/core/core.ts";
@@ -64,8 +65,12 @@ export function useInviteDialog(
     if (statusOf(key) !== "Invite") return;
     setStatus(key, "Sending");
     try {
-      if (kind === "Person") await core.invite(roomId, candidate.userId);
-      else await core.sendRoomLink(candidate.roomId, roomId);
+      if (kind === "GroupDirectMessage") await core.sendRoomLink(candidate.roomId, roomId);
+      else {
+        await core.invite(roomId, candidate.userId);
+        // The room's settings list who is invited, and lie under this dialogue.
+        moderationWrites.increase();
+      }
       setStatus(key, "Sent");
     } catch (error) {
       logger.warn("an invitation could not be sent", { roomId, kind, error });
