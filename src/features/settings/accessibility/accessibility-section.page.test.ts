@@ -1,4 +1,5 @@
 import type { Locator, Page } from "playwright-core";
+import sharp from "sharp";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { LookSettings } from "../../../shared/core-port/settings.ts";
 import { defaultLookSettings } from "../../../shared/look/look-settings.ts";
@@ -141,7 +142,7 @@ it("keeps what the keyboard reaches clear of the preview", async () => {
   }
 });
 
-it("tells switches and sliders apart from their ground under the system's forced colours", async () => {
+it("tells switches, sliders and what is chosen apart from their ground under the system's forced colours", async () => {
   core.answers("settingFlag", (flag) => flag === "SyncContrast");
   const page = await openAccessibility();
   await page.emulateMedia({ forcedColors: "active" });
@@ -150,4 +151,13 @@ it("tells switches and sliders apart from their ground under the system's forced
   await vi.waitFor(async () => expect(await fill(on)).not.toBe(await fill(off)));
   const tick = settings(page).locator("[data-slider-marks] > span").first();
   expect(await fill(tick)).not.toBe(await fill(off));
+  /** The colour in the middle of a choice's ring. */
+  const middle = async (choice: string) => {
+    const ring = settings(page).locator(`[data-radio-ring=${choice}]`).first();
+    return sharp(await ring.screenshot())
+      .extract({ left: 11, top: 11, width: 1, height: 1 })
+      .raw()
+      .toBuffer();
+  };
+  expect(await middle("Chosen")).not.toEqual(await middle("Unchosen"));
 });
