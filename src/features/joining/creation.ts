@@ -1,5 +1,6 @@
 import { useAttempt } from "../../common/controls/dialogs/use-attempt.ts";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
+import { nameInSentence } from "../../common/controls/name-in-sentence.ts";
 import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../common/controls/problem-lines.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useIsShown } from "../../common/controls/use-is-shown.ts";
@@ -40,7 +41,7 @@ export function useCreation(): {
       attempt(make, (error) => {
         failed(error);
         const line = createProblemOf(error);
-        if (!isShown()) toast({ kind: "Failure", text: `${name}: ${line}` });
+        if (!isShown()) toast({ kind: "Failure", text: `${nameInSentence(name)}: ${line}` });
         return line;
       }),
   };

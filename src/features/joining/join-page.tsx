@@ -2,6 +2,7 @@ import { type FormEvent, type RefObject, useEffect, useEffectEvent, useId, useRe
 import { DialogButtonColumns } from "../../common/controls/buttons/button.tsx";
 import { TextField } from "../../common/controls/fields/text-field.tsx";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
+import { nameInSentence } from "../../common/controls/name-in-sentence.ts";
 import { ProgressLine } from "../../common/controls/notices/progress-line.tsx";
 import type { LandLater } from "../../common/controls/room-menus/room-requests.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
@@ -64,7 +65,7 @@ export function JoinPage({ core, avatars, firstField, startAddress, landLater }:
       const line = joinProblemOf(error);
       showFor(found.address, { found, problem: line });
       if (!isShown() || latest.current !== found.address) {
-        toast({ kind: "Failure", text: `${found.preview.displayName}: ${line}` });
+        toast({ kind: "Failure", text: `${nameInSentence(found.preview.displayName)}: ${line}` });
       }
       return;
     }

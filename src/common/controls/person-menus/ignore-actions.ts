@@ -4,6 +4,7 @@ import type { Core } from "../../core/core.ts";
 import type { ConfirmationQuestion } from "../dialogs/confirmation-dialog.tsx";
 import type { DialogLayerHandle } from "../dialogs/use-dialog-layer.ts";
 import { type MenuItem, menuItem } from "../menus/menu-entries.ts";
+import { nameInSentence } from "../name-in-sentence.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
 
 const logger = new Logger("common/controls/person-menus/ignore-actions");
@@ -49,7 +50,8 @@ export function ignoreAfterAsking(
   { userId, displayName }: IgnoredPerson,
 ): Promise<void> {
   const write = () => core.ignore(userId);
-  return writeAfterAsking(dialogs, toast, ignoreQuestion(displayName), write, `${displayName} could not be ignored.`);
+  const failure = `${nameInSentence(displayName)} could not be ignored.`;
+  return writeAfterAsking(dialogs, toast, ignoreQuestion(displayName), write, failure);
 }
 
 /** Shows an ignored person's messages again after a yes. Never fails: the reader is told. */
@@ -60,7 +62,7 @@ export function unignoreAfterAsking(
   { userId, displayName }: IgnoredPerson,
 ): Promise<void> {
   const write = () => core.unignore(userId);
-  const failure = `${displayName} could not be unignored.`;
+  const failure = `${nameInSentence(displayName)} could not be unignored.`;
   return writeAfterAsking(dialogs, toast, unignoreQuestion(displayName), write, failure);
 }
 

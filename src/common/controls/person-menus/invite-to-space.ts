@@ -3,6 +3,7 @@ import type { SpaceSummary } from "../../../shared/core-port/rooms.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
 import { type MenuItem, menuItem, submenuItem } from "../menus/menu-entries.ts";
+import { nameInSentence } from "../name-in-sentence.ts";
 import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../problem-lines.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
 
@@ -20,8 +21,8 @@ const INVITE_PROBLEMS: ProblemLines = {
 
 /** What the reader is told of a person who could not be invited. */
 export function inviteProblemOf(name: string, error: unknown, place?: string): string {
-  const invited = place === undefined ? "invited" : `invited to ${place}`;
-  return `${name} could not be ${invited}. ${problemLineOf(INVITE_PROBLEMS, error) ?? "The log holds the details."}`;
+  const invited = place === undefined ? "invited" : `invited to ${nameInSentence(place)}`;
+  return `${nameInSentence(name)} could not be ${invited}. ${problemLineOf(INVITE_PROBLEMS, error) ?? "The log holds the details."}`;
 }
 
 /** Invites a person to a space and tells the reader how it went. Never fails. */
@@ -33,7 +34,10 @@ export async function inviteToSpace(
 ): Promise<void> {
   try {
     await core.invite(space.spaceId, userId);
-    toast({ kind: "Result", text: `${displayName} was invited to ${space.displayName}.` });
+    toast({
+      kind: "Result",
+      text: `${nameInSentence(displayName)} was invited to ${nameInSentence(space.displayName)}.`,
+    });
   } catch (error) {
     logger.warn("a person could not be invited to a space", { spaceId: space.spaceId, error });
     toast({ kind: "Failure", text: inviteProblemOf(displayName, error, space.displayName) });

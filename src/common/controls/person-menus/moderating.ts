@@ -6,6 +6,7 @@ import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
 import type { ConfirmationQuestion } from "../dialogs/confirmation-dialog.tsx";
 import type { DialogLayerHandle } from "../dialogs/use-dialog-layer.ts";
+import { nameInSentence } from "../name-in-sentence.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
 import { moderationWrites } from "./moderation-writes.ts";
 import { withArticle } from "./roles.ts";
@@ -62,7 +63,7 @@ export const kickAfterAsking: AskedModeration = (core, dialogs, toast, roomId, {
       danger: true,
     },
     () => core.kick(roomId, userId, reason),
-    `${displayName} could not be kicked`,
+    `${nameInSentence(displayName)} could not be kicked`,
   );
 
 export const banAfterAsking: AskedModeration = (core, dialogs, toast, roomId, { userId, displayName }, reason) =>
@@ -76,7 +77,7 @@ export const banAfterAsking: AskedModeration = (core, dialogs, toast, roomId, { 
       danger: true,
     },
     () => core.ban(roomId, userId, reason),
-    `${displayName} could not be banned`,
+    `${nameInSentence(displayName)} could not be banned`,
   );
 
 export const unbanAfterAsking: AskedModeration = (core, dialogs, toast, roomId, { userId, displayName }, reason) =>
@@ -90,7 +91,7 @@ export const unbanAfterAsking: AskedModeration = (core, dialogs, toast, roomId, 
       danger: false,
     },
     () => core.unban(roomId, userId, reason),
-    `${displayName} could not be unbanned`,
+    `${nameInSentence(displayName)} could not be unbanned`,
   );
 
 /** Withdraws a person's invitation. */
@@ -111,7 +112,7 @@ export const revokeAfterAsking = (
       danger: true,
     },
     () => core.revokeInvitation(roomId, userId),
-    `The invitation of ${displayName} could not be revoked`,
+    `The invitation of ${nameInSentence(displayName)} could not be revoked`,
   );
 
 /** Another role for a person in a room. */
@@ -150,7 +151,7 @@ export const changeRoleAfterAsking = (
       danger: choice.lowers,
     },
     () => core.setPersonRole(roomId, userId, choice.role),
-    `The role of ${displayName} was not changed`,
+    `The role of ${nameInSentence(displayName)} was not changed`,
   );
 };
 

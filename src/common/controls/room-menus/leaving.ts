@@ -2,6 +2,7 @@ import { reasonOf } from "../../../shared/core-error.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { ConfirmationQuestion } from "../dialogs/confirmation-dialog.tsx";
 import type { DialogLayerHandle } from "../dialogs/use-dialog-layer.ts";
+import { nameInSentence } from "../name-in-sentence.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
 
 const logger = new Logger("common/controls/room-menus/leaving");
@@ -56,7 +57,7 @@ export async function askAndLeave(
     return true;
   } catch (error) {
     logger.warn("a leave was refused", { kind: subject.kind, error });
-    toast({ kind: "Failure", text: `${subject.name} could not be left: ${reasonOf(error)}.` });
+    toast({ kind: "Failure", text: `${nameInSentence(subject.name)} could not be left: ${reasonOf(error)}.` });
     return false;
   }
 }

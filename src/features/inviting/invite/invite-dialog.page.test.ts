@@ -95,3 +95,14 @@ test("whoever has nobody to invite yet is told how to find people", async () => 
   await words(page).fill("nemo");
   await dialog(page).getByText("No results found").waitFor();
 });
+
+test("a long name leaves room for what is said of it", async () => {
+  const core = account()
+    .answers("inviteCandidates", [{ kind: "Person", ...person("W".repeat(1000)) }])
+    .refuses("invite", "Forbidden");
+  const page = await openPage(core);
+  await inviteToSpace(page);
+  await dialog(page).getByRole("button", { name: "Invite", exact: true }).click();
+  const words = page.getByText("could not be invited. The homeserver refused the invitation.");
+  expect(await words.evaluate((text) => text.scrollHeight - text.clientHeight)).toBe(0);
+});
