@@ -110,6 +110,17 @@ test("the window can be moved by its top while the settings fill it", async () =
   expect([await regionAt(40, 16), await regionAt(600, 16), await regionAt(600, 40)]).toEqual(["drag", "drag", "none"]);
 });
 
+test("the least window has room for the words about unsaved changes", async () => {
+  const { page } = await open(account(), { width: 752, height: 400 });
+  await openSettings(page);
+  await page.getByLabel("Channel Name").fill("board");
+  const words = bar(page).getByText("Careful, you have unsaved changes!");
+  const hidden = (text: Element) =>
+    Math.max(text.scrollWidth - text.clientWidth, text.scrollHeight - text.clientHeight);
+  // A letter may reach a little beyond its line.
+  expect(await words.evaluate(hidden)).toBeLessThan(5);
+});
+
 test("settings that are read late come up under nobody's hands", async () => {
   const core = account();
   const reading = core.holds("roomSettings");
