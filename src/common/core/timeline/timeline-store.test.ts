@@ -303,8 +303,14 @@ test("whoever pages so far back that the newest rows go is in the past, and is b
   core.latest.rows([{ kind: "PopFront" }]);
   expect(open().paging.kind).toBe("Idle");
 
+  const newer = Promise.withResolvers<boolean>();
+  core.paginateForwards.mockReturnValue(newer.promise);
+  store.askNewerPage("Scroll");
   core.latest.rows(reset(message(person("Ada"), "mine", { isOwn: true, isLocalEcho: true })));
   expect(open().around).toBeUndefined();
+  newer.resolve(true);
+  await new Promise(setImmediate);
+  expect(open().around, "once a page comes that was asked for in the past").toBeUndefined();
 });
 
 test("a room shows the end that it was left with until its rows come, but nothing of an earlier visit", async () => {

@@ -181,7 +181,10 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     if (!around || !asksPage(around.newer, trigger)) return;
     void this.#page(
       open,
-      (newer) => this.#changeOpen({ around: { ...around, newer } }),
+      (newer) => {
+        // Whoever has written meanwhile is back in the present.
+        if (newer.kind === "Loading" || this.#openState()?.around) this.#changeOpen({ around: { ...around, newer } });
+      },
       async (key) => ((await this.#core.paginateForwards(key, NEWER_PAGE_EVENTS)) ? "NewestReached" : "Idle"),
       "a newer page could not be loaded",
     );
