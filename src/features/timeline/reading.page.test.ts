@@ -480,13 +480,21 @@ test("between two rooms the list is never empty: what was there stays, and a roo
 });
 
 test("a timeline that fails says which kind it was, and opens again on request", async () => {
-  const core = roomOf(messages(3));
+  const { seedlings, welcome } = rooms;
+  const core = livelyAccount().starts("timeline", ({ roomId }) =>
+    roomId === seedlings.roomId ? reset(messages(3)) : undefined,
+  );
   const page = await open(core);
   await page.getByText("Message 3 of 3").waitFor();
+  await page.getByRole("button", { name: "welcome" }).first().click();
+  await core.followed("timeline", { roomId: welcome.roomId });
   core.ends("timeline", { kind: "Failed", message: "gone" });
   await page.getByText("This channel could not be opened.").waitFor();
   await page.getByRole("button", { name: "Try again" }).click();
-  await page.getByText("Message 3 of 3").waitFor();
+  await page.getByRole("status", { name: "Loading messages" }).waitFor({ state: "attached" });
+  expect(await page.getByText("Message 3 of 3").count(), "messages of the room before").toBe(0);
+  core.feeds("timeline", reset(messages(1)));
+  await page.getByText("Message 1 of 1").waitFor();
 });
 
 test("a screen reader says what others write, not what is loaded above, and of the reader's own what is not sent", async () => {

@@ -139,7 +139,7 @@ export function Timeline(props: TimelineProps) {
   );
   const before = useRef<ReactElement>(undefined);
   useLayoutEffect(() => {
-    if (messages) before.current = messages;
+    if (messages || state?.kind === "Failed") before.current = messages;
   });
 
   return (
