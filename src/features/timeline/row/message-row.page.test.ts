@@ -77,17 +77,20 @@ test("no line stands empty under a message's reactions, however many there are",
   const messages = emoji.map((_, index) =>
     message(people.priya, `${index}`, { reactions: emoji.slice(index).map((key) => reaction(key, [people.jonas])) }),
   );
+  const words = reaction("I could not have said it any better myself", [people.jonas]);
+  messages.push(message(people.priya, "words", { reactions: [words] }));
   const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values: messages }]));
   const lists = page.getByRole("list", { name: "Reactions" });
   await lists.last().waitFor();
-  // Whatever is left beside the last chip of a line: between nothing and a chip's width.
-  for (let width = LEAST_SIZE.width; width < LEAST_SIZE.width + 60; width += 10) {
+  // Whatever is left beside the last chip of a line: between nothing and a chip's width. The last width is a zoomed window.
+  const widths = Array.from({ length: 6 }, (_, index) => LEAST_SIZE.width + 10 * index);
+  for (const width of [...widths, 640]) {
     await page.setViewportSize({ ...LEAST_SIZE, width });
     const ends = await lists.evaluateAll((all) =>
       all.map(({ children }) => [...children].slice(-2).map((chip) => chip.getBoundingClientRect().top)),
     );
     expect(ends.map(([chip]) => chip)).toEqual(ends.map(([, add]) => add));
-    expect(ends).toHaveLength(emoji.length);
+    expect(ends).toHaveLength(messages.length);
   }
 });
 
