@@ -75,6 +75,21 @@ describe("sending", () => {
     await vi.waitFor(() => expect(core.sent("keepDraft").at(-1)).toEqual([KEY, "first\nsecond"]));
   });
 
+  test("that fails keeps the text also for whoever has emptied the box since and leaves it", async () => {
+    const { core, text, type, press, toast } = await openBox();
+    const sending = core.holds("sendMarkdown");
+    await type("first");
+    await press("Enter");
+    const { refuse } = await sending;
+    await type("x");
+    await press("Backspace");
+    await vi.waitFor(() => expect(core.sent("keepDraft").at(-1)).toEqual([KEY, ""]));
+    refuse("Failed");
+    await toast("The message could not be sent.");
+    expect(await text()).toBe("first");
+    await vi.waitFor(() => expect(core.sent("keepDraft").at(-1)).toEqual([KEY, "first"]));
+  });
+
   test("sends nothing of blanks; what is typed before the timeline is open is kept once it is", async () => {
     const core = livelyAccount().starts("timeline", () => undefined);
     const { page, text, type, press } = await openBox(core);
@@ -228,6 +243,19 @@ describe("a slash command", () => {
     await press("Enter");
     await toast("/me needs a text after it.");
     expect(await text()).toBe("/me ");
+
+    // Whoever has written on by then finds both at their next visit.
+    await press("Control+a");
+    await type("/msg jonas The key is under the pot");
+    const sending = core.holds("sendMarkdown");
+    await press("Enter");
+    const { answer } = await sending;
+    await type("Good morning");
+    answer({ kind: "Refused", command: "Msg", reason: "SeveralPeople", person: "jonas" });
+    await toast("Several people are called jonas. Mention the one you mean.");
+    expect(await text()).toBe("Good morning");
+    const both = "/msg jonas The key is under the pot\nGood morning";
+    await vi.waitFor(() => expect(core.sent("keepDraft").at(-1)).toEqual([KEY, both]));
   });
 
   test("stays in the box while the reader is asked, and goes once it is done", async () => {

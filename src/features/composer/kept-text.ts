@@ -10,7 +10,8 @@ const logger = new Logger("features/composer/use-composer-text");
 
 type KeepingCore = Pick<Core, "draft" | "keepDraft" | "setTyping">;
 
-function keepDraft(core: KeepingCore, key: TimelineKey, markdown: string): void {
+/** Keeps a text that was put into a box: nobody types it. */
+export function keepDraft(core: KeepingCore, key: TimelineKey, markdown: string): void {
   core
     .keepDraft(key, markdown)
     .catch((error: unknown) => logger.warn("the draft could not be kept", { ...key, error }));

@@ -13,7 +13,9 @@ export interface CommandSteps {
 
 /** The box that a text was sent from. */
 interface OutcomeBox {
-  /** Puts the sent text and its reply back. */
+  /** Puts the sent text and its reply back; where the reader has written on, the text waits for their next visit. */
+  readonly takeBack: () => void;
+  /** Puts a command and its reply back, unless the reader has written on. */
   readonly giveBack: () => void;
   /** Empties the box if it holds the sent text. */
   readonly clear: () => void;
@@ -36,7 +38,7 @@ export async function answerOutcome(outcome: SendOutcome, box: OutcomeBox): Prom
     case "Blank":
       return;
     case "Refused":
-      box.giveBack();
+      box.takeBack();
       box.toast({ kind: "Failure", text: refusalText(outcome) });
       return;
     case "Moderate":

@@ -13,7 +13,7 @@ import type { SpaceId } from "../../shared/core-port/identifiers.ts";
 import { Logger } from "../../shared/log.ts";
 import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
 import type { FileSending } from "./files/use-file-sending.ts";
-import { keepText, putSeed, useKeptDraft, useUnkeptText } from "./kept-text.ts";
+import { keepDraft, keepText, putSeed, useKeptDraft, useUnkeptText } from "./kept-text.ts";
 import { answerOutcome, type CommandSteps } from "./send-outcomes.ts";
 import { emptiedIfHolding, restWithout, TypedText, takeEntered } from "./typed-text.ts";
 import { useCommandModeration } from "./use-command-moderation.ts";
@@ -88,11 +88,20 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     const keepEarlier = (): void => {
       if (typed.hasEarlier) keepText(core, key, typed);
     };
-    const giveBack = (): void => {
+    /** What the reader wrote is not lost, whatever they have written since and wherever they are by now. */
+    const takeBack = (): void => {
       reply?.giveBack();
-      if (!isBlankMarkdown(typed.text)) return;
-      typed.put(markdown);
-      keepEarlier();
+      if (isShown()) {
+        typed.takeBack(markdown);
+        keepDraft(core, key, typed.draft);
+      } else {
+        const since = unkept.take(key);
+        unkept.keep(key, since === undefined ? markdown : `${markdown}\n${since}`);
+      }
+    };
+    const giveBack = (): void => {
+      if (isBlankMarkdown(typed.text)) takeBack();
+      else reply?.giveBack();
     };
     const clear = (): void => {
       if (emptiedIfHolding(typed, markdown)) keepText(core, key, typed);
@@ -103,20 +112,13 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       keepEarlier();
       outcome = await sending;
     } catch (error) {
-      reply?.giveBack();
-      if (isShown()) {
-        typed.takeBack(markdown);
-        keepEarlier();
-      } else {
-        const since = unkept.take(key);
-        unkept.keep(key, since === undefined ? markdown : `${markdown}\n${since}`);
-      }
+      takeBack();
       logger.warn("a message could not be sent", { ...key, error });
       toast({ kind: "Failure", text: "The message could not be sent." });
       return;
     }
     if (outcome.kind === "Sent") toPresent();
-    await answerOutcome(outcome, { giveBack, clear, toast, moderate, leave: steps.leave, open, isStillIdle });
+    await answerOutcome(outcome, { takeBack, giveBack, clear, toast, moderate, leave: steps.leave, open, isStillIdle });
   };
 
   return {
