@@ -446,12 +446,15 @@ describe("files", () => {
       await type(words);
       await press("Enter");
       const { answer } = await sending;
-      await type(" and then");
-      await press("Enter");
+      for (const later of [" and then", "this"]) {
+        await type(later);
+        await press("Enter");
+      }
       await type(" la");
       expect(core.sent("sendMarkdown")).toEqual([]);
       answer({ kind: "Sent" });
-      expect((await core.asked("sendMarkdown"))[1]).toBe("and then");
+      await core.asked("sendMarkdown", 2);
+      expect(core.sent("sendMarkdown").map(([, markdown]) => markdown)).toEqual(["and then", "this"]);
       await tiles.first().waitFor({ state: "detached" });
       await type("ter");
       expect(await text()).toBe("later");

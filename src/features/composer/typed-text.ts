@@ -10,8 +10,8 @@ export class TypedText {
   isKept = true;
   /** The draft has come, or failed to. Nothing may take its place before. */
   hasDraft = false;
-  /** The text at the last Enter while files waited in the box. They may have been on their way already. */
-  entered = "";
+  /** The text at each Enter while files waited in the box, of which the later ones may have been on their way already. */
+  #entered: readonly string[] = [];
   /** A draft, or a text that was not sent, that came when the box held other words already. It waits for the next visit. */
   #earlier = "";
 
@@ -56,6 +56,24 @@ export class TypedText {
     this.isKept = isKept;
   }
 
+  /** Notes an Enter while files wait in the box. */
+  noteEnter(): void {
+    this.#entered = [...this.#entered.filter((before) => this.#text.startsWith(before)), this.#text];
+  }
+
+  /** Takes out of the box what was entered behind the text that has gone out with the files: a message for each Enter. */
+  takeEntered(sent: string): readonly string[] {
+    const later = this.#entered.filter((text) => text.startsWith(sent));
+    this.#entered = [];
+    const meant = later.at(-1)?.slice(sent.length).trimStart() ?? "";
+    const text = this.#text.trimStart();
+    if (isBlankMarkdown(meant) || !text.startsWith(meant)) return [];
+    this.put(text.slice(meant.length).trimStart());
+    return later
+      .map((entered, index) => entered.slice((later[index - 1] ?? sent).length).trimStart())
+      .filter((entered) => !isBlankMarkdown(entered));
+  }
+
   /** Puts a text into the box in place of what it holds. */
   put(markdown: string): void {
     this.#text = markdown;
@@ -78,14 +96,4 @@ export function restWithout(typed: TypedText, sent: string): string | undefined 
   if (emptiedIfHolding(typed, sent) || isBlankMarkdown(sent) || !typed.text.startsWith(sent)) return undefined;
   typed.put(typed.text.slice(sent.length).trimStart());
   return typed.text;
-}
-
-/** Takes out of the box what an Enter was for that came before the text in front of it was `sent`; gives it, if any. */
-export function takeEntered(typed: TypedText, sent: string): string | undefined {
-  const { entered } = typed;
-  const text = typed.text.trimStart();
-  const meant = entered.startsWith(sent) ? entered.slice(sent.length).trimStart() : "";
-  if (isBlankMarkdown(meant) || !text.startsWith(meant)) return undefined;
-  typed.put(text.slice(meant.length).trimStart());
-  return meant;
 }

@@ -15,7 +15,7 @@ import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
 import type { FileSending } from "./files/use-file-sending.ts";
 import { keepDraft, keepText, putSeed, useKeptDraft, useUnkeptText } from "./kept-text.ts";
 import { answerOutcome, type CommandSteps } from "./send-outcomes.ts";
-import { emptiedIfHolding, restWithout, TypedText, takeEntered } from "./typed-text.ts";
+import { emptiedIfHolding, restWithout, TypedText } from "./typed-text.ts";
 import { useCommandModeration } from "./use-command-moderation.ts";
 import type { Replying } from "./use-reply.ts";
 
@@ -69,10 +69,10 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
 
   const captionSent = useEffectEvent((caption: string) => {
     const rest = restWithout(typed, caption);
-    const entered = staged.tilesOf(key).length === 0 ? takeEntered(typed, caption) : undefined;
-    if (rest !== undefined || entered !== undefined || typed.hasEarlier) keepText(core, key, typed);
+    const entered = staged.tilesOf(key).length === 0 ? typed.takeEntered(caption) : [];
+    if (rest !== undefined || entered.length > 0 || typed.hasEarlier) keepText(core, key, typed);
     toPresent();
-    if (entered !== undefined) void send(entered);
+    for (const text of entered) void send(text);
   });
   useEffect(
     () => staged.followSent(timelineKeyOf(roomId, threadRootId), (caption) => captionSent(caption)),
@@ -134,7 +134,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       if (!canSend()) return;
       if (!isOpen && !isBlankMarkdown(markdown)) toPresent();
       if (files.tiles.length > 0) {
-        typed.entered = typed.text;
+        typed.noteEnter();
         files.send({ markdown: typed.text, takeReply: replying.take });
       } else if (!isBlankMarkdown(markdown)) {
         // The box is empty at once: the reader writes on while the message goes.
