@@ -162,6 +162,8 @@ export class Composer implements CoreComposer {
 
   async react(itemId: ItemId, reaction: string): Promise<boolean> {
     const { timeline, acting, emojiUsed } = this.#parts;
+    // Else the reaction shows at once.
+    if (timeline.isOnItsWay(itemId)) await timeline.untilSent(itemId);
     const isAdded = await acting.react(timeline.stored(itemId).event.event_id, reaction);
     if (isAdded) emojiUsed(reaction);
     return isAdded;

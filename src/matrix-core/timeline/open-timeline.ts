@@ -46,7 +46,7 @@ const MOST_UNSEEN_ROWS = 2 * MOST_ROWS;
 /** A file that is played lies whole in the memory of this process and of the page. */
 const LARGEST_PLAYED = 512 * 1024 * 1024;
 
-/** Whoever edits what they have just sent waits this long for it to have gone out. */
+/** Whoever acts on what they have just sent waits this long for it to have gone out. */
 const JUST_SENT_MS = 2000;
 
 interface OpenTimelineParts {
@@ -170,8 +170,18 @@ export class OpenTimeline implements CoreTimeline {
     if (outgoing && (outgoing.state === "Failed" || isUploading(outgoing)))
       return outbox.cancel(outgoing.transactionId);
     // The file was there just before the reader had made up their mind.
-    if (outgoing) await outbox.settled(outgoing.transactionId, JUST_SENT_MS);
+    if (outgoing) await this.untilSent(itemId);
     await acting.delete(this.stored(itemId).event.event_id);
+  }
+
+  isOnItsWay(itemId: ItemId): boolean {
+    return this.#outgoing(itemId)?.state === "Sending";
+  }
+
+  /** Waits a moment for what the reader has just sent to have gone out. */
+  async untilSent(itemId: ItemId): Promise<void> {
+    const transactionId = this.#parts.ids.transactionOf(itemId);
+    if (transactionId !== undefined) await this.#parts.outbox.settled(transactionId, JUST_SENT_MS);
   }
 
   async editTextOf(itemId: ItemId): Promise<string> {

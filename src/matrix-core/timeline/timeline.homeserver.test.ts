@@ -188,7 +188,7 @@ test("a sent message keeps its row, and what the reader does to messages shows",
   expect(context.own.all("SELECT * FROM outbox")).toEqual([]);
 });
 
-test("a message can be answered, edited and deleted before the homeserver has given it back", async () => {
+test("a message can be liked, answered, edited and deleted before the homeserver has given it back", async () => {
   const [kim, ada] = await pair();
   const room = await ada.createRoom({ open: true });
   await kim.join(room);
@@ -202,7 +202,11 @@ test("a message can be answered, edited and deleted before the homeserver has gi
 
   const box = chat.timeline.composer();
   await box.send("sent");
-  await chat.reach((rows) => rows.at(-1)?.sendState === "Sent" && rows.at(-1)?.isLocalEcho === true);
+  await chat.reach((rows) => rows.at(-1)?.body === "sent");
+  expect(chat.find("sent").sendState).toBe("Sending");
+  expect(await box.react(chat.find("sent").itemId, "👍")).toBe(true);
+  expect(chat.find("sent").reactions).toMatchObject([{ key: "👍", reactedByMe: true }]);
+  expect(chat.find("sent")).toMatchObject({ sendState: "Sent", isLocalEcho: true });
   const { itemId, canReply, canEdit, canDelete } = chat.find("sent");
   expect([canReply, canEdit, canDelete]).toEqual([true, true, true]);
   expect(await box.send("an answer", { itemId, mentionsAuthor: false })).toEqual({ kind: "Sent" });
