@@ -54,6 +54,18 @@ test.each([
   expect([core.sent("linkPreview").length, core.sent("linkPicture").length]).toEqual([previews, 0]);
 });
 
+test("a link that the reader sends has its card once the homeserver has the message", async () => {
+  const { eventId: _, ...item } = linked();
+  const echo: MessageItem = { ...item, isOwn: true, isLocalEcho: true, sendState: "Sending" };
+  const core = roomOf({ ...PREVIEW, hasPicture: false }, echo);
+  const page = await open(core);
+  await page.getByText(PAGE).waitFor();
+  await settled(page);
+  expect(core.sent("linkPreview")).toEqual([]);
+  core.feeds("timeline", [{ kind: "Set", index: 0, value: { ...echo, eventId: "$sent", sendState: "Sent" } }]);
+  await page.getByRole("group", { name: "Link preview" }).waitFor();
+});
+
 test("whoever may edit a message removes its cards for everybody, after a question unless Shift is held", async () => {
   const own = linked({ canEdit: true });
   const core = roomOf({ ...PREVIEW, hasPicture: false }, linked(), own).refuses("removeLinkPreview", "Forbidden", "no");

@@ -14,9 +14,10 @@ interface LinkCardProps {
 
 /** The page that a message's first link leads to, where the homeserver knows something of it. */
 export function LinkCard({ item, host, showsPicture }: LinkCardProps) {
-  const { itemId, canEdit } = item;
+  const { itemId, eventId, canEdit } = item;
   const [isNear, place] = useNearView();
-  const { preview, askAgain } = useLinkPreview(host, item, isNear);
+  // The homeserver is asked about no message that it doesn't have.
+  const { preview, askAgain } = useLinkPreview(host, item, isNear && eventId !== undefined);
   const remove = useRemoveEmbeds(host, itemId, askAgain);
   const onRemove = canEdit ? (isShiftHeld: boolean) => void remove(isShiftHeld) : undefined;
   return (
