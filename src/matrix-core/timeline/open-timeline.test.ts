@@ -502,6 +502,12 @@ test("a long message comes in portions, and whole to whoever copies or edits it"
   expect((await timeline.longText(itemId, 4)).isCut).toBe(false);
   expect(await timeline.wholeText(itemId)).toBe(text);
   expect(await timeline.editTextOf(itemId)).toBe(text);
+
+  const own = "And then. ".repeat(4000).trim();
+  await timeline.composer().send(own);
+  const unsent = (await reach((rows) => rows.at(-1)?.sendState === "Sending")).at(-1)?.itemId ?? "";
+  expect((await timeline.longText(unsent, 2)).isCut).toBe(true);
+  expect(await timeline.wholeText(unsent)).toBe(own);
 });
 
 test("a reaction counts everybody who made it, once each, however their programs write it, and nobody who took it back", async () => {

@@ -215,8 +215,12 @@ export class OpenTimeline implements CoreTimeline {
     return this.#textOf(itemId).body;
   }
 
+  /** Also of a message that has not gone out yet. */
   #textOf(itemId: ItemId, room?: number): MessageText {
-    return textOf(this.stored(itemId).event.type, this.#contentOf(itemId), this.#parts.view.nameOf, room);
+    const { ids, context, view } = this.#parts;
+    const unsent = ids.eventOf(itemId) === undefined ? this.#justSent(itemId) : undefined;
+    const stored = unsent ?? this.stored(itemId);
+    return textOf(stored.event.type, currentContent(stored, context.events).content, view.nameOf, room);
   }
 
   // Polls
