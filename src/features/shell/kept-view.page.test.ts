@@ -6,7 +6,7 @@ import { member, message, room } from "../../testing/records.ts";
 import { STAND_IN, type StandIn } from "../../shared/bridge/stand-in.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
-import { conversations, gardenTree, livelyAccount, people, spaces } from "../../testing/stories.ts";
+import { conversations, gardenTree, livelyAccount, people } from "../../testing/stories.ts";
 import { settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
@@ -257,7 +257,7 @@ test.each([1000, 1280])(
       await beginsAsLeft(page, view);
       await page.addInitScript(`document.addEventListener("readystatechange", ${write}, { once: true })`);
     };
-    const [slow, bridge] = [account(), new StubBridge()];
+    const [slow, bridge] = [account().answers("sendMarkdown", { kind: "Sent" }), new StubBridge()];
     const next = await openPage(slow, { prepare, bridge, width });
     const page = next.locator("#root");
     await page.getByRole("textbox", { name: "Message @Jonas Weber" }).waitFor();
@@ -272,7 +272,6 @@ test.each([1000, 1280])(
     ]);
 
     // Of this room nothing is known yet, least of all that it is called like the other.
-    slow.answers("roomPlace", { isDirect: false, place: { spaceId: spaces.garden.spaceId, spaceName: "Garden" } });
     await bridge.tells("onOpenRoom", { roomId: "!new:talvero.test" });
     await page.getByRole("textbox", { name: "Message", exact: true }).waitFor();
   },
