@@ -12,6 +12,7 @@ import type { Follower } from "../interface.ts";
 import { type Content, record } from "../matrix-event.ts";
 import { followValue } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
+import type { RoomEntry } from "../rooms/room-entry.ts";
 import { compareNames, compareTexts } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeAccountData, showMeanwhile } from "../sync/own-step.ts";
@@ -62,6 +63,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     return on ? showMeanwhile(context, IGNORED, change, write) : write();
   };
 
+  const isOfTwo = (entry: RoomEntry | undefined): boolean => entry?.summary.partnerId !== undefined;
   /** Everybody whom the reader has a conversation of two with, each with the latest one. */
   const friends = (): readonly Friend[] => {
     const latest = new Map<string, { readonly friend: Friend; readonly at: number }>();
@@ -93,7 +95,8 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     setPresencePaused: presence.setPresencePaused,
     followMembers: (roomId: string, onMembers: (members: MemberGroups) => void): Follower =>
       followMembers(context, book, trust, roomId, onMembers),
-    followFriends: (onFriends: (friends: readonly Friend[]) => void): Follower => followValue(book, friends, onFriends),
+    followFriends: (onFriends: (friends: readonly Friend[]) => void): Follower =>
+      followValue(book, friends, onFriends, ({ before, after }) => isOfTwo(before) || isOfTwo(after)),
     followIgnored: (onIgnored: (userIds: readonly string[]) => void): Follower => ignored.follow(onIgnored),
     ignore: (userId: string): Promise<void> => setIgnored(userId, true),
     unignore: (userId: string): Promise<void> => setIgnored(userId, false),

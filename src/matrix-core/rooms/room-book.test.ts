@@ -14,6 +14,7 @@ import { showMeanwhile } from "../sync/own-step.ts";
 import { applySync, syncPosition } from "../sync/sync-apply.ts";
 import { followRail } from "./rail.ts";
 import { openRoomBook } from "./room-book.ts";
+import { followSpace } from "./space-tree.ts";
 
 const KIM = "@kim:t";
 const ADA = "@ada:t";
@@ -176,6 +177,34 @@ test("a room that waits on Home with a mention of the reader counts what is said
   await sync({ timeline: { events: [member(KIM), event("m.room.message", mention)] } });
   await sync({ timeline: { events: [say("there?")] } });
   expect(waiting.at(-1)).toBe(2);
+});
+
+test("a space's list is told anew when a channel's look changes, not with each message in a busy one", async () => {
+  const { book, sync } = account();
+  const space = {
+    state: {
+      events: [
+        event("m.room.create", { type: "m.space" }, { key: "" }),
+        event("m.space.child", { via: ["t"] }, { key: ROOM }),
+        member(KIM),
+      ],
+    },
+  };
+  await sync({}, { rooms: { join: { "!space:t": space } } });
+  await sync({ timeline: { events: [member(KIM)] } });
+  const told: unknown[] = [];
+  const directory = { joinable: new Map(), categories: new Set<string>(), load: async () => [] };
+  followSpace(book, directory, "!space:t", ({ rooms: [room] }) => {
+    told.push([room?.isUnread, room?.unreadMentions]);
+  });
+  for (const body of ["one", "two", "three"]) await sync({ timeline: { events: [say(body)] } });
+  const mention = event("m.room.message", { body: "Kim?", "m.mentions": { user_ids: [KIM] } });
+  await sync({ timeline: { events: [mention] } });
+  expect(told).toEqual([
+    [false, 0],
+    [true, 0],
+    [true, 1],
+  ]);
 });
 
 test("the rail counts a room in no space from when its invitation is accepted", async () => {

@@ -6,7 +6,8 @@ import type { HierarchyRoom } from "../session/answers.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { followValue, listedRooms, roomsOfSpace, spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
-import type { SpaceChild } from "./room-entry.ts";
+import type { RoomEntry, SpaceChild } from "./room-entry.ts";
+import type { EntryChange } from "./sorted-list.ts";
 import { nodeOf, type SpaceNode } from "./space-map.ts";
 import { spaceChildrenOf } from "./summary.ts";
 
@@ -102,6 +103,16 @@ function treeOf(book: RoomBook, directory: SpaceDirectory, spaceId: string): Spa
   };
 }
 
+/**
+ * Whether a change can show in a space's list. How many messages wait in a channel is told nowhere there, only whether some
+ * do: another one in a busy channel changes nothing, and the list of a large space is long to make and to hand over.
+ */
+function isOnList({ before, after }: EntryChange<RoomEntry>): boolean {
+  const shown = (entry: RoomEntry | undefined): string =>
+    JSON.stringify(entry && { ...entry, lastActivity: 0, summary: { ...entry.summary, unreadMessages: 0 } }) ?? "";
+  return shown(before) !== shown(after);
+}
+
 /** Follows a space's tree: what the store knows at once, then with the rooms that the reader may join. */
 export function followSpace(
   book: RoomBook,
@@ -109,7 +120,7 @@ export function followSpace(
   spaceId: string,
   onTree: (tree: SpaceTree) => void,
 ): Follower {
-  const follower = followValue(book, () => treeOf(book, directory, spaceId), onTree);
+  const follower = followValue(book, () => treeOf(book, directory, spaceId), onTree, isOnList);
   let isOpen = true;
   let isLoading = false;
   let isStale = true;
