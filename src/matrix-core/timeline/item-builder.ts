@@ -16,7 +16,7 @@ import { systemChangeOf } from "./system-change.ts";
 import { threadOf } from "./thread-summary.ts";
 
 /** What an item takes from the rows around it; the layout adds it. */
-export type Surrounding = "continuesGroup" | "joinsMosaic" | "readBy" | "pollEndLines";
+export type Surrounding = "continuesGroup" | "joinsMosaic" | "readBy" | "furtherReaders" | "pollEndLines";
 
 /** A row by itself. */
 export type OwnItem = Omit<MessageItem, Surrounding>;

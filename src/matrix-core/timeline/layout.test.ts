@@ -110,3 +110,12 @@ test("rows that did not change are the same records", () => {
   const after = rowsOf({ ...layout, entries: [...entries, message("c", 2)] }, plainRows);
   expect(after.slice(0, 4).every((row, index) => row === before[index])).toBe(true);
 });
+
+test("a row that thousands have read names some of them and counts the others", () => {
+  const faces = Array.from({ length: 3000 }, (_, index) => personFace(`@reader${index}:a.org`));
+  const layout = { entries: [message("a", 0)], startId: undefined, marker: undefined };
+  const row = rowsOf({ ...layout, readers: new Map([["a", faces]]) }, new Map()).at(-1);
+  expect(row?.readBy.length).toBeLessThan(50);
+  expect((row?.readBy.length ?? 0) + (row?.furtherReaders ?? 0)).toBe(3000);
+  expect(row?.readBy[0]).toBe(faces[0]);
+});

@@ -30,6 +30,9 @@ const GROUP_MS = 7 * 60_000;
 /** Pictures that follow one another this closely are drawn as one mosaic. */
 const MOSAIC_MS = 60_000;
 
+/** A row names so many of its readers: thousands may have read a large room's last message, and few are drawn. */
+const MOST_READERS = 10;
+
 const completed = new WeakMap<OwnItem, MessageItem>();
 
 const BLANK = plainItem("Hidden", "");
@@ -100,7 +103,14 @@ export function rowsOf(
     const continuesGroup = before !== undefined && before.ends.length === 0 && isOneGroup(before.item, item);
     const joinsMosaic = continuesGroup && ends.length === 0 && before !== undefined && isOneMosaic(before.item, item);
     before = row;
-    return complete(item, { continuesGroup, joinsMosaic, readBy, pollEndLines: ends });
+    const further = readBy.length - MOST_READERS;
+    return complete(item, {
+      continuesGroup,
+      joinsMosaic,
+      readBy: readBy.slice(0, MOST_READERS),
+      ...(further > 0 && { furtherReaders: further }),
+      pollEndLines: ends,
+    });
   });
 }
 
@@ -135,6 +145,7 @@ function complete(item: OwnItem, surrounding: Pick<MessageItem, Surrounding>): M
     last.continuesGroup === surrounding.continuesGroup &&
     last.joinsMosaic === surrounding.joinsMosaic &&
     sameList(last.readBy, surrounding.readBy) &&
+    last.furtherReaders === surrounding.furtherReaders &&
     sameList(last.pollEndLines, surrounding.pollEndLines)
   ) {
     return last;

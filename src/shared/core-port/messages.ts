@@ -241,8 +241,10 @@ export interface MessageItem {
   /** 0 to 100 while a file of the message goes up. */
   readonly uploadPercent?: number;
   readonly reactions: readonly Reaction[];
-  /** Who has read up to this row. */
+  /** Who has read up to this row; of many the latest. */
   readonly readBy: readonly PersonFace[];
+  /** How many more have. */
+  readonly furtherReaders?: number;
   readonly canReply: boolean;
   readonly canEdit: boolean;
   readonly canDelete: boolean;

@@ -25,16 +25,18 @@ function ReaderFace({ face, avatars }: ReaderFaceProps) {
   );
 }
 
-interface ReaderFacesProps {
+export interface ReaderFacesProps {
   readonly faces: readonly PersonFace[];
+  /** How many there are beside them. */
+  readonly further?: number | undefined;
   readonly avatars: AvatarPictures;
   readonly className?: string | undefined;
 }
 
 /** The people who have read up to a message. */
-export function ReaderFaces({ faces, avatars, className }: ReaderFacesProps) {
+export function ReaderFaces({ faces, further = 0, avatars, className }: ReaderFacesProps) {
   if (faces.length === 0) return null;
-  const others = faces.length - FACES_SHOWN;
+  const others = faces.length - FACES_SHOWN + further;
   return (
     <span role="group" aria-label="Read by" className={classNames(styles.faces, className)}>
       {faces.slice(0, FACES_SHOWN).map((face) => (

@@ -54,6 +54,13 @@ test("a message's words keep their lines when somebody has read it", async () =>
   expect(await widthOf("Read")).toBe(await widthOf("Not read yet"));
 });
 
+test("whoever has read a message beside the faces shown is counted, also where the core names only some", async () => {
+  const readBy = [people.priya, people.jonas, people.lea, people.mara];
+  const values = [message(people.priya, "Read by all", { readBy, furtherReaders: 2990 })];
+  const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values }]));
+  await page.getByRole("group", { name: "Read by" }).getByText("+2991", { exact: true }).waitFor();
+});
+
 test("in a wide window the lines of a long message stay short enough to read", async () => {
   const long = message(people.priya, "Words that go on. ".repeat(40));
   const page = await open(livelyAccount().starts("timeline", [{ kind: "Reset", values: [long] }]), { width: 2560 });

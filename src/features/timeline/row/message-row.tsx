@@ -5,7 +5,7 @@ import { contextMenuOf } from "../../../common/controls/menus/context-menu.ts";
 import { MessageBoundary } from "../../../common/controls/messages/message-boundary.tsx";
 import { isFaded, rowLabel } from "../../../common/controls/messages/message-item.ts";
 import { MessageText } from "../../../common/controls/messages/message-text.tsx";
-import { ReaderFaces } from "../../../common/controls/messages/reader-faces.tsx";
+import { ReaderFaces, type ReaderFacesProps } from "../../../common/controls/messages/reader-faces.tsx";
 import { ReplyQuote } from "../../../common/controls/messages/reply-quote.tsx";
 import type { SpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
 import { PersonName } from "../../../common/controls/people/person-name.tsx";
@@ -13,7 +13,6 @@ import { SenderAvatar } from "../../../common/controls/people/sender-avatar.tsx"
 import { gutterTime, headerTime } from "../../../common/controls/time-texts.ts";
 import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
-import type { PersonFace } from "../../../shared/core-port/people.ts";
 import { offersAnything } from "../acting/message-offers.ts";
 import { MessageToolbar } from "../acting/message-toolbar.tsx";
 import { EditBox } from "../editing/edit-box.tsx";
@@ -88,7 +87,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             ) : (
               <DefaultContent {...props} />
             )}
-            {showsReaders && <ReaderFaces faces={readersOf(props)} avatars={host.avatars} className={styles.readers} />}
+            {showsReaders && <ReaderFaces {...readersOf(props)} avatars={host.avatars} className={styles.readers} />}
           </div>
         </div>
         {item.pollEndLines.map((line) => (
@@ -104,8 +103,12 @@ const isOwnPointer = ({ currentTarget, target }: PointerEvent): boolean =>
   target instanceof Node && currentTarget.contains(target);
 
 /** Whoever has read up to a picture of a mosaic is shown beside the whole. */
-const readersOf = ({ item, mosaic }: MessageRowProps): readonly PersonFace[] =>
-  mosaic ? mosaic.flatMap(({ readBy }) => readBy) : item.readBy;
+function readersOf({ item, mosaic = [item] }: MessageRowProps): Pick<ReaderFacesProps, "faces" | "further"> {
+  return {
+    faces: mosaic.flatMap(({ readBy }) => readBy),
+    further: mosaic.reduce((sum, { furtherReaders = 0 }) => sum + furtherReaders, 0),
+  };
+}
 
 const jumpTo = ({ jump }: RowHost, eventId: string | undefined): (() => void) | undefined =>
   eventId === undefined ? undefined : () => jump(eventId);
