@@ -276,3 +276,23 @@ test.each([1000, 1280])(
     await page.getByRole("textbox", { name: "Message", exact: true }).waitFor();
   },
 );
+
+test("a start shows the window as it was left, and takes words there, until it knows the room to open", async () => {
+  const core = account().answers("keepStandIn", undefined);
+  const left = await openPage(core);
+  await left.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
+  const { view } = await keptBy(core);
+  const slow = account();
+  const asked = slow.holds("rememberedPlaces");
+  const prepare = async (page: Page) => {
+    await withoutLongWaits(page);
+    await beginsAsLeft(page, view);
+  };
+  const next = await openPage(slow, { prepare });
+  const places = await asked;
+  await next.locator("#root").getByRole("button", { name: "Settings" }).waitFor({ state: "attached" });
+  await next.keyboard.type("on my way");
+  places.answer({ shown: { kind: "Home" }, homeRoomId: conversations.jonas.roomId, spaceRooms: {} });
+  const box = next.locator("#root").getByRole("textbox", { name: "Message @Jonas Weber" });
+  await box.getByText("on my way", { exact: true }).waitFor();
+});

@@ -8,6 +8,7 @@ import type { RoomRequests } from "../../../common/controls/room-menus/room-requ
 import { loadModulesAhead } from "../../../common/core/late-module.ts";
 import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
 import { hasHadInput } from "../../../common/core/reader-input.ts";
+import { useStorePart } from "../../../common/core/use-store.ts";
 import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import { NoticeBar } from "../../encryption/notice-bar.tsx";
@@ -63,6 +64,8 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   const [noticesHost] = useState(() => new NoticesHost());
   const [notices] = useState(<NoticesPlace host={noticesHost} />);
   useEffect(() => void loadModulesAhead(), []);
+  // What the window was left with stands until the place is known too: without that there would be nothing to see.
+  const hasPlace = useStorePart(chosenPlace, (chosen) => chosen !== undefined);
   const isCovered = readerDialogs.settingsOpen || dialogs.settings.asked !== undefined;
   useEffect(() => {
     reading.covered.set(isCovered);
@@ -92,7 +95,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
         </div>
         <div className={styles.frame} />
         <div className={styles.userPanel}>
-          <KeptView name="UserPanel" subject={userId} until="[data-late=false]" />
+          <KeptView name="UserPanel" subject={hasPlace ? userId : undefined} until="[data-late=false]" />
           <UserPanel
             host={presence}
             onOpenSettings={readerDialogs.openSettings}
