@@ -83,6 +83,8 @@ export class ListScrolling {
   #drawn: DrawnList | undefined;
   /** As it was after the last move; absent until the list has opened. */
   #settled: ScrollMetrics | undefined;
+  /** The window's zoom then. */
+  #pixelRatio = 0;
   #anchor: ViewAnchor | undefined;
   /** The reader has scrolled to the end of the past that is loaded. */
   #readToEnd = false;
@@ -121,7 +123,9 @@ export class ListScrolling {
     const { scroller } = this.#drawn;
     const isOwn = this.#ownMove === scroller.scrollTop;
     this.#ownMove = undefined;
-    if (isOwn || this.#isCutShort(metricsOf(scroller))) this.#resized();
+    // With another zoom the engine moves the list to a whole pixel, before anybody is told of its new size.
+    const isZoomed = this.#pixelRatio !== devicePixelRatio;
+    if (isOwn || isZoomed || this.#isCutShort(metricsOf(scroller))) this.#resized();
     else this.#settleAfterMove("Scroll");
   };
 
@@ -244,6 +248,7 @@ export class ListScrolling {
     // The scroll event of that is still to come.
     if (this.#isCutShort(metrics)) this.#ownMove = metrics.scrollTop;
     this.#settled = metrics;
+    this.#pixelRatio = devicePixelRatio;
     const first = firstRowInView(scroller, list, this.#anchor?.index ?? list.children.length - 1);
     const index = first === undefined ? undefined : (steadyRowFrom(list, rows, first) ?? first);
     const item = index === undefined ? undefined : list.children[index];

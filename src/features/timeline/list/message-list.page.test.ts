@@ -62,3 +62,19 @@ test("a picture that another row draws keeps its place in the list and is measur
   expect(y).toBeGreaterThan(100);
   expect(y).toBeLessThan(500);
 });
+
+test("another zoom leaves the reader at the newest message", async () => {
+  const page = await open("message-list&rows=150");
+  await page.getByText("Message 149.").waitFor();
+  await workUntilRest(page);
+  const scroller = page.locator("[data-bar]", { hasText: "Message 149." });
+  // The engine's zoom can't be had here. It tells of the scrolling before it tells of the size.
+  await scroller.evaluate((element: HTMLElement) => {
+    Object.defineProperty(window, "devicePixelRatio", { value: 1.1 });
+    element.style.maxHeight = "200px";
+    element.dispatchEvent(new Event("scroll"));
+  });
+  await workUntilRest(page);
+  const left = await scroller.evaluate((list) => list.scrollHeight - list.clientHeight - list.scrollTop);
+  expect(left).toBeLessThan(1);
+});
