@@ -291,6 +291,7 @@ test("a start shows the window as it was left, and takes words there, until it k
   const next = await openPage(slow, { prepare });
   const places = await asked;
   await next.locator("#root").getByRole("button", { name: "Settings" }).waitFor({ state: "attached" });
+  await next.mouse.click(600, 300);
   await next.keyboard.type("on my way");
   places.answer({ shown: { kind: "Home" }, homeRoomId: conversations.jonas.roomId, spaceRooms: {} });
   const box = next.locator("#root").getByRole("textbox", { name: "Message @Jonas Weber" });
