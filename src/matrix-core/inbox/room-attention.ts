@@ -131,7 +131,8 @@ export function watchAttention({ database, own, rooms, events, changes, userId }
         const stored = events.byId(eventId);
         if (!stored) continue;
         if (stored.event.unsigned?.redacted_because) database.run("DELETE FROM mention WHERE event_id = ?", eventId);
-        else if (stored.encrypted) take(change, stored.event, stored.event.type, stored.event.content, false);
+        else if (stored.encrypted && !isEditedOut(change.roomId, stored))
+          take(change, stored.event, stored.event.type, stored.event.content, false);
       }
     }
   });

@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
+import type { MatrixEvent } from "../matrix-event.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
+import { takeOwnStep } from "../sync/own-step.ts";
 import { watchAttention } from "./room-attention.ts";
 
 const READERS = { "m.mentions": { user_ids: ["@kim:test"] } };
@@ -62,6 +65,15 @@ test("a message that an edit makes speak of somebody else waits for its reader n
   expect(waiting()).toEqual([{ event_id: answer.event_id }]);
   const stored = context.events.byId(call.event_id);
   expect(stored && attention.isEditedOut(roomId, stored)).toBe(true);
+
+  const sealed = (event: MatrixEvent) => ({
+    event: { ...event, type: "m.room.encrypted", content: { "m.relates_to": event.content["m.relates_to"] } },
+    clear: event,
+  });
+  const secret = said("Kim, look", { content: READERS });
+  room.take(sealed(secret), sealed(edited(secret.event_id, { user_ids: ["@ben:test"] })));
+  takeOwnStep(context, () => changesOf(roomChange({ room: number, roomId, changedEvents: [secret.event_id] })));
+  expect(waiting()).toEqual([{ event_id: answer.event_id }]);
   attention.close();
   await room.close();
 });

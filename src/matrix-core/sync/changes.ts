@@ -33,7 +33,7 @@ export interface RoomChange {
   readonly receipts: readonly string[];
   /** Who types now; none when that did not change. */
   readonly typing?: readonly string[];
-  /** Ids of known events that changed: decrypted late, or redacted. */
+  /** Ids of known events that changed: decrypted late, redacted, or edited and answered in a gap of the sync. */
   readonly changedEvents: readonly string[];
 }
 

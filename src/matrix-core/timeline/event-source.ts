@@ -1,11 +1,13 @@
 import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
-import type { MatrixEvent } from "../matrix-event.ts";
+import { type MatrixEvent, relationOf, text } from "../matrix-event.ts";
 import type { HistoryPage, RelationsPage } from "../session/answers.ts";
 import { HomeserverError, whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { IncomingEvent, Segment, StoredEvent } from "../storage/event-store.ts";
-import { MESSAGES } from "./event-kinds.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
+import { takeOwnStep } from "../sync/own-step.ts";
+import { isRedacted, MESSAGES } from "./event-kinds.ts";
 
 /** Senders' names come along with a page, not the whole member list. */
 const FILTER = JSON.stringify({ lazy_load_members: true });
@@ -51,7 +53,7 @@ export class EventSource {
    * become part of its neighbour: whoever asked looks again.
    */
   async page(roomId: string, run: Segment, direction: "backwards" | "forwards", limit: number): Promise<void> {
-    const { homeserver, rooms, events, database } = this.#context;
+    const { homeserver, rooms, events } = this.#context;
     const room = rooms.ensure(roomId);
     const from = direction === "backwards" ? run.before : run.after || (await this.#endOf(roomId, room, run.segment));
     const dir = direction === "backwards" ? "b" : "f";
@@ -59,7 +61,7 @@ export class EventSource {
     const incoming = await this.#incoming(roomId, page.chunk);
     // A page that ends where it began would be asked for again and again.
     const end = page.end === from ? undefined : page.end;
-    database.transaction(() => {
+    this.#write(roomId, incoming, () => {
       const now = events.segment(room, run.segment);
       if (direction === "backwards" ? now?.before !== run.before : now?.after !== run.after) return;
       this.#learnMembers(room, page.state);
@@ -69,20 +71,45 @@ export class EventSource {
 
   /** Loads an event with those around it, unless a segment holds it. Fails with kind "NotFound" when there is none. */
   async around(roomId: string, eventId: string): Promise<StoredEvent> {
-    const { homeserver, rooms, events, database } = this.#context;
+    const { homeserver, rooms, events } = this.#context;
     const known = events.byId(eventId);
     const room = rooms.ensure(roomId);
     if (known?.room === room && known.segment > 0) return known;
     const around = await homeserver.context(roomId, eventId, { limit: AROUND, filter: FILTER });
     const { events_before: before, events_after: after, event, start, end } = around;
     const incoming = await this.#incoming(roomId, [...before.toReversed(), event, ...after]);
-    database.transaction(() => {
+    this.#write(roomId, incoming, () => {
       this.#learnMembers(room, around.state);
       events.addAround(room, incoming, { before: start, after: end });
     });
     const found = events.byId(eventId);
     if (found?.room !== room) throw new HomeserverError({ kind: "NotFound", message: "the event is not in this room" });
     return found;
+  }
+
+  /**
+   * Writes a stretch of the history. In a gap of the sync it may delete, edit or answer what was known before, which every
+   * view of that has to hear.
+   */
+  #write(roomId: string, incoming: readonly IncomingEvent[], write: () => void): void {
+    const { rooms, events, database } = this.#context;
+    const room = rooms.ensure(roomId);
+    const news = incoming.map(({ event }) => event).filter((event) => !events.placeOf(event.event_id)?.segment);
+    const deletions = news.filter((event) => {
+      const deleted = events.byId(event.redacts ?? text(event.content.redacts) ?? "");
+      return event.type === "m.room.redaction" && deleted?.room === room && !isRedacted(deleted);
+    });
+    const told = news.flatMap(({ content }) => relationOf(content)?.target ?? []);
+    const changed = [...new Set(told)].filter((eventId) => events.placeOf(eventId)?.room === room);
+    if (deletions.length === 0 && changed.length === 0) {
+      database.transaction(write);
+      return;
+    }
+    takeOwnStep(this.#context, () => {
+      write();
+      const deleted = deletions.flatMap((event) => events.redact(room, event)?.event_id ?? []);
+      return changesOf(roomChange({ room, roomId, changedEvents: [...changed, ...deleted] }));
+    });
   }
 
   /** Loads older replies of a thread; gives where the next page begins, and the time of the oldest one loaded. */

@@ -256,6 +256,29 @@ test("a small gap closes below the rows that the reader has", async () => {
   expect(chat.texts().at(-1)).toBe("news");
 });
 
+test("what was deleted, edited and answered in a gap shows so in the rows from before it", async () => {
+  const [deleted, edited, liked, root] = talk("early", 4) as [MatrixEvent, MatrixEvent, MatrixEvent, MatrixEvent];
+  const about = (type: string, { event_id }: MatrixEvent, more: Content = {}) => ({
+    "m.relates_to": { rel_type: type, event_id, ...more },
+  });
+  const missed = [
+    said("", { type: "m.room.redaction", redacts: deleted.event_id }),
+    said("* new", { content: { ...about("m.replace", edited), "m.new_content": { msgtype: "m.text", body: "new" } } }),
+    said("", { type: "m.reaction", content: about("m.annotation", liked, { key: "👍" }) }),
+    said("in the thread", { content: about("m.thread", root) }),
+  ];
+  const late = said("late");
+  Object.assign(room.context.homeserver, { messages: async () => ({ chunk: [...missed, late], state: [] }) });
+  room.take(...[deleted, edited, liked, root].map((event) => ({ event })));
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  room.takeBehindGap({ event: late });
+  await chat.reach((rows) => rows.at(-1)?.body === "late");
+  expect(chat.outline().slice(2)).toEqual(["Redacted", "new", "early 3", "early 4", "late"]);
+  expect(chat.find("early 3").reactions).toMatchObject([{ key: "👍" }]);
+  expect(chat.find("early 4").thread).toMatchObject({ replyCount: 1 });
+});
+
 test("a gap that closes under a reader who had seen everything has the line of the unread messages at its beginning", async () => {
   const { chat, early, missed, late } = await roomWithGap(120, true);
   await chat.reach((rows) => rows.at(-1)?.body === "late 2");
