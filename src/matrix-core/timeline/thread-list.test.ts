@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ThreadEntry } from "../../shared/core-port/reading.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
+import { takeOwnStep } from "../sync/own-step.ts";
 
 const replyTo = (rootId: string | undefined, body: string) =>
   said(body, { content: { msgtype: "m.text", body, "m.relates_to": { rel_type: "m.thread", event_id: rootId } } });
@@ -28,6 +30,24 @@ test("a room's thread list looks at those threads alone to which something happe
   room.take({ event: said("", { content: { ...edited, "m.relates_to": relation } }) });
   expect(told.at(-1)?.[0]?.latest?.preview).toBe("later");
   expect(looked.mock.calls.length).toBeLessThan(30);
+});
+
+test("a thread on an answer that is deleted shows the answer's words no longer", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const { context, roomId, room: number } = room;
+  const question = said("question");
+  const answer = said("answer", { content: { "m.relates_to": { "m.in_reply_to": { event_id: question.event_id } } } });
+  room.take(...[question, answer, replyTo(answer.event_id, "yes")].map((event) => ({ event })));
+  const told = vi.fn<(threads: readonly ThreadEntry[]) => void>();
+  (await room.openThreadList(roomId)).followThreads(told);
+  const previews = () => told.mock.lastCall?.[0].map(({ root }) => root.preview);
+  expect(previews()).toEqual(["answer"]);
+  takeOwnStep(context, () => {
+    context.events.redact(number, said("", { type: "m.room.redaction", redacts: answer.event_id }));
+    return changesOf(roomChange({ room: number, roomId, changedEvents: [answer.event_id] }));
+  });
+  expect(previews()).toEqual([""]);
 });
 
 test("a reply makes no thread of what was said in another room", async () => {

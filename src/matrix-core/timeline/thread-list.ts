@@ -50,7 +50,9 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
   /** Forgets the threads to which something has happened; tells whether it has to any. */
   const forget = ({ events: news, changedEvents }: RoomChange): boolean => {
     const isAbout = [...news.map(({ event }) => event.event_id), ...changedEvents].map((eventId) => {
-      const relation = events.byId(eventId)?.relation;
+      const named = events.byId(eventId)?.relation;
+      // What answers another message has a thread of its own.
+      const relation = named?.type === "m.in_reply_to" ? undefined : named;
       // An edit of a reply is about the thread as much as the reply.
       const above = relation && events.byId(relation.target)?.relation;
       const thread = [relation, above].find((one) => one?.type === "m.thread")?.target;
