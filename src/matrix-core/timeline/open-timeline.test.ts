@@ -6,7 +6,8 @@ import { until } from "../../testing/plain-session.ts";
 import type { Content, MatrixEvent } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Lock } from "../storage/event-store.ts";
-import { takeOwnAccountData, takeOwnState } from "../sync/own-step.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
+import { takeOwnAccountData, takeOwnState, takeOwnStep } from "../sync/own-step.ts";
 
 let room: ReturnType<typeof offlineRoom>;
 beforeEach(() => {
@@ -100,6 +101,21 @@ test("an answer shows what it answers once the network is back", async () => {
   Object.assign(room.context.homeserver, { event: async () => old });
   room.context.network.back();
   await chat.reach((rows) => rows.at(-1)?.reply?.kind === "Ready");
+});
+
+test("an answer to somebody who was ignored shows what it answers once they are heard again", async () => {
+  const { context, room: number, roomId } = room;
+  const refused = new HomeserverError({ kind: "NotFound", message: "kept from the reader" });
+  Object.assign(context.homeserver, { event: () => Promise.reject(refused) });
+  const old = said("unheard");
+  room.take({ event: said("yes", { content: { "m.relates_to": { "m.in_reply_to": { event_id: old.event_id } } } }) });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.at(-1)?.reply?.kind === "Unavailable");
+  takeOwnStep(context, () => {
+    context.events.addLoose(number, [{ event: old }]);
+    return changesOf(roomChange({ room: number, roomId, events: [{ event: old, live: false }] }));
+  });
+  expect(chat.rows().at(-1)?.reply?.kind).toBe("Ready");
 });
 
 test("a deleted message leads to the thread that hangs on it as before", async () => {

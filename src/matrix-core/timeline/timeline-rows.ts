@@ -97,7 +97,11 @@ export class TimelineRows {
       this.#built = new WeakMap();
       this.#readers = this.#readReaders();
     }
-    for (const { event } of change.events) this.#touchRelated(context.events.byId(event.event_id));
+    for (const { event, live } of change.events) {
+      // What was kept from the reader until now may be quoted already.
+      if (!live) this.touch(event.event_id);
+      this.#touchRelated(context.events.byId(event.event_id));
+    }
     for (const eventId of change.changedEvents) {
       this.touch(eventId);
       this.#touchRelated(context.events.byId(eventId));
