@@ -2,6 +2,7 @@ import type { Alert } from "../../shared/core-host-messages.ts";
 import type { RoomMode, UnreadRoom } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { atOnce } from "../at-once.ts";
+import { atTime } from "../at-time.ts";
 import type { Follower } from "../interface.ts";
 import { type Content, number } from "../matrix-event.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
@@ -22,7 +23,6 @@ import { modeOf, type NextMode, withMode, writeMode } from "./room-modes.ts";
 const log = new Logger("matrix-core/inbox/inbox");
 
 const RULES = "m.push_rules";
-const LONGEST_WAIT_MS = 24 * 3_600_000;
 const RETRY_MS = 60_000;
 const MARKED_AT_ONCE = 5;
 
@@ -81,9 +81,9 @@ export function startInbox(
   };
 
   // Mutes that end by themselves, on whichever device is there at the time
-  let timer: NodeJS.Timeout | undefined;
+  let endWait: (() => void) | undefined;
   const waitForMutes = (): void => {
-    clearTimeout(timer);
+    endWait?.();
     let next: { readonly roomId: string; readonly endMs: number } | undefined;
     for (const { summary } of book.entries.values()) {
       const endMs = summary.isMuted ? attention.muteEndOf(summary.roomId) : undefined;
@@ -91,19 +91,12 @@ export function startInbox(
     }
     if (next === undefined) return;
     const { roomId, endMs } = next;
-    const left = endMs - Date.now();
-    timer = setTimeout(
-      () => {
-        if (endMs > Date.now()) return waitForMutes();
-        writeAll(roomId, "Unmuted").then(waitForMutes, (error: unknown) => {
-          log.debug("a mute that ran out could not be ended", { roomId, error });
-          timer = setTimeout(waitForMutes, RETRY_MS);
-          timer.unref();
-        });
-      },
-      Math.min(Math.max(left, 0), LONGEST_WAIT_MS),
-    );
-    timer.unref();
+    endWait = atTime(endMs, () => {
+      writeAll(roomId, "Unmuted").then(waitForMutes, (error: unknown) => {
+        log.debug("a mute that ran out could not be ended", { roomId, error });
+        endWait = atTime(Date.now() + RETRY_MS, waitForMutes);
+      });
+    });
   };
   const unfollow = context.changes.follow(({ accountData, rooms }) => {
     const isAbout =
@@ -133,7 +126,7 @@ export function startInbox(
       unmute: (roomId: string): Promise<void> => setMode(roomId, "Unmuted"),
     },
     close() {
-      clearTimeout(timer);
+      endWait?.();
       unfollow();
     },
   };

@@ -2,6 +2,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { CustomStatus, OwnStatus, PanelLine, StatusChoice } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
+import { atTime } from "../at-time.ts";
 import { backgroundWork } from "../background-work.ts";
 import { type Content, number, text } from "../matrix-event.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
@@ -24,8 +25,6 @@ const PRESENCE: Readonly<Record<StatusChoice, Presence>> = {
   DoNotDisturb: "unavailable",
   Invisible: "offline",
 };
-/** Timers can't wait longer at once. */
-const LONGEST_WAIT_MS = 24 * 3_600_000;
 
 interface OwnStatusKeeper {
   readonly status: Told<OwnStatus>;
@@ -43,7 +42,7 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
   const { homeserver, rooms, changes, turns, closing, setSyncPresence } = context;
   let isIdle = false;
   let hasFeatures = false;
-  let timer: NodeJS.Timeout | undefined;
+  let endWait: (() => void) | undefined;
   const status = told<OwnStatus>();
 
   const kept = (): Content => rooms.accountData(0, TYPE) ?? {};
@@ -92,9 +91,9 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
     if (JSON.stringify(next) !== JSON.stringify(status.value)) status.tell(next);
     setSyncPresence(PRESENCE[effective()], isIdle);
     if (presence && before !== "Invisible" && effective() === "Invisible") disappear();
-    clearTimeout(timer);
+    endWait?.();
     if (clearsAtMs === undefined) return;
-    if (clearsAtMs > now) timer = setTimeout(look, Math.min(clearsAtMs - now, LONGEST_WAIT_MS)).unref();
+    if (clearsAtMs > now) endWait = atTime(clearsAtMs, look);
     else if (hasFeatures) clear();
   };
 
@@ -168,7 +167,7 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
       look();
     },
     close() {
-      clearTimeout(timer);
+      endWait?.();
       unfollow();
     },
   };

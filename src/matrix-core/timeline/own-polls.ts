@@ -1,4 +1,5 @@
 import { Logger } from "../../shared/log.ts";
+import { atTime } from "../at-time.ts";
 import type { Outbox } from "../composer/outbox.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -9,8 +10,6 @@ import { isRedacted, POLL_END } from "./event-kinds.ts";
 const log = new Logger("matrix-core/timeline/own-polls");
 
 const RUNNING = "timeline/own-polls";
-/** Timers can't run longer than some 24 days; polls run a week at most. */
-const LONGEST_MS = 2 ** 31 - 1;
 const AGAIN_MS = 60_000;
 
 interface RunningPoll {
@@ -34,11 +33,12 @@ export function keepOwnPolls(
   outbox: Outbox,
   end: (roomId: string, poll: StoredEvent) => Promise<void>,
 ): OwnPolls {
-  const timers = new Map<string, NodeJS.Timeout>();
+  /** What ends the wait for each poll. */
+  const waits = new Map<string, () => void>();
   const running = (): readonly RunningPoll[] => keptValue(own, RUNNING) ?? [];
 
   const forget = (transactionId: string): void => {
-    timers.delete(transactionId);
+    waits.delete(transactionId);
     keepValue(
       own,
       RUNNING,
@@ -61,20 +61,22 @@ export function keepOwnPolls(
           .related(stored.event.event_id, "m.reference")
           .some(({ event }) => POLL_END.includes(event.type) && event.sender === userId);
         if (!hasEnded && !isRedacted(stored)) await end(poll.roomId, stored);
-      } else if (outbox.get(poll.transactionId)) return plan(poll, AGAIN_MS);
+      } else if (outbox.get(poll.transactionId)) return plan(poll, Date.now() + AGAIN_MS);
       forget(poll.transactionId);
     } catch (error) {
       log.debug("a poll could not be ended", { roomId: poll.roomId, error });
       if (closing.aborted) return;
       // Whoever has left the room since would be refused every minute from then on.
       if (error instanceof HomeserverError && error.kind === "Forbidden") forget(poll.transactionId);
-      else plan(poll, AGAIN_MS);
+      else plan(poll, Date.now() + AGAIN_MS);
     }
   };
 
-  const plan = (poll: RunningPoll, wait = poll.endsAt - Date.now()): void => {
-    const timer = setTimeout(() => void finish(poll), Math.min(Math.max(0, wait), LONGEST_MS));
-    timers.set(poll.transactionId, timer.unref());
+  const plan = (poll: RunningPoll, time = poll.endsAt): void => {
+    waits.set(
+      poll.transactionId,
+      atTime(time, () => void finish(poll)),
+    );
   };
   for (const poll of running()) plan(poll);
 
@@ -85,7 +87,7 @@ export function keepOwnPolls(
       plan(poll);
     },
     close() {
-      for (const timer of timers.values()) clearTimeout(timer);
+      for (const endWait of waits.values()) endWait();
     },
   };
 }

@@ -231,7 +231,7 @@ test.each([
 ])("a poll whose time ran out while the app was closed is %s", async (_, failure, times) => {
   const room = offlineRoom();
   onTestFinished(room.close);
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
   onTestFinished(() => void vi.useRealTimers());
   const { context, roomId } = room;
   const poll = said("", { type: "m.poll.start", sender: context.userId, unsigned: { transaction_id: "poll" } });
@@ -253,4 +253,28 @@ test.each([
     expect(tried).toEqual(Array(times).fill([roomId, poll.event_id]));
     polls.close();
   }
+});
+
+test("a poll ends in time where its maker's machine slept until then", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { context, roomId } = room;
+  const hours = 3_600_000;
+  const endsAt = Date.now() + 8 * hours;
+  room.take({
+    event: said("", { type: "m.poll.start", sender: context.userId, unsigned: { transaction_id: "poll" } }),
+  });
+  const ended: string[] = [];
+  const outbox = { get: () => undefined } as Partial<Outbox> as Outbox;
+  const polls = keepOwnPolls({ ...context, synced: Promise.resolve() }, outbox, async (id) => void ended.push(id));
+  polls.started(roomId, "poll", endsAt);
+  await vi.advanceTimersByTimeAsync(hours);
+  expect(ended).toEqual([]);
+  // Timers stand still meanwhile.
+  vi.setSystemTime(endsAt);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(ended).toEqual([roomId]);
+  polls.close();
 });

@@ -1,5 +1,6 @@
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
+import { atTime } from "../at-time.ts";
 import { isUploading, type Outbox, type OutgoingMessage } from "../composer/outbox.ts";
 import { relationTo } from "../composer/outgoing-content.ts";
 import type { Follower, ListChanges } from "../interface.ts";
@@ -44,8 +45,6 @@ export const FIRST_ROWS = 30;
 export const PAGE_EVENTS = 50;
 const MOST_PAGES = 8;
 
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
-
 let markers = 0;
 
 /**
@@ -64,7 +63,8 @@ export class TimelineRows {
   #marker: { readonly itemId: string; readonly after: string } | undefined;
   /** The event whose marker still has to be placed, once it is loaded. */
   #markerDue: string | undefined;
-  #pollEnd: NodeJS.Timeout | undefined;
+  /** Ends the wait for the next poll whose time runs out. */
+  #endWait: (() => void) | undefined;
   #isClosed = false;
   /** The transactions of this timeline's messages that were on their way out at the last look. */
   #lastOutgoing: ReadonlySet<string> = new Set();
@@ -174,20 +174,18 @@ export class TimelineRows {
 
   close(): void {
     this.#isClosed = true;
-    clearTimeout(this.#pollEnd);
+    this.#endWait?.();
     this.#followers.clear();
   }
 
   /** A poll whose time is over shows its end, whether or not its maker is there to send one. */
   #awaitPollEnd(): void {
-    clearTimeout(this.#pollEnd);
+    this.#endWait?.();
     // A page may come after its reader has gone.
     if (this.#isClosed) return;
     const running = this.#rows.filter(({ poll }) => poll?.endsAtMs !== undefined && !poll.hasEnded);
     const next = Math.min(...running.map(({ poll }) => poll?.endsAtMs ?? Number.POSITIVE_INFINITY));
-    const wait = next - Date.now();
-    if (wait > LONGEST_TIMER_MS) return;
-    this.#pollEnd = setTimeout(() => this.touchAll(({ poll }) => poll !== undefined), Math.max(0, wait) + 1).unref();
+    if (running.length > 0) this.#endWait = atTime(next, () => this.touchAll(({ poll }) => poll !== undefined));
   }
 
   #tell(): void {
