@@ -4,12 +4,23 @@ import type { Follower } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { viewRoom } from "./room-view.ts";
 
+/** The homeserver answers at least each half a minute. When it has not, nobody can say who still types. */
+const STANDS_MS = 45_000;
+
 /** Who types in each room, besides the reader. */
 export function watchTyping(context: SessionContext) {
   const typing = new Map<string, readonly string[]>();
   const listeners = new Listeners<[roomId: string]>();
 
+  let timer: NodeJS.Timeout | undefined;
+  const forget = (): void => {
+    const roomIds = [...typing.keys()];
+    typing.clear();
+    for (const roomId of roomIds) listeners.tell(roomId);
+  };
   const unfollow = context.changes.follow((step) => {
+    clearTimeout(timer);
+    timer = setTimeout(forget, STANDS_MS).unref();
     for (const change of step.rooms.values()) {
       const before = typing.get(change.roomId) ?? [];
       // Whoever has sent something types no more, also when the word of that comes later, or got lost.
@@ -33,6 +44,9 @@ export function watchTyping(context: SessionContext) {
       tell();
       return { close: listeners.add((changed) => changed === roomId && tell()) };
     },
-    close: unfollow,
+    close(): void {
+      clearTimeout(timer);
+      unfollow();
+    },
   };
 }
