@@ -25,6 +25,7 @@ async function settle(): Promise<void> {
 function outboxOver(
   send: (body: unknown, transaction: string) => Promise<{ readonly event_id: string }>,
   upload = room.context.homeserver.upload,
+  synced = Promise.resolve(),
 ): Outbox {
   const { context } = room;
   const homeserver = {
@@ -33,7 +34,7 @@ function outboxOver(
     send: (_room: string, _type: string, transaction: string, content: { readonly body?: unknown }) =>
       send(content.body, transaction),
   } as typeof context.homeserver;
-  return new Outbox({ ...context, homeserver, synced: Promise.resolve() }, new ItemIds());
+  return new Outbox({ ...context, homeserver, synced }, new ItemIds());
 }
 
 test("messages written without a network go out, in their order, as soon as it is back", async () => {
@@ -213,6 +214,47 @@ test("after a restart a message goes out again under its own id, unless the home
   await settle();
   expect(after.of(roomId).map(({ transactionId, state }) => [transactionId, state])).toEqual([[ids[1], "Sent"]]);
   after.close();
+});
+
+test("what is written after a start without a network says that it waits, and can be taken back", async () => {
+  const { promise: synced, resolve: connect } = Promise.withResolvers<void>();
+  const sent: unknown[] = [];
+  const start = (firstSync: Promise<void>) =>
+    outboxOver(
+      async (body) => {
+        sent.push(body);
+        return { event_id: `$sent ${body}` };
+      },
+      undefined,
+      firstSync,
+    );
+  const { roomId, context } = room;
+  const before = start(new Promise(() => {}));
+  before.add({ roomId, type: "m.room.message", content: { body: "one" } });
+  before.close();
+
+  const outbox = start(synced);
+  outbox.add({ roomId, type: "m.room.message", content: { body: "two" } });
+  const failures = () => outbox.of(roomId).map(({ failure }) => failure?.kind);
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(failures()).toEqual(["NoAnswer", undefined]);
+  });
+  const [first = ""] = outbox.of(roomId).map(({ transactionId }) => transactionId);
+  const sync = context.network.wait(60_000, context.closing);
+  outbox.retry(first);
+  await sync;
+  expect(failures()).toEqual([undefined, undefined]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  outbox.cancel(first);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(failures()).toEqual(["NoAnswer"]);
+
+  connect();
+  await settle();
+  expect(sent).toEqual(["two"]);
+  expect(failures()).toEqual([undefined]);
+  outbox.close();
 });
 
 test("a film goes over a bad line once, though the picture that goes with it is lost on its way", async () => {

@@ -197,6 +197,8 @@ export class Outbox {
     if (message.state === "Failed") this.#tries.delete(transactionId);
     this.#set(message, { state: "Sending", failure: undefined });
     this.#hurry(message);
+    // It may be the first sync that it waits for.
+    this.#context.network.back();
     void this.#send(message.roomId);
   }
 
@@ -239,14 +241,27 @@ export class Outbox {
   async #resume(): Promise<void> {
     const kept = [...this.#messages.values()];
     await this.files.keepOnly(new Set(kept.flatMap(({ file }) => file?.name ?? [])));
+    const roomIds = new Set(kept.map((message) => message.roomId));
+    for (const roomId of roomIds) void this.#send(roomId);
     // The first sync takes away what had arrived before the restart.
     await this.#context.synced;
     const arrived = kept.filter(({ state }) => state === "Sent");
     // What it did not bring lies in a gap of the history, and comes when somebody pages there.
     this.#drop(arrived.map(({ transactionId }) => transactionId));
-    for (const roomId of new Set([...this.#messages.values()].map((message) => message.roomId))) {
-      this.#tell(roomId);
-      void this.#send(roomId);
+    for (const roomId of roomIds) this.#tell(roomId);
+  }
+
+  /** Nothing goes out before the first sync. The message that waits for that for longer says why. */
+  async #untilSynced(roomId: string): Promise<void> {
+    const { synced, closing } = this.#context;
+    const first = new AbortController();
+    void synced.then(() => first.abort());
+    const end = AbortSignal.any([closing, first.signal]);
+    while (!end.aborted) {
+      await pause(PATIENCE_MS, end);
+      const next = end.aborted ? undefined : this.#next(roomId);
+      if (!next || next.failure) continue;
+      this.#show(next.transactionId, { failure: { kind: "NoAnswer", message: "there was no sync so far" } });
     }
   }
 
@@ -254,7 +269,7 @@ export class Outbox {
     if (this.#sending.has(roomId)) return;
     this.#sending.set(roomId, { end: new AbortController() });
     try {
-      await this.#context.synced;
+      await this.#untilSynced(roomId);
       for (let next = this.#next(roomId); next && !this.#context.closing.aborted; next = this.#next(roomId)) {
         const { transactionId } = next;
         const end = new AbortController();
