@@ -212,6 +212,24 @@ test.each([
   },
 );
 
+test("a homeserver that goes silent right after a long break is asked anew once it is back, and not minutes later", async () => {
+  const loop = run();
+  for (let at = 0; at < 8; at += 1) {
+    await passes(0);
+    polls[at]?.fail(new HomeserverError({ kind: "Network", message: "" }));
+    await passes(0);
+    network.answered();
+  }
+  await passes(15_000);
+  isThere = true;
+  await passes(45_000);
+  expect(polls.length).toBeGreaterThan(9);
+  polls.at(-1)?.answer();
+  await passes(0);
+  expect(states).toEqual(["Offline", "Running"]);
+  await loop.stop();
+});
+
 test.each([
   ["nothing", { presence: { events: [] } }],
   ["what is known", { next_batch: "0" }],

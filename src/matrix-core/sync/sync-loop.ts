@@ -107,13 +107,11 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
     const began = performance.now();
     const answered = new AbortController();
     const ends = [stopping.signal];
-    // A whole account may fill the line for longer than a silence takes.
-    if (isReached || (state === "Idle" && since !== undefined)) {
-      ends.push(silenceOf(homeserver, network, poll, answered.signal));
-    }
     returned =
       isBroken && network.heardAt < failedAt ? returnOf(homeserver, network, poll, answered.signal) : undefined;
     if (returned) ends.push(returned);
+    // A whole account may fill the line for longer than a silence takes.
+    else if (since !== undefined) ends.push(silenceOf(homeserver, network, poll, answered.signal));
     const answer = await homeserver
       .sync(
         { since, filter: since === undefined ? FIRST_FILTER : FILTER, timeout, set_presence: presence },
