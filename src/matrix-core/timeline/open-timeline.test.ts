@@ -301,6 +301,23 @@ test("a gap that closes under a reader who had seen everything has the line of t
   expect(chat.outline().slice(2)).toEqual([...bodies(early), "ReadMarker", ...bodies([...missed, ...late])]);
 });
 
+test("a room that opened without a network has its first rows once there is one", async () => {
+  const { homeserver, network } = room.context;
+  const out = async () => {
+    throw new HomeserverError({ kind: "Network", message: "no network" });
+  };
+  Object.assign(homeserver, { messages: out });
+  room.takeBehindGap({ event: said("last") });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  expect(chat.texts()).toEqual(["last"]);
+  Object.assign(homeserver, { messages: async () => ({ chunk: [said("before")], state: [] }) });
+  await vi.waitFor(() => {
+    network.back();
+    expect(chat.texts()).toEqual(["before", "last"]);
+  });
+});
+
 test("a large gap waits for the reader to read on", async () => {
   const { chat, early, missed, late } = await roomWithGap(1000);
   // What could be loaded by itself has been, and waits in the store.

@@ -185,11 +185,17 @@ export function openTimelines(options: OpenTimelinesOptions) {
     // What people said of an old message may lie far behind it.
     if (aroundEventId !== undefined) loadRelated(aroundEventId, "m.annotation");
     if (rows.rows.length < FIRST_ROWS && !history.isComplete && aroundEventId === undefined) {
-      // Whoever opens it offline asks again by scrolling.
-      const filled = timeline.paginateBackwards(PAGE_EVENTS).catch(() => false);
+      const filled = timeline.paginateBackwards(PAGE_EVENTS).catch(() => void fillLate(entry));
       if (rows.rows.length === 0) await filled;
     }
     return timeline;
+  };
+
+  /** A room that opened without a network has its first rows as soon as there is one. */
+  const fillLate = async (entry: OpenEntry): Promise<void> => {
+    await network.wait(RETRY_MS, closing);
+    if (!open.has(entry) || closing.aborted || entry.rows.rows.length >= FIRST_ROWS) return;
+    await entry.timeline.paginateBackwards(PAGE_EVENTS).catch(() => void fillLate(entry));
   };
 
   /** What makes the rows whole but is not waited for: late keys, and edits that came along with their messages. */
