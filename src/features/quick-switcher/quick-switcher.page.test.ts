@@ -45,11 +45,9 @@ test("a few letters lead to a person, whatever comes late", async () => {
   (await directory).answer([people.lea, person("Lev Aronson")]);
   await expect.poll(() => namesOf(page)).toEqual(["welcome", "Léa Fontaine", "Lev Aronson"]);
 
-  core.answers("openDirectMessage", conversations.lea.roomId);
   await page.keyboard.press("Enter");
   // The reader can write at once, wherever they came from.
   await page.getByRole("textbox", { name: "Message @Léa Fontaine" }).and(page.locator(":focus")).waitFor();
-  expect(core.sent("openDirectMessage"), "the row reached before the late answer").toEqual([[people.lea.userId]]);
   expect(await switcherOf(page).count()).toBe(0);
   expect(core.sent("switchResults")).toEqual([["l"], ["le"]]);
   expect(core.sent("searchPeople")).toEqual([["le"]]);
@@ -75,6 +73,27 @@ test("Enter opens what was typed last, also before its answer is there, and noth
   await page.keyboard.type("n");
   await page.keyboard.press("Enter");
   await page.getByRole("navigation", { name: spaces.radio.displayName }).waitFor();
+});
+
+const placed = { ...roomEntry(rooms.harvest), place: { spaceId: spaces.garden.spaceId, spaceName: "Rooftop Garden" } };
+
+test.each([
+  ["a person", personEntry(people.lea), "Message @Léa Fontaine"],
+  ["a channel of a space that was not open yet", placed, "Message #harvest-party"],
+  ["a room in no space", roomEntry(rooms.choir), "Message #Town choir"],
+])("whoever chooses %s writes there at once, however busy the core is", async (_, entry, name) => {
+  const core = livelyAccount({ shown: { kind: "Home" }, room: conversations.jonas }).answers("previousChannels", [
+    entry,
+  ]);
+  void core.holds("roomPlace");
+  void core.holds("openDirectMessage");
+  const page = await openPage(core);
+  await page.getByRole("textbox", { name: "Message @Jonas Weber" }).click();
+  await page.keyboard.press("Control+k");
+  await rowsOf(page).first().waitFor();
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("hello");
+  await expect.poll(() => page.getByRole("textbox", { name }).innerText()).toBe("hello");
 });
 
 test("its key opens and closes it from inside the field, where the pointer leaves the keyboard", async () => {

@@ -556,9 +556,8 @@ test("whoever pages so far up that their message is let go keeps the keyboard am
 test("an upgraded room leads to what was said before", async () => {
   const system = { kind: "Upgraded", earlierRoomId: rooms.choir.roomId } as const;
   const core = roomOf([row("TimelineStart"), row("System", { senderName: "Mara", system }), ...messages(3)]);
-  core.answers("roomPlace", { isDirect: false });
   const page = await open(core);
   await page.getByText("moved the conversation here").waitFor();
   await page.getByRole("button", { name: "Show earlier messages" }).click();
-  expect(await core.asked("roomPlace")).toEqual([rooms.choir.roomId]);
+  await page.getByRole("heading", { level: 1, name: rooms.choir.displayName }).waitFor();
 });

@@ -5,7 +5,7 @@ import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../core.ts";
 import type { OpeningRequests } from "../opening-requests.ts";
 import type { ChosenPlaceStore } from "./chosen-place-store.ts";
-import { HOME, placeOfRoomsInNoSpace } from "./places.ts";
+import { HOME, placeOfRoomsInNoSpace, placeRoomIds, ROOMS } from "./places.ts";
 import { stillShown, stillThere } from "./still-there.ts";
 
 const logger = new Logger("common/core/places/room-opener");
@@ -55,7 +55,12 @@ export class RoomOpener {
     return this.#open(roomId, eventId === undefined ? undefined : { roomId, eventId }, undefined);
   }
 
-  /** The same for a thread beside its room. */
+  /** Opens a room whose place the asker knows. */
+  openIn(place: Place, roomId: RoomId): Promise<boolean> {
+    return this.#open(roomId, undefined, undefined, place);
+  }
+
+  /** Opens a thread beside its room. */
   openThread(thread: ThreadToOpen): Promise<boolean> {
     return this.#open(thread.roomId, undefined, thread);
   }
@@ -72,27 +77,39 @@ export class RoomOpener {
     return async (roomId) => isStillThere() && this.open(roomId);
   }
 
-  async #open(roomId: RoomId, jump: Jump | undefined, thread: ThreadToOpen | undefined): Promise<boolean> {
+  /** Opens at once where the place is known: what the reader types next would go into the room that they left. */
+  async #open(
+    roomId: RoomId,
+    jump: Jump | undefined,
+    thread: ThreadToOpen | undefined,
+    known = this.#knownPlaceOf(roomId),
+  ): Promise<boolean> {
     const isStillShown = stillShown(this.#chosen);
-    const listing = await this.#listingOf(roomId);
-    if (!isStillShown() || !listing) return false;
+    const place = known ?? (await this.#askPlaceOf(roomId));
+    if (!isStillShown() || !place) return false;
     this.#jumps.ask(jump);
     this.#threads.ask(thread);
-    const place = placeOfListing(listing, this.#core.roomsPlacement.snapshot());
     this.#chosen
       .chooseRoomIn(place, roomId)
       .catch((error) => logger.warn("the opened room could not be remembered", { roomId, error }));
     return true;
   }
 
-  async #listingOf(roomId: RoomId): Promise<RoomListing | undefined> {
+  /** The place whose list holds the room here, as it was read last. */
+  #knownPlaceOf(roomId: RoomId): Place | undefined {
+    const spaces = this.#core.rail.snapshot()?.spaces ?? [];
+    const places = [HOME, ROOMS, ...spaces.map(({ spaceId }): Place => ({ kind: "Space", spaceId }))];
+    return places.find((place) => placeRoomIds(this.#core, place).includes(roomId));
+  }
+
+  async #askPlaceOf(roomId: RoomId): Promise<Place | undefined> {
     try {
       const listing = await this.#core.roomPlace(roomId);
-      if (!listing) logger.info("a room the lists hold nowhere stays closed", { roomId });
-      return listing;
+      if (listing) return placeOfListing(listing, this.#core.roomsPlacement.snapshot());
+      logger.info("a room the lists hold nowhere stays closed", { roomId });
     } catch (error) {
       logger.warn("where the lists show a room could not be read", { roomId, error });
-      return undefined;
     }
+    return undefined;
   }
 }

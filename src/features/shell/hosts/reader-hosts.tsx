@@ -14,7 +14,8 @@ import { stillIdle } from "../../../common/core/reader-input.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import type { DesktopPlatform } from "../../../shared/bridge/payloads.ts";
-import type { SwitchEntry } from "../../../shared/core-port/rooms.ts";
+import type { UserId } from "../../../shared/core-port/identifiers.ts";
+import type { RoomSummary, SwitchEntry } from "../../../shared/core-port/rooms.ts";
 import type { SettingsDialogProps } from "../../settings/settings-dialog.tsx";
 import { AccessibilityPreview } from "../../timeline/accessibility-preview.tsx";
 import { chooseSpace } from "../workspace/choose-space.ts";
@@ -42,6 +43,12 @@ export function CombosHost({ combos, platform }: CombosHostProps) {
   return combos.open && <KeyboardCombosDialog platform={platform} onClose={combos.close} />;
 }
 
+/** The one conversation with a person that is in the lists, unless they have left it. */
+function conversationWith(core: Core, userId: UserId): OnPage<RoomSummary> | undefined {
+  const [only, ...others] = core.directMessages.snapshot().filter(({ partnerId }) => partnerId === userId);
+  return others.length === 0 && only && only.memberCount > 1 ? only : undefined;
+}
+
 interface SwitcherHostProps {
   readonly shown: {
     readonly core: Core;
@@ -58,9 +65,14 @@ export function SwitcherHost({ shown, switcher }: SwitcherHostProps) {
   const openRoomId = useStore(chosenPlace)?.roomId;
   if (!switcher.open) return null;
   const goTo = (entry: OnPage<SwitchEntry>): Promise<unknown> => {
-    if (entry.kind === "Room") return opener.open(entry.room.roomId);
-    if (entry.kind === "Person") return openDirectMessage({ core, opening: opener }, toast, entry.person.userId);
-    return chooseSpace(chosenPlace, entry.space.spaceId);
+    if (entry.kind === "Space") return chooseSpace(chosenPlace, entry.space.spaceId);
+    if (entry.kind === "Room") {
+      const { room, place } = entry;
+      return place ? opener.openIn({ kind: "Space", spaceId: place.spaceId }, room.roomId) : opener.open(room.roomId);
+    }
+    const { userId } = entry.person;
+    const known = conversationWith(core, userId);
+    return known ? opener.open(known.roomId) : openDirectMessage({ core, opening: opener }, toast, userId);
   };
   const choose = async (entry: OnPage<SwitchEntry>): Promise<void> => {
     const isStillIdle = stillIdle();
