@@ -35,6 +35,16 @@ test("what is typed into a view whose script is still to come is in its field on
   expect(await box.innerText()).not.toContain("g");
 });
 
+test("what is typed after the view was closed again before its script came is in the message box", async () => {
+  const { page, box, decide } = await openWithHeldScript();
+  await page.keyboard.type("ga");
+  await page.keyboard.press("Escape");
+  await page.keyboard.type("hello");
+  decide("fallback");
+  await expect.poll(() => box.innerText()).toBe("hello");
+  expect(await page.getByRole("dialog").count()).toBe(0);
+});
+
 test("a view whose script can't be loaded leaves the page as it was, with the keys in it", async () => {
   const { page, box, decide } = await openWithHeldScript();
   await page.keyboard.type("hello");

@@ -18,13 +18,13 @@ export function lateView<Props extends object>(fetch: () => Promise<View<Props>>
     useEffect(() => {
       if (isThere) {
         // What is drawn inside this one has taken the focus before. React's own work ends first: it would undo the text.
-        queueMicrotask(keys.release);
+        queueMicrotask(() => void keys.release());
       } else {
         keys.hold();
         void view.load();
       }
     }, [isThere, keys]);
-    useEffect(() => keys.release, [keys]);
+    useEffect(() => () => void keys.release(), [keys]);
     return isThere && <Loaded {...props} />;
   };
 }

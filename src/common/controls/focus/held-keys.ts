@@ -11,9 +11,13 @@ export class HeldKeys {
 
   readonly hold = (): void => window.addEventListener("keydown", this.#take, { capture: true });
 
-  readonly release = (): void => {
+  readonly release = async (): Promise<void> => {
     window.removeEventListener("keydown", this.#take, { capture: true });
-    for (const press of this.#held.splice(0)) pressAgain(press);
+    for (const press of this.#held.splice(0)) {
+      pressAgain(press);
+      // What the press has changed is drawn first: after Escape the next letter goes to what lay under the view.
+      await Promise.resolve();
+    }
   };
 }
 
