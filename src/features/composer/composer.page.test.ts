@@ -337,6 +337,26 @@ describe("files", () => {
     expect([(await text()).trim(), core.sent("sendFiles").length]).toEqual(["", 1]);
   });
 
+  test("take along a text that was entered before the draft had come, also once its writer has left", async () => {
+    const core = livelyAccount();
+    void core.holds("draft");
+    const { page, field, text, type, press, tiles } = await openBox(core);
+    await type("look");
+    await pick(page, "a.txt");
+    await tiles.first().waitFor();
+    const sending = core.holds("sendFiles");
+    await press("Enter");
+    const { answer } = await sending;
+    await type(" and write");
+    await page.getByRole("button", { name: "welcome" }).click();
+    await page.getByRole("textbox", { name: "Message #welcome" }).waitFor();
+    answer({ kind: "Sent" });
+    await settled(page);
+    await page.getByRole("button", { name: "seedlings" }).click();
+    await field.getByText("and write").waitFor();
+    expect(await text()).toBe("and write");
+  });
+
   test("say what became of each when the sending stops", async () => {
     const { core, page, text, type, press, tiles } = await openBox();
     core.answers("sendFiles", { kind: "Stopped", index: 1, error: { kind: "Failed", message: "no" } });

@@ -74,7 +74,7 @@ export function Composer(props: ComposerProps) {
   const state = useSyncExternalStore(timeline.subscribe, stateNow);
   const isDisabled = state === "Failed";
 
-  const files = useFileSending(core, timelineKey, composing.stagedFiles, pageReaders);
+  const files = useFileSending(core, timelineKey, composing, pageReaders);
   const replying = useReply(core, timelineKey, composing.replies);
   const leave = useCommandLeaving(core, roomId, room, afterLeaving);
   // Whoever writes looks for their message at the end, also from among older ones.

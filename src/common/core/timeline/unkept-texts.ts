@@ -25,6 +25,13 @@ export class UnkeptTexts {
     return text;
   }
 
+  /** The text has gone out with files, after its box had left the page. What was written behind it waits on. */
+  sent(key: TimelineKey, markdown: string): void {
+    const left = this.take(key);
+    const rest = left?.startsWith(markdown) ? left.slice(markdown.length).trimStart() : left;
+    if (rest) this.keep(key, rest);
+  }
+
   close(): void {
     this.#unfollow();
     this.#texts.clear();

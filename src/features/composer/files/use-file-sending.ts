@@ -1,11 +1,7 @@
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
-import type {
-  FileRefusal,
-  ReadFile,
-  StagedFilesStore,
-  StagedTile,
-} from "../../../common/core/timeline/staged-files-store.ts";
+import type { PageStores } from "../../../common/core/page-stores.ts";
+import type { FileRefusal, ReadFile, StagedTile } from "../../../common/core/timeline/staged-files-store.ts";
 import { readUploadLimit } from "../../../common/core/upload-limit.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { FilesOutcome } from "../../../shared/core-port/composing.ts";
@@ -39,7 +35,7 @@ const NO_TILES: readonly StagedTile[] = [];
 export function useFileSending(
   core: Pick<Core, "sendFiles" | "uploadLimit">,
   key: TimelineKey,
-  staged: StagedFilesStore,
+  { stagedFiles: staged, unkeptTexts: unkept }: Pick<PageStores, "stagedFiles" | "unkeptTexts">,
   readers: FileReaders,
 ): FileSending {
   const toast = useToast();
@@ -99,8 +95,10 @@ export function useFileSending(
       if (outcome.kind !== "Sent") staged.refuse(key, refusals);
       if (outcome.kind === "Stopped") logger.warn("a file could not be sent", { ...key, error: outcome.error });
       // The caption and the reply went with the first file.
-      if (gone.length > 0) staged.sent(key, markdown);
-      else reply?.giveBack();
+      if (gone.length > 0) {
+        unkept.sent(key, markdown);
+        staged.sent(key, markdown);
+      } else reply?.giveBack();
     } catch (error) {
       reply?.giveBack();
       logger.warn("the files could not be sent", { ...key, error });
