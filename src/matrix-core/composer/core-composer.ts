@@ -127,7 +127,7 @@ export class Composer implements CoreComposer {
       await Promise.allSettled(staged.map(({ file }) => outbox.files.remove(file.name)));
       throw error;
     }
-    if (staged.length > 0) this.#parts.drafts.sent(caption);
+    if (staged.length > 0) this.#parts.drafts.sentWithFiles(caption);
     if (staged.length === files.length) return { kind: "Sent" };
     return {
       kind: "Stopped",

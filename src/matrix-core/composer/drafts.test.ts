@@ -15,3 +15,19 @@ test("a text is no draft any more for a reader who comes back while it is on its
   }
   await room.close();
 });
+
+test("a text that goes out with files is no draft any more, and what its writer typed on behind it is", async () => {
+  const room = offlineRoom();
+  const box = (await room.open()).timeline.composer();
+  const file = { bytes: new Uint8Array(3), name: "a.bin", mimeType: "" };
+  for (const [left, draft] of [
+    ["look", ""],
+    ["look and write", "and write"],
+    ["something else", "something else"],
+  ] as const) {
+    box.keepDraft(left);
+    await box.sendFiles([file], "look");
+    expect(await box.draft()).toBe(draft);
+  }
+  await room.close();
+});

@@ -77,4 +77,10 @@ export class Drafts {
   sent(markdown: string): void {
     if (this.#kept() === markdown) this.keep("");
   }
+
+  /** The text went out with files. It stood in the box until then, and what was typed on behind it stays. */
+  sentWithFiles(markdown: string): void {
+    const kept = this.#kept();
+    if (markdown !== "" && kept.startsWith(markdown)) this.keep(kept.slice(markdown.length).trimStart());
+  }
 }
