@@ -192,8 +192,9 @@ test("what is typed before a space has opened its first channel stands in that c
   const box = page.getByRole("textbox", { name: "Message #welcome" });
   await box.and(page.locator(":focus")).waitFor();
   await page.keyboard.type("of you");
-  await expect.poll(() => box.innerText()).toBe("hello there\nall of you");
   expect(core.sent("sendMarkdown")).toEqual([]);
+  await page.keyboard.press("Enter");
+  expect((await core.asked("sendMarkdown"))[1]).toBe("hello there\nall of you");
 });
 
 test("an empty space offers its first channel to those who may make one", async () => {
