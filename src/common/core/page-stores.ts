@@ -102,6 +102,7 @@ export class PageStores {
     this.roomPositions.close();
     this.stagedFiles.close();
     this.unkeptTexts.close();
+    this.edits.close();
     this.avatars.close();
   }
 }

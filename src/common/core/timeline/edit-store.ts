@@ -4,6 +4,7 @@ import { sameTimeline, type TimelineKey, timelineKeyOf, timelineKeyText } from "
 import type { Core } from "../core.ts";
 import type { ReadableStore } from "../readable-store.ts";
 import { stillIdle } from "../reader-input.ts";
+import { followUser } from "../signed-in-user.ts";
 import { Subscribers } from "../subscribers.ts";
 
 const logger = new Logger("common/core/timeline/edit-store");
@@ -42,10 +43,12 @@ export class EditStore implements ReadableStore<EditState> {
   #asked = 0;
   /** The edits that the reader turned away from, by their rows. Each goes on when its row is edited again. */
   readonly #left = new Map<string, EditingState>();
+  readonly #unfollow: () => void;
   readonly subscribe = this.#subscribers.add;
 
   constructor(core: Core) {
     this.#core = core;
+    this.#unfollow = followUser(core.account, () => this.#left.clear());
   }
 
   readonly snapshot = (): EditState => this.#state;
@@ -139,6 +142,11 @@ export class EditStore implements ReadableStore<EditState> {
     if (this.#state.kind === "None" || !sameTimeline(this.#state, key)) return;
     this.#leave();
     this.end();
+  }
+
+  close(): void {
+    this.#unfollow();
+    this.#left.clear();
   }
 
   #leave(): void {
