@@ -1,6 +1,7 @@
 import type { RefObject } from "react";
 import { isBlankMarkdown } from "../../common/controls/editor/field-text.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
+import { restBehind } from "../../shared/markup/rest-behind.ts";
 
 /** The text of one box as the editor reported it last, or was given it. The editor shows the same. */
 export class TypedText {
@@ -65,12 +66,12 @@ export class TypedText {
   takeEntered(sent: string): readonly string[] {
     const later = this.#entered.filter((text) => text.startsWith(sent));
     this.#entered = [];
-    const meant = later.at(-1)?.slice(sent.length).trimStart() ?? "";
-    const text = this.#text.trimStart();
-    if (isBlankMarkdown(meant) || !text.startsWith(meant)) return [];
-    this.put(text.slice(meant.length).trimStart());
+    const meant = restBehind(later.at(-1) ?? "", sent) ?? "";
+    const rest = restBehind(this.#text.trimStart(), meant);
+    if (isBlankMarkdown(meant) || rest === undefined) return [];
+    this.put(rest);
     return later
-      .map((entered, index) => entered.slice((later[index - 1] ?? sent).length).trimStart())
+      .map((entered, index) => restBehind(entered, later[index - 1] ?? sent) ?? "")
       .filter((entered) => !isBlankMarkdown(entered));
   }
 
@@ -93,7 +94,8 @@ export function emptiedIfHolding(typed: TypedText, markdown: string): boolean {
  * out with the sent text once more.
  */
 export function restWithout(typed: TypedText, sent: string): string | undefined {
-  if (emptiedIfHolding(typed, sent) || isBlankMarkdown(sent) || !typed.text.startsWith(sent)) return undefined;
-  typed.put(typed.text.slice(sent.length).trimStart());
-  return typed.text;
+  if (emptiedIfHolding(typed, sent) || isBlankMarkdown(sent)) return undefined;
+  const rest = restBehind(typed.text, sent);
+  if (rest !== undefined) typed.put(rest);
+  return rest;
 }

@@ -1,3 +1,4 @@
+import { restBehind } from "../../shared/markup/rest-behind.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { SEALED_FOR } from "../storage/own-tables.ts";
 
@@ -80,7 +81,7 @@ export class Drafts {
 
   /** The text went out with files. It stood in the box until then, and what was typed on behind it stays. */
   sentWithFiles(markdown: string): void {
-    const kept = this.#kept();
-    if (markdown !== "" && kept.startsWith(markdown)) this.keep(kept.slice(markdown.length).trimStart());
+    const rest = restBehind(this.#kept(), markdown);
+    if (markdown !== "" && rest !== undefined) this.keep(rest);
   }
 }

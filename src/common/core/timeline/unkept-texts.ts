@@ -1,4 +1,5 @@
 import type { Account } from "../../../shared/core-port/account.ts";
+import { restBehind } from "../../../shared/markup/rest-behind.ts";
 import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
 import type { ReadableStore } from "../readable-store.ts";
 import { followUser } from "../signed-in-user.ts";
@@ -28,7 +29,7 @@ export class UnkeptTexts {
   /** The text has gone out with files, after its box had left the page. What was written behind it waits on. */
   sent(key: TimelineKey, markdown: string): void {
     const left = this.take(key);
-    const rest = left?.startsWith(markdown) ? left.slice(markdown.length).trimStart() : left;
+    const rest = left && (restBehind(left, markdown) ?? left);
     if (rest) this.keep(key, rest);
   }
 
