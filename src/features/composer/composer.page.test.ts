@@ -613,12 +613,13 @@ test("says who is typing in the room, and moves its dots only in the window in u
 });
 
 test("a box of thousands of lines takes no longer to style than as many lines in small boxes", async () => {
-  const { field } = await openBox();
-  const [together, apart] = await field.evaluate((element) => {
+  const { page } = await openBox();
+  const [together, apart] = await page.evaluate(() => {
     const timeOf = (boxes: number, lines: number): number => {
       const all = document.createElement("div");
       all.innerHTML = `<div>${"<p><br></p>".repeat(lines)}</div>`.repeat(boxes);
-      element.after(all);
+      // Looked for here: the editor takes the plain field's place at any moment.
+      document.querySelector('[role="textbox"]')?.after(all);
       const start = performance.now();
       void getComputedStyle(all).color;
       const took = performance.now() - start;
