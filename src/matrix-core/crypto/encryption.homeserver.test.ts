@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
-import type { ComparedEmoji, IncomingRequest } from "../../shared/core-port/encryption.ts";
+import type { ComparedEmoji, IncomingRequest, RecoveryStep } from "../../shared/core-port/encryption.ts";
 import { type CoreFolder, coreFolder, failureKind } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
@@ -31,11 +31,13 @@ async function device(person: TestAccount, homeserver = inject("homeserver")) {
 
 function watch(session: CoreSession) {
   const last: { status?: string; step?: object; notice?: object; incoming?: IncomingRequest } = {};
+  const steps: RecoveryStep[] = [];
   session.followRecovery((status) => {
     last.status = status;
   });
   session.followRecoveryStep((step) => {
     last.step = step;
+    steps.push(step);
   });
   session.followNotice((notice) => {
     last.notice = notice;
@@ -46,6 +48,7 @@ function watch(session: CoreSession) {
   return {
     session,
     last,
+    steps,
     /** The request to verify that has come, or that comes next. */
     request: async () =>
       (await until(
@@ -318,11 +321,12 @@ test("a recovery key that was on the screen when the app ended is one that nobod
   };
   const second = await nextRun();
   await second.reach("Disabled");
-  expect(second.last.step).toEqual({ kind: "SetUp" });
+  expect(second.steps).toEqual([{ kind: "Checking" }, { kind: "SetUp" }]);
   await second.session.setUpRecovery();
   await second.session.recoveryKeySaved();
   await second.reach("Enabled");
   await second.app.close();
   const third = await nextRun();
   await third.reach("Enabled");
+  expect(third.steps).toEqual([{ kind: "Passed" }]);
 });

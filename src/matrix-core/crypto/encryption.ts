@@ -7,11 +7,13 @@ import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { type Told, told } from "../told.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import { deviceOperations } from "./devices.ts";
+import { recoveryKeyId } from "./identity-facts.ts";
 import { startIdentityReset } from "./identity-reset.ts";
 import { watchIdentity } from "./identity-watch.ts";
 import { recoveryOperations } from "./recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import { recoveryNoticeOf, recoveryStatusOf, recoveryStepOf } from "./recovery-state.ts";
+import { isKeyLost } from "./unsaved-key.ts";
 import { startVerifying } from "./verifying.ts";
 
 /** Kept once recovery was found settled, so that the next start need not ask before it shows the workspace. */
@@ -31,11 +33,11 @@ export function startEncryption(
   context: SessionContext,
   { link, recoveryKey, way, typedPassword, conversationWith }: EncryptionOptions,
 ) {
-  const { own } = context;
+  const { own, rooms } = context;
   const watch = watchIdentity(context, link);
   const verifying = startVerifying(context, link, watch, conversationWith);
 
-  const hasPassed = (): boolean => keptValue(own, PASSED) === true;
+  const hasPassed = (): boolean => keptValue(own, PASSED) === true && !isKeyLost(own, recoveryKeyId(rooms));
   const status = told<RecoveryStatus>(recoveryStatusOf(undefined));
   const step = told<RecoveryStep>(recoveryStepOf(undefined, hasPassed()));
   const notice = told<CoreEncryptionNotice>({});

@@ -49,7 +49,7 @@ export async function forgetUntakenKey(own: Database, homeserver: Homeserver): P
 }
 
 /** Whether nobody has the recovery key that is in force: the app ended while it was on the screen. */
-export function isKeyLost(own: Database, keyId: string): boolean {
+export function isKeyLost(own: Database, keyId: string | undefined): boolean {
   const key = keptValue<UnsavedKey>(own, UNSAVED);
   if (key === undefined || key.run === THIS_RUN) return false;
   return key.made === undefined ? key.replaces !== keyId : key.made === keyId;
