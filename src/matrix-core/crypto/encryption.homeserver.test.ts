@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
-import type { ComparedEmoji, IncomingRequest, RecoveryStep } from "../../shared/core-port/encryption.ts";
+import type { ComparedEmoji, IncomingRequest } from "../../shared/core-port/encryption.ts";
 import { type CoreFolder, coreFolder, failureKind } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
@@ -31,7 +31,7 @@ async function device(person: TestAccount, homeserver = inject("homeserver")) {
 
 function watch(session: CoreSession) {
   const last: { status?: string; step?: object; notice?: object; incoming?: IncomingRequest } = {};
-  const steps: RecoveryStep[] = [];
+  const steps: object[] = [];
   session.followRecovery((status) => {
     last.status = status;
   });
