@@ -9,7 +9,6 @@ import { MUTE_END } from "../rooms/own-data.ts";
 import { followValue, isHeard, unreadRoomOf } from "../rooms/rail.ts";
 import type { RoomEntry } from "../rooms/room-entry.ts";
 import type { Rooms } from "../rooms/rooms.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
 import type { EventSource } from "../timeline/event-source.ts";
@@ -65,7 +64,7 @@ export function startInbox(
       });
     const writeEnd = async (): Promise<void> => {
       if (number(rooms.toldAccountData(rooms.ensure(roomId), MUTE_END)?.until) === endMs) return;
-      await patiently(() => homeserver.setRoomAccountData(roomId, MUTE_END, endOf(endMs)));
+      await homeserver.setRoomAccountData(roomId, MUTE_END, endOf(endMs));
       takeOwnAccountData(context, MUTE_END, endOf(endMs), roomId);
     };
     return turns.run(`${RULES} ${roomId}`, async () => {

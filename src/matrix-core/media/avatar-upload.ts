@@ -1,7 +1,9 @@
 import type { Homeserver } from "../session/homeserver.ts";
+import { patiently } from "../session/patiently.ts";
 import { pictureType } from "./fitted-picture.ts";
 
 /** Uploads a picture for a person, room or space, and gives its address. A file that is no picture stays here. */
 export async function uploadAvatar(homeserver: Homeserver, bytes: Uint8Array): Promise<string> {
-  return homeserver.upload(bytes, { mimeType: await pictureType(bytes) });
+  const mimeType = await pictureType(bytes);
+  return patiently(() => homeserver.upload(bytes, { mimeType }));
 }

@@ -1,6 +1,5 @@
 import { Logger } from "../../shared/log.ts";
 import type { Follower } from "../interface.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomBook } from "./room-book.ts";
 import { isJoinedSpace } from "./room-book.ts";
@@ -56,7 +55,7 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
           membership === "invite" || directory.joinable.has(roomId) || directory.categories.has(roomId);
         remember([roomId]);
         if (membership === "join" || !isOpenToReader) continue;
-        await patiently(() => homeserver.joinRoom(roomId, via)).catch((error: unknown) => {
+        await homeserver.joinRoom(roomId, via).catch((error: unknown) => {
           log.debug("a channel of a space could not be joined", { roomId, error });
         });
       }

@@ -6,7 +6,6 @@ import { record } from "../matrix-event.ts";
 import { faceOf, givenName } from "../people/face.ts";
 import type { PublicRoom } from "../session/answers.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
 import { drawableText } from "../text/drawable.ts";
@@ -159,7 +158,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
     },
     async joinRoom(address: string): Promise<JoinedRoom> {
       const { target, via: servers } = roomAddressOf(address);
-      const { room_id: roomId } = await patiently(() => homeserver.joinRoom(target, servers));
+      const { room_id: roomId } = await homeserver.joinRoom(target, servers);
       await arrivals.welcomed(roomId);
       return { roomId, isSpace: book.entries.get(roomId)?.summary.isSpace ?? false };
     },

@@ -5,7 +5,6 @@ import { Logger } from "../../shared/log.ts";
 import { type Content, record } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { MEGOLM, type StoredRoom } from "../storage/room-store.ts";
 import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
@@ -41,7 +40,7 @@ export function directMessageOperations(
   const setClosed = ({ summary: { roomId } }: RoomEntry, content: Content): Promise<void> => {
     const write = (): Promise<void> =>
       turns.run(`${CLOSED_CONVERSATION} ${roomId}`, async () => {
-        await patiently(() => homeserver.setRoomAccountData(roomId, CLOSED_CONVERSATION, content));
+        await homeserver.setRoomAccountData(roomId, CLOSED_CONVERSATION, content);
         takeOwnAccountData(context, CLOSED_CONVERSATION, content, roomId);
       });
     return showMeanwhile(context, CLOSED_CONVERSATION, () => content, write, roomId);
@@ -71,7 +70,7 @@ export function directMessageOperations(
     const failures: AddFailure[] = [];
     for (const [index, userId] of userIds.entries()) {
       try {
-        await patiently(() => homeserver.invite(roomId, userId));
+        await homeserver.invite(roomId, userId);
       } catch (error) {
         const isOut = error instanceof HomeserverError && error.kind === "Network";
         if (isOut && index === 0) throw error;
@@ -202,9 +201,8 @@ export function directMessageOperations(
       const write = (): Promise<void> =>
         turns.run(`m.tag ${roomId}`, async () => {
           const favourite = record(record(told().tags)?.[FAVOURITE]) ?? {};
-          await patiently(() =>
-            pinned ? homeserver.setTag(roomId, FAVOURITE, favourite) : homeserver.deleteTag(roomId, FAVOURITE),
-          );
+          if (pinned) await homeserver.setTag(roomId, FAVOURITE, favourite);
+          else await homeserver.deleteTag(roomId, FAVOURITE);
           takeOwnAccountData(context, "m.tag", tagged(told()), roomId);
         });
       return showMeanwhile(context, "m.tag", tagged, write, roomId);

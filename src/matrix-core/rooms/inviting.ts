@@ -5,7 +5,6 @@ import type { CoreInviteCandidate } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import { personFace, profileFace } from "../people/face.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
 import { listedRooms } from "./rail.ts";
@@ -102,7 +101,7 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
 
     /** Whoever is invited to a channel is invited to its space too, where the reader may do that. */
     async invite(roomId: string, userId: string): Promise<void> {
-      await patiently(() => inviteTo(roomId, userId));
+      await inviteTo(roomId, userId);
       const { spaceId } = book.placeOf(roomId) ?? {};
       if (spaceId === undefined) return;
       const space = book.entries.get(spaceId);

@@ -2,7 +2,6 @@ import { Logger } from "../../shared/log.ts";
 import { atOnce } from "../at-once.ts";
 import { type MatrixEvent, record, text, texts } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
 import { serverOf } from "./links.ts";
@@ -72,7 +71,7 @@ export function membershipOperations(
   /** Whoever leaves a channel and joins it again is in it then, however slow the homeserver is. */
   const inTurn = (roomId: string, work: () => Promise<void>): Promise<void> => turns.run(`member of ${roomId}`, work);
   const join = async (roomId: string, via: readonly string[]): Promise<void> => {
-    await inTurn(roomId, async () => void (await patiently(() => homeserver.joinRoom(roomId, via))));
+    await inTurn(roomId, async () => void (await homeserver.joinRoom(roomId, via)));
     await arrivals.arrived(roomId);
   };
 
@@ -81,7 +80,7 @@ export function membershipOperations(
   const leave = (roomId: string): Promise<void> =>
     book.whileLeaving([roomId], () =>
       inTurn(roomId, async () => {
-        await patiently(() => homeserver.leaveRoom(roomId)).catch((error: unknown) => {
+        await homeserver.leaveRoom(roomId).catch((error: unknown) => {
           // Whoever was put out while they were asked has what they want.
           const isOut = !isIn(roomId) && error instanceof HomeserverError && error.kind === "Forbidden";
           if (!isOut) throw error;
@@ -95,7 +94,7 @@ export function membershipOperations(
     const someAtOnce = atOnce(LEFT_AT_ONCE);
     const leaveOne = async (roomId: string): Promise<void> => {
       try {
-        await patiently(() => homeserver.leaveRoom(roomId));
+        await homeserver.leaveRoom(roomId);
       } catch (error) {
         log.warn("a room of a space could not be left", { spaceId, roomId, error });
         if (error instanceof HomeserverError && error.mayPass) throw error;
@@ -174,7 +173,7 @@ export function membershipOperations(
       const invitation = room === undefined ? undefined : rooms.member(room, userId)?.event;
       // The inviter's server is the one that surely knows the room.
       const via = invitation ? [serverOf(invitation.sender)] : [];
-      await patiently(() => homeserver.joinRoom(roomId, via));
+      await homeserver.joinRoom(roomId, via);
       const welcomed = arrivals.welcomed(roomId);
       if (invitation?.content.is_direct === true) await markDirect(roomId, [invitation.sender]);
       await welcomed;

@@ -11,7 +11,6 @@ import { present } from "../../shared/core-port/present.ts";
 import type { PermissionRow } from "../../shared/core-port/rooms.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
 import { givenName } from "../people/face.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import { changeStateAtOnce, takeOwnState, withoutMeanwhile } from "../sync/own-step.ts";
@@ -85,7 +84,7 @@ export function moderationOperations(context: SessionContext) {
     const room = roomOf(roomId);
     const before = rooms.member(room, userId)?.event.event_id;
     await withoutMeanwhile(context, roomId, userId, async () => {
-      await patiently(() => homeserver[request](roomId, userId, reason));
+      await homeserver[request](roomId, userId, reason);
       const now = rooms.member(room, userId);
       // Somebody may be back already, as a sync has told meanwhile. From a ban nobody comes back by themselves.
       const isBack = membership === "leave" && (now?.membership === "join" || now?.membership === "invite");

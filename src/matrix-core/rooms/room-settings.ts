@@ -5,7 +5,6 @@ import { Logger } from "../../shared/log.ts";
 import { type Content, text, texts } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
@@ -52,7 +51,7 @@ export function roomSettingsOperations(
     const members = (await homeserver.members(roomId)).filter(({ content }) => isInside(content));
     for (const { state_key: userId = ownId } of members) {
       if (userId === ownId) continue;
-      await patiently(() => homeserver.kick(roomId, userId)).catch(async (error: unknown) => {
+      await homeserver.kick(roomId, userId).catch(async (error: unknown) => {
         // Whoever has left meanwhile can't be put out, and needn't be.
         if (isInside(await homeserver.stateContent(roomId, "m.room.member", userId))) throw error;
       });
@@ -82,7 +81,7 @@ export function roomSettingsOperations(
           );
           for (const address of texts(aliases)) {
             const gone = whereRefused(["NotFound", "NotOffered"], () => undefined);
-            await patiently(() => homeserver.deleteAlias(address)).catch(gone);
+            await homeserver.deleteAlias(address).catch(gone);
           }
           if (text(told.alias)) await writeState(context, roomId, alias, "", {});
         },
@@ -136,7 +135,7 @@ export function roomSettingsOperations(
       await writeState(context, roomId, JOIN_RULES, "", rule);
       const visibility = rule.join_rule === "public" ? "public" : "private";
       // The rule is what counts, and it stands. Who may write it need not be allowed to list rooms, nor need there be a list.
-      await patiently(() => homeserver.setDirectoryVisibility(roomId, visibility)).catch((error: unknown) => {
+      await homeserver.setDirectoryVisibility(roomId, visibility).catch((error: unknown) => {
         log.warn("a room's place in the directory could not be changed", { roomId, visibility, error });
       });
     },

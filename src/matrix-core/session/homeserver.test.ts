@@ -1,8 +1,11 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, test } from "vitest";
+import { colourPicture } from "../../testing/pictures.ts";
+import { uploadAvatar } from "../media/avatar-upload.ts";
 import { connect } from "./connection.ts";
-import { homeserverOver, type Transport } from "./homeserver.ts";
+import { type Homeserver, homeserverOver, type Transport } from "./homeserver.ts";
+import { HomeserverError } from "./homeserver-error.ts";
 
 test.each(["..", ".", "../../account/whoami", "a/../../b?c#d", "%2e%2e", "@ada:x"])(
   "no id of a stranger's choosing leads to another endpoint: %s",
@@ -58,3 +61,30 @@ test.each(["{}", "[]", "null", '{ "room_id": 7, "content_uri": "https://x/y" }']
     server.close();
   },
 );
+
+test.each<[what: string, outcome: string, ask: (homeserver: Homeserver) => Promise<unknown>]>([
+  ["a new room", "Taken", (homeserver) => homeserver.createRoom({})],
+  ["a new name", "Taken", (homeserver) => homeserver.setProfileField("displayname", "Kim")],
+  ["a new picture", "Taken", async (homeserver) => uploadAvatar(homeserver, await colourPicture(8, 8, "#c0ffee"))],
+  ["a deletion", "Taken", (homeserver) => homeserver.redact("!room", "$event", "1")],
+  ["what is changed next", "Taken", (homeserver) => homeserver.stateContent("!room", "m.room.power_levels", "")],
+  [
+    "a message, which the outbox sends again",
+    "RateLimited",
+    (homeserver) => homeserver.send("!room", "m.room.message", "1", {}),
+  ],
+  ["a typing notice, which would come too late", "RateLimited", (homeserver) => homeserver.typing("!room", true, 1)],
+])("a homeserver asks to wait with %s: %s", async (_, outcome, ask) => {
+  let isBusy = true;
+  const answer = async () => {
+    if (!isBusy) return { room_id: "!room", event_id: "$event" };
+    isBusy = false;
+    throw new HomeserverError({ kind: "RateLimited", message: "slowly!", retryAfterMs: 1 });
+  };
+  const homeserver = homeserverOver({ request: answer, upload: answer } as unknown as Transport, "@me:x");
+  const asking = ask(homeserver).then(
+    () => "Taken",
+    (error: HomeserverError) => error.kind,
+  );
+  expect(await asking).toBe(outcome);
+});

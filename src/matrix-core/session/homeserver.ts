@@ -18,6 +18,7 @@ import {
   readWritten,
 } from "./answers.ts";
 import { whereNotOffered } from "./homeserver-error.ts";
+import { patiently } from "./patiently.ts";
 
 export type Method = "GET" | "PUT" | "POST" | "DELETE";
 
@@ -85,9 +86,13 @@ function escaped(id: string): string {
 /**
  * Every request of the client-server interface that the core makes, one function each. Add what you need here, so that
  * nobody writes a path elsewhere. Each fails with a `HomeserverError`; its `kind` is what the page may see.
+ *
+ * Where the homeserver asks to wait they do so, and ask again. Only what is of no use later goes out by `requestNow`, and
+ * what its caller repeats in its own way.
  */
 export function homeserverOver(transport: Transport, userId: string) {
-  const { request } = transport;
+  const { request: requestNow } = transport;
+  const request: Transport["request"] = (...asked) => patiently(() => requestNow(...asked));
   const get = async (path: string, query?: Query, options?: RequestOptions): Promise<Content> =>
     readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) }));
   const put = (path: string, body: object) => request("PUT", path, { body });
@@ -111,13 +116,14 @@ export function homeserverOver(transport: Transport, userId: string) {
 
     /** What any homeserver answers without a thought. */
     versions: () => get("/versions", {}, { prefix: "/_matrix/client" }),
-    sync: async (query: Query, options: RequestOptions) => readSync(await get("/sync", query, options)),
+    sync: async (query: Query, options: RequestOptions) =>
+      readSync(await requestNow("GET", "/sync", { ...options, query })),
 
     /** The reader's invitations, without a look at any other room. Not every homeserver offers that. */
     invitations: async (options: RequestOptions) => {
       const invitations = { ranges: [[0, 999]], filters: { is_invite: true }, required_state: [], timeline_limit: 0 };
       const body = { conn_id: "invitations", lists: { invitations } };
-      return readInvitations(await request("POST", "/sync", { ...options, prefix: ROOM_LISTS, body }));
+      return readInvitations(await requestNow("POST", "/sync", { ...options, prefix: ROOM_LISTS, body }));
     },
 
     // Rooms
@@ -173,7 +179,7 @@ export function homeserverOver(transport: Transport, userId: string) {
     // Writing
     send: async (roomId: string, type: string, transactionId: string, content: object) =>
       readWritten(
-        await request("PUT", path`/rooms/${roomId}/send/${type}/${transactionId}`, {
+        await requestNow("PUT", path`/rooms/${roomId}/send/${type}/${transactionId}`, {
           body: content,
           timeoutMs: SEND_LIMIT_MS,
         }),
@@ -181,11 +187,11 @@ export function homeserverOver(transport: Transport, userId: string) {
     redact: async (roomId: string, eventId: string, transactionId: string) =>
       readWritten(await put(path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, {})),
     typing: (roomId: string, typing: boolean, timeout: number) =>
-      put(path`/rooms/${roomId}/typing/${userId}`, typing ? { typing, timeout } : { typing }),
+      requestNow("PUT", path`/rooms/${roomId}/typing/${userId}`, { body: typing ? { typing, timeout } : { typing } }),
     receipt: (roomId: string, eventId: string, thread: string) =>
-      post(path`/rooms/${roomId}/receipt/m.read/${eventId}`, { thread_id: thread }),
+      requestNow("POST", path`/rooms/${roomId}/receipt/m.read/${eventId}`, { body: { thread_id: thread } }),
     readMarkers: (roomId: string, markers: { "m.fully_read": string; "m.read"?: string }) =>
-      post(path`/rooms/${roomId}/read_markers`, markers),
+      requestNow("POST", path`/rooms/${roomId}/read_markers`, { body: markers }),
 
     // The account's own data
     accountData: (type: string) => get(path`/user/${userId}/account_data/${type}`),
@@ -203,8 +209,10 @@ export function homeserverOver(transport: Transport, userId: string) {
     presence: (person: string) => get(path`/presence/${person}/status`),
     setPresence: (presence: "online" | "unavailable" | "offline", statusText?: string) =>
       put(path`/presence/${userId}/status`, { presence, status_msg: statusText }),
-    mutualRooms: (person: string, options: RequestOptions) =>
-      get("/mutual_rooms", { user_id: person }, { ...options, prefix: CLIENT_V1 }),
+    mutualRooms: async (person: string, options: RequestOptions) =>
+      readContent(
+        await requestNow("GET", "/mutual_rooms", { ...options, query: { user_id: person }, prefix: CLIENT_V1 }),
+      ),
     searchPeople: async (searchTerm: string, limit: number) =>
       readPeople(await post("/user_directory/search", { search_term: searchTerm, limit })),
 

@@ -3,7 +3,7 @@ import { HomeserverError } from "./homeserver-error.ts";
 
 const MOST_TRIES = 4;
 
-/** Waits as long as the homeserver asks, a few times, where an operation is made of several requests. */
+/** Waits as long as the homeserver asks before it is asked again, a few times. */
 export async function patiently<Answer>(request: () => Promise<Answer>): Promise<Answer> {
   for (let attempt = 1; ; attempt++) {
     try {

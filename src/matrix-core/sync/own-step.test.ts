@@ -62,18 +62,6 @@ test("changes of one event at once are all kept, and what was never written is e
   expect(data.context.rooms.accountData(0, "t")).toEqual({ a: 1, b: 1, c: 1 });
 });
 
-test("a homeserver that asks to wait is asked again", async () => {
-  const { context, kept } = slowHomeserver();
-  const { putState } = context.homeserver;
-  const busy = new HomeserverError({ kind: "RateLimited", message: "slowly!", retryAfterMs: 1 });
-  context.homeserver.putState = async () => {
-    context.homeserver.putState = putState;
-    throw busy;
-  };
-  await writeState(context, "!r", "t", "", { name: "Club" });
-  expect(kept()).toEqual({ name: "Club" });
-});
-
 test("changes show while they are written, each until it is taken or refused", async () => {
   const { context } = slowHomeserver();
   const shown = (): Content | undefined => context.rooms.accountData(0, "t");

@@ -1,6 +1,5 @@
 import type { Content } from "../matrix-event.ts";
 import { whereRefused } from "../session/homeserver-error.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Changes, changesOf, roomChange } from "./changes.ts";
 
@@ -138,7 +137,7 @@ export function changeAccountData(
   return context.turns.run(type, async () => {
     const content = change(await context.homeserver.accountData(type).catch(orEmpty));
     if (!content) return;
-    await patiently(() => context.homeserver.setAccountData(type, content));
+    await context.homeserver.setAccountData(type, content);
     takeOwnAccountData(context, type, content);
   });
 }
@@ -146,7 +145,7 @@ export function changeAccountData(
 const turnOf = (...event: readonly string[]): string => event.join(" ");
 
 async function putState(context: Writer, roomId: string, type: string, key: string, content: Content): Promise<void> {
-  const { event_id } = await patiently(() => context.homeserver.putState(roomId, type, key, content));
+  const { event_id } = await context.homeserver.putState(roomId, type, key, content);
   // A sync may have been quicker, and have told of somebody's newer one since.
   if (!context.events.byId(event_id)) takeOwnState(context, roomId, type, key, content, event_id);
 }

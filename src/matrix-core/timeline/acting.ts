@@ -79,7 +79,7 @@ export class Acting {
     const { homeserver, events, userId } = this.#context;
     const { room, roomId } = this.#view;
     const transactionId = randomUUID();
-    const { event_id } = await patiently(() => homeserver.redact(roomId, eventId, transactionId));
+    const { event_id } = await homeserver.redact(roomId, eventId, transactionId);
     takeOwnStep(this.#context, () => {
       const redaction = {
         event_id,

@@ -4,7 +4,6 @@ import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import { fetchInvitationsOf } from "../rooms/late-invitations.ts";
 import { sharedRoomIds } from "../rooms/shared-rooms.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { placeByTime } from "../storage/late-events.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
@@ -57,7 +56,7 @@ export function bringBackUnignored(context: SessionContext, source: EventSource)
     const found: string[] = [];
     let from: string | undefined;
     for (let page = 0; page < MOST_PAGES; page += 1) {
-      const written = await patiently(() => source.writtenBy(roomId, person, from, PAGE));
+      const written = await source.writtenBy(roomId, person, from, PAGE);
       found.push(...written.eventIds);
       from = written.next;
       if (from === undefined || written.since < since) break;

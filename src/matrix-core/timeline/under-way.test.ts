@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { ItemId, PollAnswerId } from "../../shared/core-port/identifiers.ts";
 import type { PollCardInfo } from "../../shared/core-port/messages.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
-import { HomeserverError, type Refusal } from "../session/homeserver-error.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 
 let room: ReturnType<typeof offlineRoom>;
 beforeEach(() => {
@@ -25,8 +25,7 @@ function holds(request: "redact" | "send") {
   };
   return {
     takes: async (event_id: string) => (await next()).resolve({ event_id }),
-    refuses: async (refusal: Partial<Refusal> = {}) =>
-      (await next()).reject(new HomeserverError({ kind: "Forbidden", message: "no", ...refusal })),
+    refuses: async () => (await next()).reject(new HomeserverError({ kind: "Forbidden", message: "no" })),
   };
 }
 
@@ -49,9 +48,7 @@ test("a deleted message is gone at once, also for whoever comes back meanwhile, 
   await expect(refused).rejects.toMatchObject({ kind: "Forbidden" });
   expect(again.texts()).toEqual(["oops", "what?"]);
 
-  // The homeserver asks to wait between several deletions. Nobody need know.
   const taken = again.timeline.delete(itemId);
-  await deleting.refuses({ kind: "RateLimited", retryAfterMs: 1 });
   await deleting.takes("$redaction");
   await taken;
   expect(again.texts()).toEqual(["what?"]);
