@@ -371,3 +371,41 @@ test("an upload that stands still says so, and the reader can begin it anew or g
   expect([uploads.map(({ aborted }) => aborted), sent]).toEqual([[true, true], ["text"]]);
   outbox.close();
 });
+
+test("an upload that stands still is begun anew by itself, and one that moves on may take hours", async () => {
+  const uploads: { readonly ends: () => void; readonly moves: () => void }[] = [];
+  const sent: unknown[] = [];
+  const outbox = outboxOver(
+    async (body) => {
+      sent.push(body);
+      return { event_id: `$sent ${body}` };
+    },
+    (_, { signal, onProgress }) =>
+      new Promise((resolve, reject) => {
+        uploads.push({ ends: () => resolve("mxc://a/b"), moves: () => onProgress?.(1) });
+        const lost = new HomeserverError({ kind: "Network", message: "no answer" });
+        signal?.addEventListener("abort", () => reject(lost));
+      }),
+  );
+  const { roomId } = room;
+  const file = await outbox.files.put(Buffer.from("a plan"));
+  const content = { msgtype: "m.file", body: "plan.txt", filename: "plan.txt", info: {} };
+  outbox.add({ roomId, type: "m.room.message", content, file }, { roomId, type: "m.room.message", content: {} });
+  const afterSeconds = async (seconds: number): Promise<number> => {
+    await vi.advanceTimersByTimeAsync(seconds * 1000);
+    await settle();
+    return uploads.length;
+  };
+  await vi.waitFor(() => expect(uploads).toHaveLength(1));
+  for (let minute = 0; minute < 200; minute += 1) {
+    expect(await afterSeconds(59)).toBe(1);
+    uploads[0]?.moves();
+  }
+  await afterSeconds(62);
+  await vi.waitFor(() => expect(uploads).toHaveLength(2));
+  // It may be the homeserver that takes so long.
+  expect(await afterSeconds(110)).toBe(2);
+  uploads[1]?.ends();
+  await vi.waitFor(() => expect(sent).toContain("plan.txt"));
+  outbox.close();
+});

@@ -29,6 +29,8 @@ const LONG_UPLOAD_MS = 10_000;
 const MOVING_MS = 2000;
 /** An upload that comes no further for so long may stand still for good. */
 const STILL_MS = 30_000;
+/** After this it is begun anew. The next one has twice the time: a slow homeserver may only have been taking it in. */
+const STUCK_MS = 60_000;
 
 /** A message on its way out, or one that the homeserver refused. */
 export interface OutgoingMessage {
@@ -70,6 +72,8 @@ interface Wait {
 /** How it went so far with a message. */
 interface Tries extends Record<Hitch, number> {
   readonly began: number;
+  /** Uploads that stood still. */
+  stuck: number;
 }
 
 /** What a room's messages are held up by: the wait for the next try, or a message's own upload. */
@@ -325,14 +329,14 @@ export class Outbox {
   async #attempt(message: OutgoingMessage, end: AbortSignal, onLong: () => void): Promise<Wait | undefined> {
     const { homeserver, encryption, rooms } = this.#context;
     const { roomId, transactionId } = message;
-    const tries = this.#tries.get(transactionId) ?? { began: Date.now(), Offline: 0, Fault: 0 };
+    const tries = this.#tries.get(transactionId) ?? { began: Date.now(), Offline: 0, Fault: 0, stuck: 0 };
     this.#tries.set(transactionId, tries);
     let step: SendStep = "Encryption";
     try {
       const isEncrypted = rooms.encryptionOf(roomId) !== undefined;
       step = "File";
       const content = message.file
-        ? await this.#uploaded(message, message.file, isEncrypted, end, onLong)
+        ? await this.#uploaded(message, message.file, isEncrypted, tries, end, onLong)
         : message.content;
       step = "Encryption";
       const { type, content: sent } = await encryption.encrypt(roomId, message.type, content);
@@ -358,8 +362,8 @@ export class Outbox {
     }
   }
 
-  /** Tells how far a file has come, a few times in all, and when it comes no further. */
-  #watchUpload(transactionId: string, onLong: () => void) {
+  /** Tells how far a file has come, a few times in all, and when it comes no further. Then `stuck` ends it. */
+  #watchUpload(transactionId: string, tries: Tries, onLong: () => void) {
     let told = -1;
     let movedAt = Date.now();
     let movingMs = 0;
@@ -367,8 +371,15 @@ export class Outbox {
       told = -1;
       this.#show(transactionId, { failure: { kind: "NoAnswer", message: "the upload stands still" } });
     }, STILL_MS);
+    const stuck = new AbortController();
+    const giveUp = (): void => {
+      tries.stuck += 1;
+      stuck.abort();
+    };
+    const ending = setTimeout(giveUp, STUCK_MS * 2 ** tries.stuck);
     const onProgress = (share: number): void => {
       standing.refresh();
+      ending.refresh();
       const now = Date.now();
       movingMs += Math.min(now - movedAt, MOVING_MS);
       movedAt = now;
@@ -378,7 +389,11 @@ export class Outbox {
       told = percent;
       this.#show(transactionId, { uploadPercent: percent, failure: undefined });
     };
-    return { onProgress, end: () => clearTimeout(standing) };
+    const end = (): void => {
+      clearTimeout(standing);
+      clearTimeout(ending);
+    };
+    return { onProgress, stuck: stuck.signal, end };
   }
 
   /** The content of a message with its file's address. It is kept, so that the file goes out once. */
@@ -386,14 +401,15 @@ export class Outbox {
     message: OutgoingMessage,
     file: StagedFile,
     isEncrypted: boolean,
+    tries: Tries,
     end: AbortSignal,
     onLong: () => void,
   ): Promise<Content> {
     const { content, transactionId } = message;
     if (!isUploading(message)) return content;
     const { homeserver, closing } = this.#context;
-    const uploader = { homeserver, signal: AbortSignal.any([closing, end]) };
-    const watch = this.#watchUpload(transactionId, onLong);
+    const watch = this.#watchUpload(transactionId, tries, onLong);
+    const uploader = { homeserver, signal: AbortSignal.any([closing, end, watch.stuck]) };
     try {
       const uploaded = await uploadFile(uploader, this.files, file, content, isEncrypted, watch.onProgress);
       this.#keepContent(message, uploaded);
