@@ -149,6 +149,12 @@ export type ChannelListWidth =
 /** A value of the session's: none until the core has told it, and again once nobody reads it. */
 export type SessionReading<Value> = ReadableStore<OnPage<Value> | undefined>;
 
+/** A space's rooms. The page keeps them for whoever comes back to the space. */
+export interface KeptSpaceTree extends SpaceTree {
+  /** Nobody has followed the space since, and it may list others by now. */
+  readonly isOld?: boolean;
+}
+
 /** A list of rooms; it is followed while it is read and empty before. */
 export type RoomListReading = ReadableStore<readonly RoomSummary[]>;
 
@@ -190,7 +196,7 @@ export interface Core
   readonly invitations: RoomListReading;
   readonly rail: SessionReading<Rail>;
   /** A space's rooms: the same store at every ask. */
-  readonly spaceTree: (spaceId: SpaceId) => SessionReading<SpaceTree>;
+  readonly spaceTree: (spaceId: SpaceId) => SessionReading<KeptSpaceTree>;
   readonly ownProfile: SessionReading<OwnProfile>;
   readonly ownStatus: SessionReading<OwnStatus>;
   /** The latest presence of everybody who is watched. */

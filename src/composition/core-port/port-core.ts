@@ -1,4 +1,4 @@
-import type { ChannelListWidth, Core } from "../../common/core/core.ts";
+import type { ChannelListWidth, Core, KeptSpaceTree } from "../../common/core/core.ts";
 import { withKeptParts } from "../../common/core/kept-parts.ts";
 import type { OnPage } from "../../common/core/page-records.ts";
 import { PresenceStore } from "../../common/core/presence-store.ts";
@@ -9,7 +9,6 @@ import type { CoreError } from "../../shared/core-error.ts";
 import type { Account, ClosingKind } from "../../shared/core-port/account.ts";
 import type { VerificationStart } from "../../shared/core-port/encryption.ts";
 import type { SpaceId } from "../../shared/core-port/identifiers.ts";
-import type { SpaceTree } from "../../shared/core-port/rooms.ts";
 import type { StreamArgs, StreamItem, StreamName } from "../../shared/core-port/streams.ts";
 import { Logger } from "../../shared/log.ts";
 import { deletionErrorFrom } from "./deletion-error.ts";
@@ -80,10 +79,17 @@ export function openPortCore(port: MessagePort, standIn: () => string | undefine
   });
   const account = portStore<"account", Account>("account", { kind: "Restoring" });
   /** A space's tree as it was read last: whoever comes back to the space finds its list there. */
-  const spaceTree = (spaceId: SpaceId): ValueStore<OnPage<SpaceTree> | undefined> => {
-    const store = new ValueStore<OnPage<SpaceTree> | undefined>(undefined, (receive) =>
-      followSession(client, "spaceTree", [spaceId], (tree) => receive(withKeptParts(store.snapshot(), tree))),
-    );
+  const spaceTree = (spaceId: SpaceId): ValueStore<OnPage<KeptSpaceTree> | undefined> => {
+    const store = new ValueStore<OnPage<KeptSpaceTree> | undefined>(undefined, (receive) => {
+      const leave = followSession(client, "spaceTree", [spaceId], (tree) =>
+        receive(withKeptParts(store.snapshot(), tree)),
+      );
+      return () => {
+        leave();
+        const tree = store.snapshot();
+        if (tree) receive({ ...tree, isOld: true });
+      };
+    });
     return store;
   };
   let [reader, spaceTrees] = [signedInUser(account.snapshot()), kept(spaceTree)];

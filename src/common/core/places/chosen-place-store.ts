@@ -16,6 +16,8 @@ export interface ChosenPlace {
   readonly roomId?: RoomId;
   /** The room was open already when the reader chose it in the list: they look for its messages. */
   readonly isAgain?: boolean;
+  /** The reader came to the place, where the room was open last. */
+  readonly isLastOpen?: boolean;
 }
 
 const FIRST_RUN: RememberedPlaces = { shown: HOME, spaceRooms: new Map() };
@@ -53,14 +55,14 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
 
   /** Goes to a place, and there to the room last open in it. */
   async choosePlace(place: Place): Promise<void> {
-    this.#take({ ...this.#places(), shown: place });
+    this.#take({ ...this.#places(), shown: place }, { isLastOpen: true });
     await this.#core.rememberPlace(place);
   }
 
   /** Opens a room in the place shown. */
   async chooseRoom(roomId: RoomId): Promise<void> {
     const { shown } = this.#places();
-    this.#take(withRoom(this.#places(), shown, roomId), this.#chosen?.roomId === roomId);
+    this.#take(withRoom(this.#places(), shown, roomId), this.#chosen?.roomId === roomId ? { isAgain: true } : {});
     await this.#core.rememberRoom(shown, roomId);
   }
 
@@ -83,11 +85,11 @@ export class ChosenPlaceStore implements ReadableStore<ChosenPlace | undefined> 
     return this.#remembered ?? FIRST_RUN;
   }
 
-  #take(places: RememberedPlaces, isAgain = false): void {
+  #take(places: RememberedPlaces, how?: Pick<ChosenPlace, "isAgain" | "isLastOpen">): void {
     const place = places.shown;
     const roomId = roomOf(places, place);
     this.#remembered = places;
-    this.#chosen = roomId === undefined ? { place } : { place, roomId, ...(isAgain && { isAgain }) };
+    this.#chosen = roomId === undefined ? { place } : { place, roomId, ...how };
     this.#subscribers.notify();
   }
 

@@ -57,7 +57,7 @@ test("the remembered places show, and each place opens with the room last chosen
   await vi.waitFor(() => expect(chosen.snapshot()).toEqual({ place: inSpace("!s"), roomId: "!a" }));
   await chosen.chooseRoom("!b");
   await chosen.choosePlace(HOME);
-  expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "!h" });
+  expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "!h", isLastOpen: true });
   chosen.dropRoom();
   expect(chosen.snapshot()).toEqual({ place: HOME });
   await chosen.choosePlace(inSpace("!s"));
@@ -84,7 +84,7 @@ test("a choice made before the remembered places arrive stands, also when the co
   expect(host.sent("rememberRoom")).toEqual([[HOME, "!x"]]);
   // The other places have not forgotten their rooms.
   await chosen.choosePlace(inSpace("!t")).catch(() => {});
-  expect(chosen.snapshot()).toEqual({ place: inSpace("!t"), roomId: "!b" });
+  expect(chosen.snapshot()).toEqual({ place: inSpace("!t"), roomId: "!b", isLastOpen: true });
 });
 
 test("remembered places that can't be read are those of a first run", async () => {

@@ -50,7 +50,7 @@ test("a room that the reader placed on Home stays open there at the start, howev
   placement.answer("DirectMessages");
   await host.asked("roomPlace");
   await settled();
-  expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "!dm" });
+  expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "!dm", isLastOpen: true });
   stop();
 });
 
@@ -97,7 +97,7 @@ test("the Rooms place goes over to Home with its room once the rail has no such 
   const { core } = pair;
   const stop = new PlacementFollowing(core, chosen).start();
   await chosen.choosePlace(ROOMS);
-  expect(chosen.snapshot()).toEqual({ place: ROOMS, roomId: "!r" });
+  expect(chosen.snapshot()).toEqual({ place: ROOMS, roomId: "!r", isLastOpen: true });
   await core.setRoomsPlacement("HomeSection");
   expect(chosen.snapshot()).toEqual({ place: HOME, roomId: "!r" });
   stop();

@@ -29,22 +29,24 @@ export function MovingOn({ core, chosenPlace }: MovingOnProps) {
   const list = useStore(listOf(core, place));
   useHomeLists(core);
   const isOnRail = place.kind !== "Space" || !rail || rail.spaces.some(({ spaceId }) => spaceId === place.spaceId);
+  const isOld = place.kind === "Space" && core.spaceTree(place.spaceId).snapshot()?.isOld;
   const isListed = chosen?.roomId === undefined || placeRoomIds(core, place).includes(chosen.roomId);
   // Before the lists have come, nothing is missing from them.
   const isMissing = !isOnRail || (!isListed && rail !== undefined && list !== undefined);
-  const listed = useRef<ChosenPlace>(undefined);
+  // The choice of a room that the reader asked for or reads, and not one to which only an old list has led them.
+  const sought = useRef<ChosenPlace>(undefined);
   useEffect(() => {
-    if (isListed) listed.current = chosen;
-    if (chosen && isMissing && !isCovered) void moveOn(core, chosenPlace, chosen, listed.current === chosen);
-  }, [core, chosenPlace, chosen, isListed, isMissing, isCovered]);
+    if ((isListed && !isOld) || !chosen?.isLastOpen) sought.current = chosen;
+    if (chosen && isMissing && !isCovered) void moveOn(core, chosenPlace, chosen, sought.current === chosen);
+  }, [core, chosenPlace, chosen, isListed, isOld, isMissing, isCovered]);
   return null;
 }
 
 /**
  * Leads on from a room or space that the reader is not in any more: after a kick, or a leave on another device. A room
- * that was listed there and now is elsewhere is followed. Never fails.
+ * that they chose or read there, and that is elsewhere now, is followed. Never fails.
  */
-async function moveOn(core: Core, chosenPlace: ChosenPlaceStore, from: ChosenPlace, wasListed: boolean): Promise<void> {
+async function moveOn(core: Core, chosenPlace: ChosenPlaceStore, from: ChosenPlace, isSought: boolean): Promise<void> {
   const { place, roomId } = from;
   try {
     const listing = roomId === undefined ? undefined : await core.roomPlace(roomId);
@@ -55,7 +57,7 @@ async function moveOn(core: Core, chosenPlace: ChosenPlaceStore, from: ChosenPla
     if (listing && roomId !== undefined) {
       const now = placeOfListing(listing, core.roomsPlacement.snapshot());
       if (isSamePlace(now, place)) return;
-      if (isPlaceGone || wasListed || hasWordsInHand()) await chosenPlace.chooseRoomIn(now, roomId);
+      if (isPlaceGone || isSought || hasWordsInHand()) await chosenPlace.chooseRoomIn(now, roomId);
       // The reader came to the place, and not to a room that was open there once.
       else await openAfterLeaving(core, chosenPlace, roomId);
     } else if (hasWordsInHand()) {

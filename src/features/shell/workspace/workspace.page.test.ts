@@ -280,6 +280,39 @@ test("a place whose last open room stands elsewhere by now opens on its first on
   await page.getByRole("heading", { level: 1, name: rooms.lostAndFound.displayName }).waitFor();
 });
 
+test("a click on a space shows it, though its last open channel has moved; whoever reads a channel moves along", async () => {
+  const { garden, books } = spaces;
+  const core = livelyAccount({ room: rooms.welcome });
+  const page = await openPage(core);
+  const shows = async (list: string, room: RoomSummary) => {
+    await page.getByRole("navigation", { name: list }).waitFor();
+    await page.getByRole("heading", { level: 1, name: room.displayName }).waitFor();
+  };
+  /** Moves a channel out of the garden, where another one is left. */
+  const move = (room: RoomSummary, left: RoomSummary) =>
+    core
+      .answers("roomPlace", { isDirect: false, place: { spaceId: books.spaceId, spaceName: books.displayName } })
+      .starts("spaceTree", (spaceId) => {
+        const tree = { ...gardenTree, categories: [] };
+        return spaceId === garden.spaceId ? { ...tree, rooms: [left] } : { ...tree, space: books, rooms: [room] };
+      });
+  const comeBack = async (meanwhile?: () => unknown) => {
+    await page.getByRole("button", { name: "Rooms", exact: true }).click();
+    await shows("Rooms", rooms.lostAndFound);
+    meanwhile?.();
+    await page.getByRole("button", { name: garden.displayName }).click();
+  };
+  await shows(garden.displayName, rooms.welcome);
+  await comeBack(() => move(rooms.welcome, rooms.harvest));
+  await shows(garden.displayName, rooms.harvest);
+
+  await comeBack();
+  await shows(garden.displayName, rooms.harvest);
+  await settled(page);
+  move(rooms.harvest, rooms.committee);
+  await shows(books.displayName, rooms.harvest);
+});
+
 test("a space that has become a category of another one leads there, also at a start", async () => {
   const core = livelyAccount({ shown: { kind: "Space", spaceId: "!growing:talvero.test" }, room: rooms.watering });
   const page = await openPage(core.answers("spacePlace", spaces.garden.spaceId));
