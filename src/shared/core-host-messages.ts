@@ -1,6 +1,6 @@
 import type { FileSource } from "./bridge/payloads.ts";
 import type { Rejection } from "./core-error.ts";
-import type { EventId, RoomId } from "./core-port/identifiers.ts";
+import type { EventId, RoomId, SpaceId } from "./core-port/identifiers.ts";
 import type { AppIconChoice, ColourTheme, DarkThemeChoice, ThemeChoice } from "./core-port/settings.ts";
 
 /** What the main process tells and asks the core host. The asks are numbered from 1 upward in one sequence. */
@@ -67,6 +67,8 @@ export interface Alert {
   /** The message, which can be answered; none for an invitation. */
   readonly eventId?: EventId;
   readonly threadRootId?: EventId;
+  /** The space whose list shows the room. */
+  readonly spaceId?: SpaceId;
 }
 
 /** The reader's look as it stands at the start, so that every window's first paint is in it. */

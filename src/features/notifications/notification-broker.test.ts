@@ -64,13 +64,14 @@ describe("an alert", () => {
 it("opens the room of a click with exactly what the alert named, and closes the rest at the quit", () => {
   const run = startBroker();
   run.broker.report(STATE);
-  for (const alert of [ALERT, { ...ALERT, threadRootId: "$t" }, { ...ALERT, senderName: "Ben" }]) run.alert(alert);
+  for (const alert of [ALERT, { ...ALERT, threadRootId: "$t", spaceId: "!s" }, { ...ALERT, senderName: "Ben" }])
+    run.alert(alert);
   expect(run.shown[0]).toMatchObject({ title: "Ada", body: "Hi", actions: [] });
   expect(run.shown[0]).not.toHaveProperty("replyPlaceholder");
   for (const { events } of run.shown.slice(0, 2)) events.clicked();
   expect(run.opened).toEqual([
     { roomId: "!a", eventId: "$e" },
-    { roomId: "!a", eventId: "$e", threadRootId: "$t" },
+    { roomId: "!a", eventId: "$e", threadRootId: "$t", spaceId: "!s" },
   ]);
   run.broker.close();
   expect(run.closed).toEqual(["Ben"]);

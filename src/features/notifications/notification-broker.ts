@@ -2,6 +2,7 @@ import type { NotificationContent, NotificationEvents, ShownNotification } from 
 import type { DesktopPlatform, PageState, RoomToOpen } from "../../shared/bridge/payloads.ts";
 import { reasonOf } from "../../shared/core-error.ts";
 import type { Alert } from "../../shared/core-host-messages.ts";
+import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 
 const logger = new Logger("features/notifications/notification-broker");
@@ -52,8 +53,8 @@ export class NotificationBroker {
 
   show(alert: Alert): void {
     if (!this.#allows(alert)) return;
-    const { roomId, eventId, threadRootId } = alert;
-    const room = { roomId, ...(eventId ? { eventId } : {}), ...(threadRootId ? { threadRootId } : {}) };
+    const { roomId, eventId, threadRootId, spaceId } = alert;
+    const room: RoomToOpen = present({ roomId, eventId, threadRootId, spaceId });
     this.#present(alertContent(alert, this.#wiring.platform), room, {
       replied: (text) => eventId && void this.#reply(alert, eventId, room, text),
       acted: (index) => eventId && index === MARK_AS_READ_INDEX && void this.#markRead(roomId),

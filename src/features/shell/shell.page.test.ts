@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { LEAST_SIZE } from "../../composition/main/window-zoom.ts";
 import { defaultLookSettings } from "../../shared/look/look-settings.ts";
 import { builtPages } from "../../testing/built-page.ts";
-import { livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+import { conversations, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
 
 const openPage = builtPages();
@@ -222,6 +222,17 @@ test("a clicked notification opens its room in the place that lists it", async (
   await question.getByRole("button", { name: "Cancel" }).click();
   await bridge.tells("onOpenRoom", { roomId: rooms.harvest.roomId });
   await settings.waitFor({ state: "detached" });
+});
+
+test("whoever clicks a notification about a space that was not open yet writes there at once, however busy the core is", async () => {
+  const bridge = new StubBridge();
+  const core = livelyAccount({ shown: { kind: "Home" }, room: conversations.jonas });
+  void core.holds("roomPlace");
+  const page = await openPage(core, { bridge });
+  await page.getByRole("textbox", { name: "Message @Jonas Weber" }).click();
+  await bridge.tells("onOpenRoom", { roomId: rooms.harvest.roomId, spaceId: spaces.garden.spaceId });
+  await page.keyboard.type("hello");
+  await expect.poll(() => page.getByRole("textbox", { name: "Message #harvest-party" }).innerText()).toBe("hello");
 });
 
 test("the zoom keys step through the marks and back to the usual zoom", async () => {

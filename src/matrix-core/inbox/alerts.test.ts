@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Alert } from "../../shared/core-host-messages.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { openRoomBook } from "../rooms/room-book.ts";
+import type { SessionContext } from "../session/session-context.ts";
 import { changesOf } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 import { writeInvitation } from "../sync/sync-apply.ts";
@@ -10,9 +11,10 @@ import { watchAttention } from "./room-attention.ts";
 
 const KIM = "@kim:test";
 
-function followed() {
+function followed(arrange?: (context: SessionContext, room: { readonly roomId: string }) => void) {
   const room = offlineRoom();
   const { context } = room;
+  arrange?.(context, room);
   const attention = watchAttention(context);
   const alerts: Alert[] = [];
   const rules = { isIgnored: (userId: string) => userId === "@cleo:test", isQuiet: () => false };
@@ -44,6 +46,20 @@ test.each([
   room.take({ event: earlier });
   room.take({ event });
   expect(alerts).toHaveLength(told);
+  await room.close();
+});
+
+test("a message names the space that lists its room", async () => {
+  const { room, alerts } = followed(({ database, rooms }, { roomId }) => {
+    const club = rooms.ensure("!club:test");
+    database.run("UPDATE room SET membership = 'join' WHERE number = ?", club);
+    const event = { event_id: "$club", sender: "@ada:test", origin_server_ts: 0, state_key: "" };
+    rooms.setState(club, { ...event, type: "m.room.create", content: { type: "m.space" } });
+    rooms.setState(club, { ...event, type: "m.space.child", state_key: roomId, content: { via: ["test"] } });
+  });
+  const content = { "m.mentions": { user_ids: [KIM] } };
+  room.take({ event: said("look, Kim", { origin_server_ts: Date.now(), content }) });
+  expect(alerts).toMatchObject([{ roomId: room.roomId, spaceId: "!club:test" }]);
   await room.close();
 });
 

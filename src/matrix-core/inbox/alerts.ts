@@ -38,7 +38,7 @@ export function followAlerts(
     for (const one of newest.values()) {
       // Read on another device while this one slept.
       if (hasReceipt(context.database, context.userId, one.event.event_id)) continue;
-      const alert = alertOf(context, one);
+      const alert = alertOf(context, book, one);
       if (alert) onAlert(alert);
     }
   });
@@ -63,7 +63,7 @@ export function followAlerts(
   };
 }
 
-function alertOf(context: SessionContext, { roomId, messageId }: NotedEvent): Alert | undefined {
+function alertOf(context: SessionContext, book: RoomBook, { roomId, messageId }: NotedEvent): Alert | undefined {
   const { events, rooms } = context;
   const stored = events.byId(messageId);
   const room = rooms.numberOf(roomId);
@@ -76,5 +76,6 @@ function alertOf(context: SessionContext, { roomId, messageId }: NotedEvent): Al
     roomId,
     eventId: messageId,
     threadRootId: stored.relation?.type === "m.thread" ? stored.relation.target : undefined,
+    spaceId: book.placeOf(roomId)?.spaceId,
   });
 }

@@ -24,6 +24,8 @@ export interface RoomToOpen {
   readonly roomId: string;
   readonly eventId?: string;
   readonly threadRootId?: string;
+  /** The space in which the lists showed the room. */
+  readonly spaceId?: string;
 }
 
 export interface VersionLines {

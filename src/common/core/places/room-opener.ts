@@ -1,4 +1,4 @@
-import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId, RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { Place, RoomListing } from "../../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../../shared/core-port/settings.ts";
 import { Logger } from "../../../shared/log.ts";
@@ -50,19 +50,14 @@ export class RoomOpener {
     this.#threads = threads;
   }
 
-  /** Opens a room, at an event where one is given. */
-  open(roomId: RoomId, eventId?: EventId): Promise<boolean> {
-    return this.#open(roomId, eventId === undefined ? undefined : { roomId, eventId }, undefined);
-  }
-
-  /** Opens a room whose place the asker knows. */
-  openIn(place: Place, roomId: RoomId): Promise<boolean> {
-    return this.#open(roomId, undefined, undefined, place);
+  /** Opens a room, at an event where one is given. Whoever knows the room's space says so. */
+  open(roomId: RoomId, eventId?: EventId, spaceId?: SpaceId): Promise<boolean> {
+    return this.#open(roomId, eventId === undefined ? undefined : { roomId, eventId }, undefined, spaceId);
   }
 
   /** Opens a thread beside its room. */
-  openThread(thread: ThreadToOpen): Promise<boolean> {
-    return this.#open(thread.roomId, undefined, thread);
+  openThread(thread: ThreadToOpen, spaceId?: SpaceId): Promise<boolean> {
+    return this.#open(thread.roomId, undefined, thread, spaceId);
   }
 
   /**
@@ -82,10 +77,11 @@ export class RoomOpener {
     roomId: RoomId,
     jump: Jump | undefined,
     thread: ThreadToOpen | undefined,
-    known = this.#knownPlaceOf(roomId),
+    spaceId: SpaceId | undefined,
   ): Promise<boolean> {
     const isStillShown = stillShown(this.#chosen);
-    const place = known ?? (await this.#askPlaceOf(roomId));
+    const told: Place | undefined = spaceId === undefined ? undefined : { kind: "Space", spaceId };
+    const place = this.#knownPlaceOf(roomId) ?? told ?? (await this.#askPlaceOf(roomId));
     if (!isStillShown() || !place) return false;
     this.#jumps.ask(jump);
     this.#threads.ask(thread);

@@ -31,10 +31,10 @@ export class MainProcessLink {
       core.account.subscribe(this.#followSession),
       core.desktopNotifications.subscribe(this.#report),
       core.autoUpdates.subscribe(this.#report),
-      bridge.onOpenRoom(({ roomId, eventId, threadRootId }: RoomToOpen) => {
+      bridge.onOpenRoom(({ roomId, eventId, threadRootId, spaceId }: RoomToOpen) => {
         if (core.invitations.snapshot().some((room) => room.roomId === roomId)) this.#showInvitations();
-        else if (threadRootId === undefined) void page.opener.open(roomId, eventId);
-        else void page.opener.openThread({ roomId, threadRootId });
+        else if (threadRootId === undefined) void page.opener.open(roomId, eventId, spaceId);
+        else void page.opener.openThread({ roomId, threadRootId }, spaceId);
       }),
     ];
     this.#followSession();

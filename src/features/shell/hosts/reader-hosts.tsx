@@ -66,10 +66,7 @@ export function SwitcherHost({ shown, switcher }: SwitcherHostProps) {
   if (!switcher.open) return null;
   const goTo = (entry: OnPage<SwitchEntry>): Promise<unknown> => {
     if (entry.kind === "Space") return chooseSpace(chosenPlace, entry.space.spaceId);
-    if (entry.kind === "Room") {
-      const { room, place } = entry;
-      return place ? opener.openIn({ kind: "Space", spaceId: place.spaceId }, room.roomId) : opener.open(room.roomId);
-    }
+    if (entry.kind === "Room") return opener.open(entry.room.roomId, undefined, entry.place?.spaceId);
     const { userId } = entry.person;
     const known = conversationWith(core, userId);
     return known ? opener.open(known.roomId) : openDirectMessage({ core, opening: opener }, toast, userId);
