@@ -337,7 +337,10 @@ describe("files", () => {
     expect([(await text()).trim(), core.sent("sendFiles").length]).toEqual(["", 1]);
   });
 
-  test("take along a text that was entered before the draft had come, also once its writer has left", async () => {
+  test.each([
+    ["after", ["goes", "leaves"]],
+    ["before", ["leaves", "goes"]],
+  ])("take along a text that was entered before the draft had come, whose writer leaves %s that", async (_, steps) => {
     const core = livelyAccount();
     void core.holds("draft");
     const { page, field, text, type, press, tiles } = await openBox(core);
@@ -348,10 +351,16 @@ describe("files", () => {
     await press("Enter");
     const { answer } = await sending;
     await type(" and write");
-    await page.getByRole("button", { name: "welcome" }).click();
-    await page.getByRole("textbox", { name: "Message #welcome" }).waitFor();
-    answer({ kind: "Sent" });
-    await settled(page);
+    for (const step of steps) {
+      if (step === "goes") answer({ kind: "Sent" });
+      else {
+        await page.getByRole("button", { name: "welcome" }).click();
+        await page.getByRole("textbox", { name: "Message #welcome" }).waitFor();
+      }
+      await settled(page);
+    }
+    // An earlier draft would be gone.
+    expect(core.sent("keepDraft")).toEqual([]);
     await page.getByRole("button", { name: "seedlings" }).click();
     await field.getByText("and write").waitFor();
     expect(await text()).toBe("and write");

@@ -10,16 +10,18 @@ const logger = new Logger("features/composer/use-composer-text");
 
 type KeepingCore = Pick<Core, "draft" | "keepDraft" | "setTyping">;
 
-/** Keeps a text that was put into a box: nobody types it. */
-export function keepDraft(core: KeepingCore, key: TimelineKey, markdown: string): void {
+/** Keeps a text that was put into a box: nobody types it. Before the draft has come, it would take that one's place. */
+export function keepDraft(core: KeepingCore, key: TimelineKey, typed: TypedText): void {
+  typed.isKept = typed.hasDraft;
+  if (!typed.hasDraft) return;
   core
-    .keepDraft(key, markdown)
+    .keepDraft(key, typed.draft)
     .catch((error: unknown) => logger.warn("the draft could not be kept", { ...key, error }));
 }
 
 /** Keeps a box's text as the timeline's draft, and tells the room whether the reader is typing. */
 export function keepText(core: KeepingCore, key: TimelineKey, typed: TypedText): void {
-  keepDraft(core, key, typed.draft);
+  keepDraft(core, key, typed);
   core
     .setTyping(key, !isBlankMarkdown(typed.text))
     .catch((error: unknown) => logger.warn("the typing notice could not be sent", { ...key, error }));
@@ -28,7 +30,7 @@ export function keepText(core: KeepingCore, key: TimelineKey, typed: TypedText):
 /** Begins a box with a text that another part of the page asked for. It takes the draft's place. */
 export function putSeed(core: KeepingCore, key: TimelineKey, typed: TypedText, markdown: string): void {
   typed.put(markdown);
-  keepDraft(core, key, markdown);
+  keepDraft(core, key, typed);
 }
 
 /**
@@ -47,18 +49,19 @@ export function useKeptDraft(
     const key = timelineKeyOf(roomId, threadRootId);
     let isCurrent = true;
     const read = async (): Promise<void> => {
+      let isWriting = false;
       try {
         const draft = await core.draft(key);
         if (!isCurrent) return;
-        const isWriting = !isBlankMarkdown(typed.text);
+        isWriting = !isBlankMarkdown(typed.text);
         if (draft !== undefined) typed.takeDraft(draft);
         typed.isKept = true;
-        if (isWriting) keepText(core, key, typed);
       } catch (error) {
         logger.warn("the draft could not be read", { ...key, error });
       }
       if (!isCurrent) return;
       typed.hasDraft = true;
+      if (isWriting) keepText(core, key, typed);
       setDraftIn(true);
     };
     void read();

@@ -1,7 +1,7 @@
 import type { RefObject } from "react";
 import { isBlankMarkdown } from "../../common/controls/editor/field-text.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
-import { restBehind } from "../../shared/markup/rest-behind.ts";
+import { restBehind, withoutSent } from "../../shared/markup/rest-behind.ts";
 
 /** The text of one box as the editor reported it last, or was given it. The editor shows the same. */
 export class TypedText {
@@ -89,13 +89,8 @@ export function emptiedIfHolding(typed: TypedText, markdown: string): boolean {
   return true;
 }
 
-/**
- * Takes a sent text out of the box. What the reader has written on behind it stays, and is given back: else it would go
- * out with the sent text once more.
- */
-export function restWithout(typed: TypedText, sent: string): string | undefined {
-  if (emptiedIfHolding(typed, sent) || isBlankMarkdown(sent)) return undefined;
-  const rest = restBehind(typed.text, sent);
-  if (rest !== undefined) typed.put(rest);
-  return rest;
+/** Takes a sent text out of the box, where it would go out once more. What else the reader has written there stays. */
+export function takeSent(typed: TypedText, sent: string): void {
+  const rest = isBlankMarkdown(sent) ? typed.text : withoutSent(typed.text, sent);
+  if (rest !== typed.text) typed.put(rest);
 }

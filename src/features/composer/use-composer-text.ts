@@ -15,7 +15,7 @@ import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
 import type { FileSending } from "./files/use-file-sending.ts";
 import { keepDraft, keepText, putSeed, useKeptDraft, useUnkeptText } from "./kept-text.ts";
 import { answerOutcome, type CommandSteps } from "./send-outcomes.ts";
-import { emptiedIfHolding, restWithout, TypedText } from "./typed-text.ts";
+import { emptiedIfHolding, takeSent, TypedText } from "./typed-text.ts";
 import { useCommandModeration } from "./use-command-moderation.ts";
 import type { Replying } from "./use-reply.ts";
 
@@ -68,9 +68,9 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
   );
 
   const captionSent = useEffectEvent((caption: string) => {
-    const rest = restWithout(typed, caption);
+    takeSent(typed, caption);
     const entered = staged.tilesOf(key).length === 0 ? typed.takeEntered(caption) : [];
-    if (rest !== undefined || entered.length > 0 || typed.hasEarlier) keepText(core, key, typed);
+    keepText(core, key, typed);
     toPresent();
     for (const text of entered) void send(text);
   });
@@ -93,7 +93,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       reply?.giveBack();
       if (isShown()) {
         typed.takeBack(markdown);
-        keepDraft(core, key, typed.draft);
+        keepDraft(core, key, typed);
       } else {
         const since = unkept.take(key);
         unkept.keep(key, since === undefined ? markdown : `${markdown}\n${since}`);

@@ -24,6 +24,9 @@ test("a text that goes out with files is no draft any more, and what its writer 
     ["look", ""],
     ["look and write", "and write"],
     ["something else", "something else"],
+    // It came when the reader was writing already.
+    ["an earlier draft\nlook", "an earlier draft"],
+    ["an earlier draft\nlook and write", "an earlier draft\nand write"],
   ] as const) {
     box.keepDraft(left);
     await box.sendFiles([file], "look");

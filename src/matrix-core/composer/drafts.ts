@@ -1,4 +1,4 @@
-import { restBehind } from "../../shared/markup/rest-behind.ts";
+import { withoutSent } from "../../shared/markup/rest-behind.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { SEALED_FOR } from "../storage/own-tables.ts";
 
@@ -79,9 +79,8 @@ export class Drafts {
     if (this.#kept() === markdown) this.keep("");
   }
 
-  /** The text went out with files. It stood in the box until then, and what was typed on behind it stays. */
+  /** The text went out with files. It stood in the box until then, and what else was typed there stays. */
   sentWithFiles(markdown: string): void {
-    const rest = restBehind(this.#kept(), markdown);
-    if (markdown !== "" && rest !== undefined) this.keep(rest);
+    if (markdown !== "") this.keep(withoutSent(this.#kept(), markdown));
   }
 }

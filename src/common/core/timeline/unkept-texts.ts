@@ -1,5 +1,5 @@
 import type { Account } from "../../../shared/core-port/account.ts";
-import { restBehind } from "../../../shared/markup/rest-behind.ts";
+import { withoutSent } from "../../../shared/markup/rest-behind.ts";
 import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
 import type { ReadableStore } from "../readable-store.ts";
 import { followUser } from "../signed-in-user.ts";
@@ -26,10 +26,9 @@ export class UnkeptTexts {
     return text;
   }
 
-  /** The text has gone out with files, after its box had left the page. What was written behind it waits on. */
+  /** The text has gone out with files, after its box had left the page. What else was written there waits on. */
   sent(key: TimelineKey, markdown: string): void {
-    const left = this.take(key);
-    const rest = left && (restBehind(left, markdown) ?? left);
+    const rest = withoutSent(this.take(key) ?? "", markdown);
     if (rest) this.keep(key, rest);
   }
 
