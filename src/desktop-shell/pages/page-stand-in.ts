@@ -68,6 +68,8 @@ export function putStandIn({ theme, sheet }: StandIn, element: HTMLElement): voi
   document.body.append(element);
   const box = element.querySelector<HTMLElement>("[contenteditable]");
   box?.focus({ preventScroll: true });
+  // Behind what stands there already.
+  if (box) document.getSelection()?.setPosition(box, box.childNodes.length);
   // A press elsewhere reaches nothing yet, and would take the keyboard from the box.
   element.addEventListener("mousedown", (press) => box?.contains(press.target as Node) || press.preventDefault());
   box?.addEventListener("keydown", (press) => {

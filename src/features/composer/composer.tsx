@@ -30,6 +30,8 @@ import { useReply } from "./use-reply.ts";
 
 export interface ComposerHandle {
   readonly focus: () => void;
+  /** Tells of the draft that the core will give, and whether the box can show it already: else the reader has gone on. */
+  readonly expectDraft: (draft: string, isShown: boolean) => void;
   /** Types a text at the caret. */
   readonly write: (text: string) => void;
   /** Sends a text that the reader has entered elsewhere. */
@@ -110,6 +112,7 @@ export function Composer(props: ComposerProps) {
   };
   useImperativeHandle(ref, () => ({
     focus: () => editor.current?.focus(),
+    expectDraft: text.expectDraft,
     write: (written) => editor.current?.insertText(written),
     send: text.submit,
     addFiles,

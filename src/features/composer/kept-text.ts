@@ -53,8 +53,8 @@ export function useKeptDraft(
       try {
         const draft = await core.draft(key);
         if (!isCurrent) return;
-        isWriting = !isBlankMarkdown(typed.text);
-        if (draft !== undefined) typed.takeDraft(draft);
+        isWriting = typed.isBegun;
+        typed.takeDraft(draft ?? "");
         typed.isKept = true;
       } catch (error) {
         logger.warn("the draft could not be read", { ...key, error });

@@ -11,3 +11,13 @@ test("a draft that waits behind what was typed is in the box once when it is rea
   typed.takeDraft("a plan");
   expect(typed.draft).toBe("a plan");
 });
+
+test.each(["a plan", "a plan\nfor later", ""])(
+  "a box that shows the draft as it was left shows %j once the core gives that",
+  (draft) => {
+    const typed = new TypedText({ current: null });
+    typed.expectDraft("a plan", true);
+    typed.takeDraft(draft);
+    expect([typed.text, typed.draft]).toEqual([draft, draft]);
+  },
+);

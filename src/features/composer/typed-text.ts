@@ -11,6 +11,8 @@ export class TypedText {
   isKept = true;
   /** The draft has come, or failed to. Nothing may take its place before. */
   hasDraft = false;
+  /** The draft that is to come, as far as that is known. What the reader has written since began with it. */
+  #expected = "";
   /** The text at each Enter while files waited in the box, of which the later ones may have been on their way already. */
   #entered: readonly string[] = [];
   /** A draft, or a text that was not sent, that came when the box held other words already. It waits for the next visit. */
@@ -34,13 +36,27 @@ export class TypedText {
     return this.#earlier !== "";
   }
 
+  /** Notes which draft is to come. The box shows it already, unless the reader has gone on from there. */
+  expectDraft(draft: string, isShown: boolean): void {
+    this.#expected = draft;
+    if (isShown) this.put(draft);
+  }
+
+  /** Whether the reader has written here before the draft has come. */
+  get isBegun(): boolean {
+    return this.#expected === "" ? !isBlankMarkdown(this.#text) : this.#text !== this.#expected;
+  }
+
   /** Takes the draft that the core has kept. It doesn't get in among what the reader is writing by then. */
   takeDraft(draft: string): void {
-    if (isBlankMarkdown(this.#text)) {
+    const expected = this.#expected;
+    this.#expected = "";
+    if (draft === expected) return;
+    if (this.#text === expected || (isBlankMarkdown(this.#text) && draft !== "")) {
       // It may be the one that waits, read anew.
       this.#earlier = "";
       this.put(draft);
-    } else if (!this.hasDraft && !this.#text.startsWith(draft)) {
+    } else if (draft !== "" && !this.hasDraft && !this.#text.startsWith(draft)) {
       this.#earlier = draft;
     }
   }

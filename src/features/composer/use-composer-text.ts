@@ -50,6 +50,7 @@ export interface ComposerText {
   /** Whether the first draft has come, or failed to. */
   readonly draftIn: boolean;
   readonly seed: (markdown: string) => void;
+  readonly expectDraft: (draft: string, isShown: boolean) => void;
 }
 
 export function useComposerText(inputs: ComposerTextInputs): ComposerText {
@@ -143,5 +144,6 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       }
     },
     seed: (markdown) => putSeed(core, key, typed, markdown),
+    expectDraft: (draft, isShown) => typed.expectDraft(draft, isShown),
   };
 }

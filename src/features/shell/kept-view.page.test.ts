@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
 import { beginsAsLeft } from "../../testing/left-window.ts";
 import { member, message, room } from "../../testing/records.ts";
@@ -274,6 +274,51 @@ test.each([1000, 1280])(
     // Of this room nothing is known yet, least of all that it is called like the other.
     await bridge.tells("onOpenRoom", { roomId: "!new:talvero.test" });
     await page.getByRole("textbox", { name: "Message", exact: true }).waitFor();
+  },
+);
+
+test.each([
+  ["leaves it", "", "a plan:\nbeds", [], undefined],
+  ["goes on", "seeds", "a plan:\nbeds\nseeds", [], "a plan:\nbeds\nseeds"],
+  ["sends it", "seeds\rthen ", "then", ["a plan:\nbeds\nseeds"], "then "],
+])(
+  "a draft stands in its box from the first frame on, whose writer %s before it has come",
+  async (_, typed, text, sent, kept) => {
+    const core = account().answers("keepStandIn", undefined);
+    const left = await openPage(core);
+    await left.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
+    await left.getByRole("textbox", { name: "Message @Jonas Weber" }).click();
+    for (const line of ["a plan:", "beds"]) {
+      await left.keyboard.type(line);
+      await left.keyboard.press("Shift+Enter");
+    }
+    await vi.waitFor(() => expect(core.sent("keepDraft").at(-1)?.[1]).toBe("a plan:\nbeds\n"));
+    const { view } = await keptBy(core);
+    const write = (letters: string) => {
+      const [first = "", then] = letters.split("\r");
+      document.execCommand("insertText", false, first);
+      if (then === undefined) return;
+      document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", cancelable: true }));
+      document.execCommand("insertText", false, then);
+    };
+    const prepare = async (page: Page) => {
+      await beginsAsLeft(page, view);
+      const script = `(${write})(${JSON.stringify(typed)})`;
+      await page.addInitScript(`document.addEventListener("readystatechange", () => ${script}, { once: true })`);
+    };
+    const slow = account().answers("sendMarkdown", { kind: "Sent" });
+    const reading = slow.holds("draft");
+    const next = await openPage(slow, { prepare });
+    const box = next.locator("#root").getByRole("textbox", { name: "Message @Jonas Weber" });
+    const words = async () => (await box.innerText()).trim().replace(/\n+/g, "\n");
+    const draft = await reading;
+    await expect.poll(words).toBe(text);
+    draft.answer("a plan:\nbeds\n");
+    await settled(next);
+    await vi.waitFor(() => expect(slow.sent("keepDraft").at(-1)?.[1]).toBe(kept));
+    expect(await words()).toBe(text);
+    expect(slow.sent("sendMarkdown").map(([, markdown]) => markdown)).toEqual(sent);
+    expect(slow.sent("setTyping")).toHaveLength(kept === undefined ? 0 : 1);
   },
 );
 

@@ -12,7 +12,7 @@ import { classNames } from "../class-names.ts";
 import { textNodes } from "../text-nodes.ts";
 import styles from "./editor-text.module.css";
 import { FieldRoom } from "./field-room.tsx";
-import { isBlankMarkdown } from "./field-text.ts";
+import { isBlankMarkdown, isPlainMarkdown } from "./field-text.ts";
 import type { RichTextEditorHandle, RichTextEditorProps } from "./rich-text-editor.tsx";
 
 /** Where the reader writes on, in letters. */
@@ -39,9 +39,6 @@ interface PlainFieldProps extends Omit<RichTextEditorProps, "avatars" | "complet
   /** Takes what the field holds when it goes. */
   readonly onGone: (text: HandedText) => void;
 }
-
-/** Signs that may stand for a format. */
-const MARKUP = /[\\*_~`|<>[\]]/;
 
 /** The engine keeps an empty line at the end, in which the caret can stand. */
 const markdownIn = (text: HTMLElement): string => text.textContent.replace(/\n$/, "");
@@ -78,6 +75,7 @@ export function PlainField(props: PlainFieldProps) {
   const focus = (): void => {
     text.current?.focus({ preventScroll: true });
     if (text.current) document.getSelection()?.setPosition(text.current, text.current.childNodes.length);
+    scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
   };
   const takePress = (event: MouseEvent): void => {
     if (event.button !== 0 || disabled) return;
@@ -90,7 +88,7 @@ export function PlainField(props: PlainFieldProps) {
       if (!text.current) return;
       text.current.replaceChildren(...textNodes(given));
       setMarkdown(given);
-      setIsRaw(MARKUP.test(given));
+      setIsRaw(!isPlainMarkdown(given));
       if (document.activeElement === text.current) focus();
     },
     focus,

@@ -1,4 +1,5 @@
 import { STAND_IN, type StandIn } from "../../../shared/bridge/stand-in.ts";
+import { isPlainMarkdown } from "../editor/field-text.ts";
 
 /** A part of the window that is drawn. */
 interface DrawnPart {
@@ -24,6 +25,9 @@ const STANDS_IN_MS = 2000;
 const HOLDS_MS = 2000;
 /** More would take longer to draw than the page takes to come. */
 const MOST_LETTERS = 500_000;
+const MOST_LETTERS_OF_DRAFT = 2000;
+/** In a draft, what makes its words look other than they are written. */
+const FORMATTED = ":not(p, br.ProseMirror-trailingBreak, [data-emoji])";
 
 /**
  * What the parts of the window showed when the app was closed. That stands in for the page until its script has run, and
@@ -87,7 +91,7 @@ export class KeptViews {
 
   /** The message box that stands in, if the part beside it showed the same. */
   messageBox(beside: string, subject: string): LeftMessageBox | undefined {
-    const box = this.#part(beside, subject) && this.#left?.querySelector(MESSAGE_BOX);
+    const box = this.#part(beside, subject) && this.#left?.querySelector<HTMLElement>(MESSAGE_BOX);
     if (!box) return undefined;
     return {
       label: box.getAttribute("aria-label") ?? undefined,
@@ -96,6 +100,7 @@ export class KeptViews {
         const written = {
           entered: Array.from(entered, textIn),
           text: textIn(box),
+          draft: box.dataset.draft ?? "",
           hasFocus: document.activeElement === box,
         };
         // Whoever holds on to it would hold the whole window as it was left.
@@ -132,6 +137,8 @@ interface Written {
   /** The texts that were sent off by Enter, and are still to be sent. */
   readonly entered: readonly string[];
   readonly text: string;
+  /** What the box held at first. */
+  readonly draft: string;
   readonly hasFocus: boolean;
 }
 
@@ -144,6 +151,13 @@ interface PartToKeep {
 
 /** The engine keeps an empty line at the end, in which the caret can stand. */
 const textIn = (box: Element): string => box.textContent.replace(/\n$/, "");
+
+/** The text of a box that a start can show as it stood there; none of one with formats. */
+function draftIn(box: Element): string {
+  const lines = box.querySelector("p") ? Array.from(box.children, ({ textContent }) => textContent) : [textIn(box)];
+  const draft = lines.join("\n");
+  return draft.length > MOST_LETTERS_OF_DRAFT || box.querySelector(FORMATTED) || !isPlainMarkdown(draft) ? "" : draft;
+}
 
 const fontOf = ({ style, weight, family }: FontFace): string => `${style} ${weight} 16px ${family}`;
 
@@ -187,12 +201,14 @@ function markupOf(page: Element, parts: readonly PartToKeep[]): string {
 
 /** The reader may write at once, but reaches nothing else. */
 function leaveOnlyMessageBox(copy: Element): void {
-  const box = copy.querySelector(MESSAGE_BOX);
+  const box = copy.querySelector<HTMLElement>(MESSAGE_BOX);
   if (!box) {
     copy.setAttribute("inert", "");
     return;
   }
-  box.replaceChildren();
+  const draft = draftIn(box);
+  box.dataset.draft = draft;
+  box.replaceChildren(draft.endsWith("\n") ? `${draft}\n` : draft);
   box.setAttribute("contenteditable", "plaintext-only");
   for (let inside = box; inside.parentElement && inside.parentElement !== copy; inside = inside.parentElement)
     for (const beside of inside.parentElement.children) if (beside !== inside) beside.setAttribute("inert", "");

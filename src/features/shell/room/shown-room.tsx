@@ -68,10 +68,14 @@ export function ShownRoom(props: ShownRoomProps) {
   // The room's width is known only after the first drawing.
   const leftBox = useMemo(() => (kept === undefined ? undefined : views?.messageBox("Header", kept)), [views, kept]);
   useLayoutEffect(() => {
-    const written = leftBox?.takeWritten();
-    if (written?.hasFocus) composer.current?.focus();
-    for (const text of written?.entered ?? []) composer.current?.send(text);
-    if (written?.text) composer.current?.write(written.text);
+    const box = composer.current;
+    if (!leftBox || !box) return;
+    const { entered, text, draft, hasFocus } = leftBox.takeWritten();
+    const hasWritten = entered.length > 0 || text !== draft;
+    if (hasFocus) box.focus();
+    if (draft) box.expectDraft(draft, !hasWritten);
+    for (const sent of entered) box.send(sent);
+    if (hasWritten && text) box.write(text);
   }, [leftBox, composer]);
   return (
     <div
