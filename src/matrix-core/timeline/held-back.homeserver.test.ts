@@ -9,6 +9,7 @@ test("what somebody wrote while they were ignored stands in its place once they 
   if (!kim || !ada || !ben) throw new Error("no accounts");
   const room = await ada.createRoom({ open: true });
   await Promise.all([kim.join(room), ben.join(room)]);
+  const taken = await ben.say(room, "taken back by ada");
   await ada.say(room, "hello");
   const reader = openMessages(kim);
   onTestFinished(reader.close);
@@ -30,9 +31,10 @@ test("what somebody wrote while they were ignored stands in its place once they 
     "m.relates_to": { rel_type: "m.replace", event_id: three },
   });
   await ben.say(room, "five");
+  await ada.call("PUT", `/rooms/${room}/redact/${encodeURIComponent(taken)}/1`, {});
   await ada.say(room, "six");
   await chat.reach(() => chat.texts().includes("five"));
-  expect(chat.texts()).toEqual(["one", "three", "five"]);
+  expect(chat.texts()).toEqual(["taken back by ada", "one", "three", "five"]);
 
   const party = await ada.createRoom({ name: "party", invite: [kim] });
   await ben.say(room, "last");

@@ -64,7 +64,11 @@ export function bringBackUnignored(context: SessionContext, source: EventSource)
     takeOwnStep(context, () => {
       const placed = placeByTime(database, room.number, found).flatMap((id) => events.byId(id) ?? []);
       const news = placed.map(({ event }) => ({ event, live: false }));
-      return changesOf(roomChange({ room: room.number, roomId, events: news }));
+      const deletions = found
+        .flatMap((id) => events.byId(id)?.event ?? [])
+        .filter(({ type }) => type === "m.room.redaction");
+      const deleted = deletions.flatMap((event) => events.redact(room.number, event)?.event_id ?? []);
+      return changesOf(roomChange({ room: room.number, roomId, events: news, changedEvents: deleted }));
     });
   };
 
