@@ -336,7 +336,7 @@ export class EventStore {
 
   /** Keeps events that were asked for by themselves, such as an answered message or the replies of a thread. */
   addLoose(room: number, events: readonly IncomingEvent[]): void {
-    for (const incoming of events) this.#insert(room, LOOSE, 0, incoming);
+    for (const incoming of events) if (!this.#insert(room, LOOSE, 0, incoming)) this.#recount(room, incoming.event);
   }
 
   /** Hears of each event that is written without its key: the key may have come just before. */
@@ -422,6 +422,19 @@ export class EventStore {
          relation_type, transaction_id, event, clear, undecrypted) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
         ...values,
       ) > 0
+    );
+  }
+
+  /** Takes over how many replies the homeserver counts by now in the thread of a known event. */
+  #recount(room: number, { event_id: eventId, unsigned }: MatrixEvent): void {
+    const relations = unsigned?.["m.relations"];
+    if (!relations?.["m.thread"]) return;
+    this.#database.run(
+      `UPDATE event SET event = json_set(json_insert(event, '$.unsigned', json('{}')), '$.unsigned."m.relations"', json(?))
+       WHERE event_id = ? AND room = ?`,
+      JSON.stringify(relations),
+      eventId,
+      room,
     );
   }
 

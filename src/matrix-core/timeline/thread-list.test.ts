@@ -90,3 +90,27 @@ test("whoever asks for more threads gets some that the list doesn't have yet, un
     [true, 2, 4],
   ]);
 });
+
+test("an open thread list shows what began while the reader was away", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const [known, missed] = [said("known"), said("missed")];
+  const [early, late] = [replyTo(known.event_id, "early"), replyTo(missed.event_id, "late")];
+  room.take(...[known, early].map((event) => ({ event })));
+  const told = vi.fn<(threads: readonly ThreadEntry[]) => void>();
+  (await room.openThreadList(room.roomId)).followThreads(told);
+  const withThread = (event: typeof known, count: number, latest_event: typeof known) => ({
+    ...event,
+    unsigned: { "m.relations": { "m.thread": { count, latest_event } } },
+  });
+  const newest = replyTo(known.event_id, "newest");
+  const chunk = [withThread(known, 7, newest), withThread(missed, 1, late)];
+  Object.assign(room.context.homeserver, { threads: async () => ({ chunk }) });
+  room.takeBehindGap({ event: said("later") });
+  await vi.waitFor(() =>
+    expect(told.mock.lastCall?.[0].map(({ root, replyCount }) => [root.preview, replyCount])).toEqual([
+      ["known", 7],
+      ["missed", 1],
+    ]),
+  );
+});

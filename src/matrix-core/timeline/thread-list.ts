@@ -1,6 +1,7 @@
 import { present } from "../../shared/core-port/present.ts";
 import type { ThreadEntry } from "../../shared/core-port/reading.ts";
 import { Listeners } from "../../shared/listeners.ts";
+import { backgroundWork } from "../background-work.ts";
 import type { CoreThreadList, Follower } from "../interface.ts";
 import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -20,7 +21,7 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
   const { room, roomId } = view;
   const listeners = new Listeners<[]>();
   let from: string | undefined;
-  let isOpen = true;
+  const closing = new AbortController();
   let ignored = ignoredPeople(rooms);
 
   /** The threads as they were told last, by their first messages; none where such a message shows no thread. */
@@ -60,6 +61,21 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
     });
     return isAbout.includes(true);
   };
+  /** What was answered in a gap of the sync is in no other answer. New threads come before those that are known. */
+  const readGap = backgroundWork(
+    "reading the threads of a gap",
+    AbortSignal.any([context.closing, closing.signal]),
+    async () => {
+      let next: string | undefined;
+      for (let page = 0; page < MOST_PAGES; page += 1) {
+        const known = threads().length;
+        next = await source.threads(roomId, next, PAGE);
+        entries.clear();
+        if (next === undefined || threads().length === known) break;
+      }
+      listeners.tell();
+    },
+  );
   const unfollow = changes.follow((step) => {
     if (step.accountData.includes(IGNORED)) {
       ignored = ignoredPeople(rooms);
@@ -72,6 +88,7 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
     const hasNewFaces = people === "everybody" || people.size > 0;
     if (hasNewFaces) entries.clear();
     if (forget(change) || hasNewFaces) listeners.tell();
+    if (change.gap) readGap();
   });
 
   return {
@@ -87,13 +104,13 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
       for (let page = 0; page < MOST_PAGES; page += 1) {
         from = await source.threads(roomId, from, PAGE);
         entries.clear();
-        if (isFirst || !isOpen || from === undefined || threads().length > known) break;
+        if (isFirst || closing.signal.aborted || from === undefined || threads().length > known) break;
       }
-      if (isOpen) listeners.tell();
+      if (!closing.signal.aborted) listeners.tell();
       return from === undefined;
     },
     close() {
-      isOpen = false;
+      closing.abort();
       unfollow();
     },
   };
