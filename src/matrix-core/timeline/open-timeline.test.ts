@@ -695,3 +695,35 @@ test("whoever wrote an old message that is quoted has the name that the room sho
   const rows = await (await room.open()).reach((all) => all.at(-1)?.reply?.kind === "Ready");
   expect(rows.at(-1)?.reply).toMatchObject({ senderName: "Old Friend", firstLine: [{ text: "long ago" }] });
 });
+
+test("whoever reads on in a room with a thousand readers costs no look at the others", async () => {
+  const { rooms, database } = room.context;
+  const [first, last] = [said("first"), said("last")];
+  room.take({ event: first }, { event: last });
+  const read = (index: number, eventId: string, time: number) =>
+    rooms.setReceipt(room.room, `@reader${index}:test`, { type: "m.read", thread: "main", eventId, time });
+  database.transaction(() => {
+    for (let index = 0; index < 1000; index += 1) read(index, first.event_id, index);
+  });
+  const chat = await room.open();
+  const readers = () =>
+    ["first", "last"].map((text) =>
+      chat
+        .find(text)
+        .readBy.map(({ userId }) => userId.slice(7, -5))
+        .slice(0, 2),
+    );
+  await chat.reach((rows) => rows.length > 0);
+  expect(readers()).toEqual([["999", "998"], []]);
+  const looks = vi.spyOn(database, "all");
+  takeOwnStep(room.context, () => {
+    for (const index of [998, 5]) read(index, last.event_id, 2000 - index);
+    const receipts = ["@reader5:test", "@reader998:test"];
+    return changesOf(roomChange({ room: room.room, roomId: room.roomId, receipts }));
+  });
+  expect(readers()).toEqual([
+    ["999", "997"],
+    ["5", "998"],
+  ]);
+  expect(looks.mock.results.flatMap(({ value }) => value).length).toBeLessThan(50);
+});

@@ -59,6 +59,8 @@ export class TimelineRows {
   #built = new WeakMap<OutgoingMessage, OwnItem>();
   readonly #followers = new Set<RowsFollower>();
   #rows: readonly MessageItem[] = [];
+  /** The event that each of the others has read last, by their ids; whoever read last comes last. */
+  readonly #receipts = new Map<string, string>();
   #readers: ReadonlyMap<string, readonly PersonFace[]> = new Map();
   #marker: { readonly itemId: string; readonly after: string } | undefined;
   /** The event whose marker still has to be placed, once it is loaded. */
@@ -72,7 +74,7 @@ export class TimelineRows {
   constructor(options: TimelineRowsOptions) {
     this.#options = options;
     this.#markerDue = options.readUpTo();
-    this.#readers = this.#readReaders();
+    this.#readReceipts();
     this.refresh();
   }
 
@@ -95,7 +97,7 @@ export class TimelineRows {
     if (people === "everybody" || people.size > 0) {
       this.#entries.clear();
       this.#built = new WeakMap();
-      this.#readers = this.#readReaders();
+      this.#placeReaders();
     }
     for (const { event, live } of change.events) {
       // What was kept from the reader until now may be quoted already.
@@ -107,7 +109,7 @@ export class TimelineRows {
       this.#touchRelated(context.events.byId(eventId));
     }
     if (change.receipts.length > 0) {
-      this.#readers = this.#readReaders();
+      this.#readReceipts(change.receipts);
       if (threadRootId === undefined && change.receipts.includes(context.userId)) {
         for (const [id, { item }] of this.#entries) if (item?.thread) this.#entries.delete(id);
       }
@@ -294,25 +296,36 @@ export class TimelineRows {
     this.#marker = { itemId: `read marker ${markers}`, after: later[written]?.eventId ?? readUpTo };
   }
 
-  /** Who has read up to which event, by everybody's newest receipt for this timeline. */
-  #readReaders(): ReadonlyMap<string, readonly PersonFace[]> {
+  /** Takes in the newest receipts for this timeline, of some people or of everybody. */
+  #readReceipts(people?: readonly string[]): void {
     const { context, sources, threadRootId } = this.#options;
     const receipts = context.database.all<{ user_id: string; event_id: string }>(
       `SELECT user_id, event_id, max(time) FROM receipt
-       WHERE room = ? AND type = 'm.read' AND thread IN (?, ?) AND user_id <> ? GROUP BY user_id ORDER BY time DESC`,
+       WHERE room = ? AND type = 'm.read' AND thread IN (?, ?) AND user_id <> ?
+       ${people ? "AND user_id IN (SELECT value FROM json_each(?))" : ""} GROUP BY user_id ORDER BY time`,
       sources.view.room,
       threadRootId ?? "main",
       threadRootId ?? "",
       context.userId,
+      ...(people ? [JSON.stringify(people)] : []),
     );
-    const readers = new Map<string, PersonFace[]>();
     for (const { user_id: userId, event_id: eventId } of receipts) {
-      const face = sources.view.face(userId);
+      this.#receipts.delete(userId);
+      this.#receipts.set(userId, eventId);
+    }
+    this.#placeReaders();
+  }
+
+  /** Who has read up to which event and no further; whoever read last comes first. */
+  #placeReaders(): void {
+    const readers = new Map<string, PersonFace[]>();
+    for (const [userId, eventId] of [...this.#receipts].reverse()) {
+      const face = this.#options.sources.view.face(userId);
       const known = readers.get(eventId);
       if (known) known.push(face);
       else readers.set(eventId, [face]);
     }
-    return readers;
+    this.#readers = readers;
   }
 }
 
