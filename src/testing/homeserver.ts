@@ -115,11 +115,11 @@ export class TestAccount {
   }
 
   /**
-   * Waits until a device of the account has handed in its keys, which it does a moment after its sign-in. Whoever writes to it
-   * before that writes what it can never read.
+   * Waits until so many devices of the account have handed in their keys, which they do a moment after their sign-in. Whoever
+   * writes to one before that writes what it can never read.
    */
-  async untilReachable(): Promise<void> {
-    for (let devices = 0; devices === 0; await sleep(50)) {
+  async untilReachable(count = 1): Promise<void> {
+    for (let devices = 0; devices < count; await sleep(50)) {
       const known = await this.call<{ device_keys: Record<string, object> }>("POST", "/keys/query", {
         device_keys: { [this.userId]: [] },
       });

@@ -1,28 +1,26 @@
 import type { RoomKeyInfo } from "@matrix-org/matrix-sdk-crypto-wasm";
 import type { CryptoEvent } from "matrix-js-sdk/lib/crypto-api/index.js";
-import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
 import { readBareEvent } from "../event-reader.ts";
-import { type Content, count, type MatrixEvent, text, VERIFICATION_REQUEST } from "../matrix-event.ts";
+import { type MatrixEvent, text, VERIFICATION_REQUEST } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { type Connection, homeserverError, isRequestFailure } from "../session/connection.ts";
 import type { SdkClient } from "../session/sdk-client.ts";
 import type { Encryption } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore, Lock } from "../storage/event-store.ts";
-import { MEGOLM, type RoomStore } from "../storage/room-store.ts";
-import type { ChangeFeed, Changes } from "../sync/changes.ts";
+import type { RoomStore } from "../storage/room-store.ts";
+import type { ChangeFeed } from "../sync/changes.ts";
 import type { SyncEncryption } from "../sync/sync-apply.ts";
 import { type DeviceKeysOptions, openDeviceKeys } from "./device-keys.ts";
 import { keyNews, takeDeviceMessages } from "./device-messages.ts";
 import { standInForIncoming, standInForOutgoing } from "./event-stand-in.ts";
 import { openLateKeys } from "./late-keys.ts";
 import { hasNewIdentity } from "./new-identity.ts";
-import { standInFor } from "./room-stand-in.ts";
+import { openRoomKeys } from "./room-keys.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
-import { isUserId } from "./user-ids.ts";
 
 const log = new Logger("matrix-core/crypto/crypto-link");
 
@@ -80,7 +78,6 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const { userId, deviceId, connection, database, rooms, events, changes, loadMembers } = options;
   const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
   const inTurn = atOnce(DECRYPTED_AT_ONCE);
-  const registered = new Map<string, Promise<void>>();
   const followers: CryptoFollower[] = [];
   const askedFor = new Set<string>();
   const hasKeyNews = keyNews();
@@ -227,37 +224,10 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     });
   });
 
-  /** Makes the room known to the encryption layer, which then follows its members' devices. */
-  const register = (roomId: string): Promise<void> => {
-    const encryption = rooms.room(roomId)?.encryption;
-    if (!encryption) return Promise.resolve();
-    let registration = registered.get(roomId);
-    if (!registration) {
-      registration = crypto().then(async (opened) => {
-        await opened.onCryptoEvent(standInFor(roomId, rooms, loadMembers), {
-          getContent: () => settingsOf(encryption),
-        });
-        // The files may be an old copy, put back, whose key was used further on already.
-        await opened.forceDiscardSession(roomId);
-      });
-      registration.catch(() => registered.delete(roomId));
-      registered.set(roomId, registration);
-    }
-    return registration;
-  };
-
-  /** Keeps the registered rooms' members, and the key of a room that somebody left, up to date. */
-  const membersChanged = (opened: SdkCrypto, { rooms: changed }: Changes): void => {
-    for (const { room, roomId, state } of changed.values()) {
-      if (!registered.has(roomId)) continue;
-      for (const { type, state_key } of state) {
-        if (type !== "m.room.member" || !isUserId(state_key)) continue;
-        const membership = rooms.member(room, state_key)?.membership ?? "leave";
-        opened.onRoomMembership({ getRoomId: () => roomId }, { userId: state_key, membership });
-        if (membership !== "join" && state_key !== userId) void opened.forceDiscardSession(roomId);
-      }
-    }
-  };
+  const roomKeys = openRoomKeys({ userId, rooms, crypto, loadMembers });
+  followers.push((crypto, { DevicesUpdated }) => {
+    crypto.on(DevicesUpdated, roomKeys.devicesChanged);
+  });
 
   return {
     crypto,
@@ -269,14 +239,12 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
 
     async encrypt(roomId, type, content) {
       if (!rooms.encryptionOf(roomId) || SENT_IN_THE_CLEAR.has(type)) return { type, content };
-      await register(roomId);
-      const opened = await crypto();
       let encrypted = { type, content };
       const event = standInForOutgoing(roomId, type, content, (type, content) => {
         encrypted = { type, content };
       });
       try {
-        await opened.encryptEvent(event, standInFor(roomId, rooms, loadMembers));
+        await roomKeys.encrypt(roomId, event);
       } catch (error) {
         throw isRequestFailure(error) ? homeserverError(error) : error;
       }
@@ -292,7 +260,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     afterSync(step) {
       crypto()
         .then((opened) => {
-          membersChanged(opened, step);
+          roomKeys.membersChanged(opened, step);
           opened.onSyncCompleted({});
         })
         .catch((error: unknown) => log.warn("the encryption could not follow a sync", { error }));
@@ -340,13 +308,4 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       await closeKeys?.();
     },
   };
-}
-
-/** How a room is encrypted. Where its settings were redacted, others go on as before, and so does this device. */
-function settingsOf({ algorithm, rotation_period_ms, rotation_period_msgs }: Content): object {
-  return present({
-    algorithm: text(algorithm) ?? MEGOLM,
-    rotation_period_ms: count(rotation_period_ms),
-    rotation_period_msgs: count(rotation_period_msgs),
-  });
 }

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, expect, inject, test } from "vitest";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
@@ -164,5 +165,82 @@ test("a homeserver that has forgotten where a device stood tells it everything a
   await again.reach((rows) => rows.at(-1)?.isLocalEcho === false && rows.at(-1)?.body === "here again");
   expect(again.texts()).toEqual(["before", "meanwhile", "here again"]);
   await from.reach((rows) => rows.at(-1)?.body === "here again");
+  await proxy.close();
+});
+
+test("a device that becomes known while a room's first message is being encrypted can read it", async () => {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
+  await ada.join(roomId);
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  await signIn(ada);
+  const from = await followRoom((await signIn(kim, coreFolder(), proxy.address)).session, roomId);
+  let isHeldUp = true;
+  proxy.intercept((_, path) =>
+    isHeldUp && path.endsWith("/keys/claim")
+      ? { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 1500 } }
+      : undefined,
+  );
+  const nextRequest = async (path: string) => {
+    const count = () => proxy.requests.filter((request) => request.endsWith(path)).length;
+    const before = count();
+    await expect.poll(count, { timeout: 30_000 }).toBeGreaterThan(before);
+  };
+  await from.timeline.composer().send("first");
+  await nextRequest("/keys/claim");
+  const learnt = nextRequest("/keys/query");
+  const later = await signIn(ada);
+  await learnt;
+  await nextRequest("/keys/claim");
+  isHeldUp = false;
+  const to = await followRoom(later.session, roomId);
+  await to.reach((rows) => rows.at(-1)?.body === "first");
+  await proxy.close();
+});
+
+test("who is only invited reads later what was written since they signed in on another device", async () => {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
+  await signIn(ada);
+  const from = await followRoom((await signIn(kim)).session, roomId);
+  const say = async (text: string) => {
+    await from.timeline.composer().send(text);
+    await from.reach((rows) => rows.at(-1)?.body === text && !rows.at(-1)?.isLocalEcho);
+  };
+  await say("before");
+  const later = await signIn(ada);
+  await ada.untilReachable(2);
+  await say("since");
+  await ada.join(roomId);
+  const to = await followRoom(later.session, roomId);
+  await to.reach(() => to.texts().includes("since"));
+});
+
+test("a message waits for the homeserver to say on which devices it is read", async () => {
+  const [kim, ada] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+  ]);
+  const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
+  await ada.join(roomId);
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  const to = await followRoom((await signIn(ada)).session, roomId);
+  const from = await followRoom((await signIn(kim, coreFolder(), proxy.address)).session, roomId);
+  proxy.intercept((_, path) =>
+    path.endsWith("/keys/query")
+      ? { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 100 } }
+      : undefined,
+  );
+  await from.timeline.composer().send("first");
+  // So long the encryption itself waits at most before it goes on without them.
+  await sleep(7000);
+  proxy.intercept(undefined);
+  await to.reach((rows) => rows.at(-1)?.body === "first");
   await proxy.close();
 });
