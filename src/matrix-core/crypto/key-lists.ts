@@ -1,4 +1,4 @@
-import { type Content, record } from "../matrix-event.ts";
+import { type Content, record, text } from "../matrix-event.ts";
 import { isUserId } from "./user-ids.ts";
 
 /** Requests that are answered with the keys of many people at once. */
@@ -45,4 +45,14 @@ export function readableKeys(answer: string): string {
   const readable = JSON.stringify(entriesOf(told, (name, list) => LISTS.get(name)?.(list) ?? list) ?? told);
   // What fits stays as it was signed.
   return readable === JSON.stringify(told) ? answer : readable;
+}
+
+/**
+ * A new device's first keys in two parts: those to write to it with, and what tells others of it. Homeservers take in the
+ * second one first where they come together. Whoever asks in between has nothing to write with, and asks no more for long.
+ */
+export function firstKeys(upload: unknown): readonly [keys: string, device: string] | undefined {
+  const { device_keys, ...keys } = JSON.parse(text(upload) ?? "{}");
+  if (!device_keys || !keys.one_time_keys) return undefined;
+  return [JSON.stringify(keys), JSON.stringify({ device_keys })];
 }

@@ -49,6 +49,25 @@ test("asks nothing of the homeserver before it may begin", async () => {
   expect(await answer).toEqual({ isShown: true });
 });
 
+test("hands in the keys to write to a new device with before others hear of it, and each once", async () => {
+  const uploads: object[] = [];
+  const server = createServer(async (question, answer) => {
+    uploads.push(JSON.parse((await question.toArray()).join("")));
+    answer.end("{}");
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const connection = connect({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}` });
+  onTestFinished(() => {
+    connection.close();
+    server.close();
+  });
+  const [device_keys, one_time_keys, fallback_keys] = [{ device_id: "A" }, { "signed_curve25519:A": {} }, {}];
+  const upload = (body: object) => connection.request("POST", "/keys/upload", { body });
+  await upload({ device_keys, one_time_keys, fallback_keys });
+  await upload({ one_time_keys });
+  expect(uploads).toEqual([{ one_time_keys, fallback_keys }, { device_keys }, { one_time_keys }]);
+});
+
 test("holds the steps of a verification until the network is back", async () => {
   const server = await openHomeserverProxy("http://127.0.0.1:9");
   const connection = connect({ baseUrl: server.address });

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { present } from "../../shared/core-port/present.ts";
-import { KEY_LISTS, readableKeys } from "../crypto/key-lists.ts";
+import { KEY_LISTS, firstKeys, readableKeys } from "../crypto/key-lists.ts";
 import { number, record, text } from "../matrix-event.ts";
 import { readUploaded } from "./answers.ts";
 import type { Query, Transport } from "./homeserver.ts";
@@ -87,6 +87,13 @@ export function connect(options: ConnectionOptions): Connection {
 
   const fetchOn: typeof fetch = async (resource, init) => {
     const { pathname } = new URL(String(resource));
+    const first = pathname.endsWith("/keys/upload") ? firstKeys(init?.body) : undefined;
+    if (first) {
+      const [keys, device] = first;
+      const answer = await fetchOn(resource, { ...init, body: keys });
+      await answer.body?.cancel();
+      if (answer.ok) return fetchOn(resource, { ...init, body: device });
+    }
     const ends = [all.signal];
     if (!pathname.includes("/room_keys/")) ends.push(calls.signal);
     const isSlow = SLOW.test(pathname);
