@@ -14,6 +14,8 @@ const log = new Logger("matrix-core/crypto/room-keys");
 
 /** How long an encrypted message waits for devices that changed a moment ago. */
 const LEARNING_MS = 1000;
+/** A room with more invited people is no conversation that is just beginning, and each of them may be on another server. */
+const MOST_INVITED = 20;
 /** So often a message is encrypted anew while people's devices change. */
 const MOST_PASSES = 3;
 
@@ -75,9 +77,10 @@ export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOpt
   };
 
   /** Asks for the devices that changed lately, and for those of the invited: nobody tells where they sign in. */
-  const learnChanges = async (opened: SdkCrypto, room: number): Promise<void> => {
-    const invited = rooms.memberIds(room, "invite").filter(isUserId);
-    if (invited.length > 0) {
+  const learnChanges = async (opened: SdkCrypto, room: RoomStandIn): Promise<void> => {
+    const isForInvited = room.shouldEncryptForInvitedMembers();
+    const invited = isForInvited ? rooms.memberIds(rooms.ensure(room.roomId), "invite").filter(isUserId) : [];
+    if (invited.length > 0 && invited.length <= MOST_INVITED) {
       const { UserId } = await wasm();
       const question = opened.olmMachine.queryKeysForUsers(invited.map((person) => new UserId(person)));
       await opened.outgoingRequestProcessor.makeOutgoingRequest(question);
@@ -89,15 +92,15 @@ export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOpt
     async encrypt(roomId, event) {
       await register(roomId);
       const opened = await crypto();
-      const room = rooms.ensure(roomId);
+      const room = standInFor(roomId, rooms, loadMembers);
       let isForAll = false;
       const unfollow = deviceChanges.add((people) => {
-        if (people.some((person) => rooms.member(room, person))) isForAll = false;
+        if (people.some((person) => rooms.member(rooms.ensure(roomId), person))) isForAll = false;
       });
       try {
         for (let pass = 0; pass < MOST_PASSES && !isForAll; pass += 1) {
           isForAll = true;
-          await opened.encryptEvent(event, standInFor(roomId, rooms, loadMembers));
+          await opened.encryptEvent(event, room);
           const learning = learnChanges(opened, room).catch((error: unknown) =>
             log.debug("people's devices could not be asked for", { roomId, error }),
           );
