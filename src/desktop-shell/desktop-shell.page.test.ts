@@ -59,7 +59,8 @@ const PAGE = testPage(
     zoom: () => devicePixelRatio,
     zooms: () => [...zooms],
     visibility: () => document.visibilityState,
-    drop: () => !document.body.dispatchEvent(new DragEvent("drop", { cancelable: true, bubbles: true, dataTransfer: new DataTransfer() })),
+    drop: () => ["dragenter", "dragover", "drop"].every((type) =>
+      !document.body.dispatchEvent(new DragEvent(type, { cancelable: true, bubbles: true, dataTransfer: new DataTransfer() }))),
     leave: () => { location.href = "https://example.org/left"; },
     reload: () => { location.reload(); },
     frame: () => { document.body.append(document.createElement("iframe")); document.querySelector("iframe").contentWindow.focus(); },

@@ -95,12 +95,15 @@ export function guardFrame(): void {
   const hasNoPlace = (event: DragEvent): boolean =>
     event.dataTransfer?.types.includes("Files") || !isEditable(event.target);
   preventLast("drop", hasNoPlace);
-  preventLast("dragover", (event) => {
+  const refuse = (event: DragEvent): boolean => {
     if (!hasNoPlace(event)) return false;
     // The pointer says so too.
     if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
     return true;
-  });
+  };
+  // Of a pointer that comes to rest on another element, the page hears by the first alone.
+  preventLast("dragenter", refuse);
+  preventLast("dragover", refuse);
 }
 
 /**

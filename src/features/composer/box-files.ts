@@ -10,7 +10,10 @@ function take(event: ClipboardEvent | DragEvent): void {
   event.stopPropagation();
 }
 
-/** Lets the box take a drop of files. */
+/**
+ * Lets the box take a drop of files. It has to be asked as they enter an element too: where the pointer stops right then,
+ * nothing else comes before the drop.
+ */
 export function allowFileDrop(event: DragEvent): void {
   if (!isInBox(event) || !carriesFiles(event.dataTransfer.types)) return;
   take(event);

@@ -515,9 +515,9 @@ describe("files", () => {
       files.setData("text/plain", "words");
       const options = { bubbles: true, cancelable: true };
       element.dispatchEvent(new ClipboardEvent("paste", { clipboardData: files, ...options }));
-      const over = new DragEvent("dragover", { dataTransfer: files, ...options });
-      element.dispatchEvent(over);
-      if (over.defaultPrevented) element.dispatchEvent(new DragEvent("drop", { dataTransfer: files, ...options }));
+      const drag = (type: string) => new DragEvent(type, { dataTransfer: files, ...options });
+      // A pointer that comes to rest right as it enters an element tells no more before the drop.
+      if (!element.dispatchEvent(drag("dragenter"))) element.dispatchEvent(drag("drop"));
     });
     await tiles.nth(1).waitFor();
     expect((await text()).trim()).toBe("");
@@ -531,7 +531,8 @@ describe("files", () => {
       const dataTransfer = new DataTransfer();
       dataTransfer.items.add(new File(["x"], "dropped.txt", { type: "text/plain" }));
       const drag = (type: string) => new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true });
-      if (!element.dispatchEvent(drag("dragover"))) element.dispatchEvent(drag("drop"));
+      const isAllowed = ["dragenter", "dragover"].every((type) => !element.dispatchEvent(drag(type)));
+      if (isAllowed) element.dispatchEvent(drag("drop"));
     });
     await tiles.first().waitFor();
     const sending = core.holds("sendFiles");

@@ -140,6 +140,7 @@ export function Composer(props: ComposerProps) {
         className={classNames(styles.box, reply && styles.joined, filesWait && styles.withFiles)}
         onKeyDown={answerKey}
         onPasteCapture={(event) => stageTransferred(event, event.clipboardData, files.add)}
+        onDragEnterCapture={allowFileDrop}
         onDragOverCapture={allowFileDrop}
         onDropCapture={(event) => stageTransferred(event, event.dataTransfer, addFiles)}
       >

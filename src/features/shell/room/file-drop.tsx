@@ -14,6 +14,7 @@ export function FileDrop({ composer, className, children }: FileDropProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: by keyboard, files come from the message box's menu.
     <div
       className={className}
+      onDragEnter={allowFileDrop}
       onDragOver={allowFileDrop}
       onDrop={(event) => stageTransferred(event, event.dataTransfer, (files) => composer.current?.addFiles(files))}
     >
