@@ -100,15 +100,14 @@ function switchesOf(options: EngineOptions): readonly string[] {
   ];
 }
 
-/** The profile's first preferences: no suggestions, sign-in, passwords, addresses, nor look-ups ahead of a need. */
-function writeFirstPreferences(profile: string, spelling: boolean): void {
-  const folder = join(profile, "Default");
-  const file = join(folder, "Preferences");
-  if (existsSync(file)) return;
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
+/** The engine's own look for what its pages leave to it, and not the desktop's. */
+const OWN_THEME = 0;
+
+/** A profile's first preferences: no suggestions, sign-in, passwords, addresses, nor look-ups ahead of a need. */
+function firstPreferences(spelling: boolean) {
   // Some languages have one dictionary for all their countries; the engine drops the name that it doesn't know.
   const { language } = navigator;
-  const preferences = {
+  return {
     net: { network_prediction_options: 2 },
     signin: { allowed: false },
     credentials_enable_service: false,
@@ -118,6 +117,25 @@ function writeFirstPreferences(profile: string, spelling: boolean): void {
     browser: { enable_spellchecking: spelling },
     spellcheck: { dictionaries: spelling ? [language, language.split("-")[0]] : [] },
   };
+}
+
+/**
+ * Gives a new profile its first preferences, and every profile the engine's own theme: the desktop's comes a second after
+ * the window, and with it and each change of it the engine asks for the system's frame again, so that the window jumps.
+ */
+function writePreferences(profile: string, spelling: boolean): void {
+  const folder = join(profile, "Default");
+  const file = join(folder, "Preferences");
+  let preferences: { extensions?: { theme?: { system_theme?: number } } };
+  try {
+    preferences = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : firstPreferences(spelling);
+  } catch {
+    // The engine knows what to do with a damaged file.
+    return;
+  }
+  if (preferences.extensions?.theme?.system_theme === OWN_THEME) return;
+  preferences.extensions = { ...preferences.extensions, theme: { system_theme: OWN_THEME } };
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   // Half a file would stand for all of it from then on.
   writeFileSync(`${file}.new`, JSON.stringify(preferences));
   renameSync(`${file}.new`, file);
@@ -158,7 +176,7 @@ async function clearLeftClaim(profile: string, owner: number): Promise<void> {
 export async function launchEngine(options: EngineOptions): Promise<Engine> {
   const leftClaim = leftClaimOf(options.profile);
   if (leftClaim !== undefined) await clearLeftClaim(options.profile, leftClaim);
-  writeFirstPreferences(options.profile, options.spelling);
+  writePreferences(options.profile, options.spelling);
   mkdirSync(options.crashFolder, { recursive: true });
   const child = spawn(options.program, switchesOf(options), {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],

@@ -14,7 +14,7 @@ declare module "x11" {
     readonly rooty?: number;
     readonly keycode?: number;
     readonly time?: number;
-    /** With "CreateNotify": the window that it lies in. */
+    /** With "CreateNotify" and "ReparentNotify": the window that it lies in. */
     readonly parent?: number;
     /** With "MapNotify": the window that was watched. With "ConfigureNotify" `wid` is that, and `wid1` the changed one. */
     readonly event?: number;

@@ -37,6 +37,12 @@ interface Expected {
   readonly found: (window: NativeWindow) => void;
 }
 
+/** What the reader had of a window. */
+interface Standing {
+  readonly place: Bounds | undefined;
+  readonly state: NativeState;
+}
+
 /** How the first window shows until its page has painted, in place of the engine's own ground. */
 interface FirstWindow {
   readonly colour: string | undefined;
@@ -143,6 +149,8 @@ class X11Window implements NativeWindow {
   #hidden: boolean;
   #returnsMaximised = false;
   #place: Bounds | undefined;
+  /** How the window stood when the window manager laid a frame around it. */
+  #beforeFrame: Standing | undefined;
   #placeTimer: NodeJS.Timeout | undefined;
   #leastSize: Size | undefined;
   #uncover: (() => void) | undefined;
@@ -159,6 +167,10 @@ class X11Window implements NativeWindow {
         const { x: left = 0, y: top = 0, width = 0, height = 0 } = event;
         this.#followPlace({ left, top, width, height });
         this.#grip?.setSize({ width, height });
+      }
+      if (event.name === "ReparentNotify" && event.wid === id) {
+        if (event.parent === display.root) this.#leaveFrame();
+        else this.#beforeFrame = { place: this.#place, state: this.#state };
       }
       // The engine gives its windows their whole shape back now and then.
       if (event.name === "ShapeNotify" && event.window === id && event.shaped === 0 && this.#parts !== undefined)
@@ -299,6 +311,23 @@ class X11Window implements NativeWindow {
     this.#placeTimer = setTimeout(() => {
       if (!this.#hidden && !this.#state.maximised && !this.#state.minimised) this.#place = place;
     }, SETTLED_MS).unref();
+  }
+
+  /**
+   * The engine asks for the system's frame whenever the desktop's look changes, and some window managers lay it around the
+   * window before that is taken back. Afterwards the window is smaller, without the keyboard, and beside the place where
+   * they show it: they put it right only as it moves.
+   */
+  #leaveFrame(): void {
+    const before = this.#beforeFrame;
+    this.#beforeFrame = undefined;
+    if (before === undefined || this.#hidden) return;
+    const { place, state } = before;
+    if (place !== undefined && !state.maximised) {
+      this.#display.move(this.#id, place.left, place.top + 1);
+      this.#display.place(this.#id, place);
+    }
+    if (state.focused) this.activate();
   }
 
   #keep(name: string, type: string, bytes: Buffer): void {
