@@ -24,6 +24,7 @@ import type {
 } from "./interface.ts";
 import { BusNotifications } from "./linux/bus-notifications.ts";
 import { askForFile } from "./linux/file-dialogues.ts";
+import { readIdleTime } from "./linux/idle-monitor.ts";
 import { showLauncherBadge } from "./linux/launcher-badge.ts";
 import { openSessionBus } from "./linux/session-bus.ts";
 import { openTray } from "./linux/tray.ts";
@@ -199,7 +200,11 @@ export class Shell implements DesktopShell {
   }
 
   async idleSeconds(): Promise<number> {
-    const idleTime = await this.#display?.idleTime().catch(() => undefined);
+    const bus = await this.#bus;
+    // On a Wayland desktop the X display hears of its own windows alone, and doesn't tell.
+    const idleTime =
+      (await this.#display?.idleTime().catch(() => undefined)) ??
+      (await (bus && readIdleTime(bus).catch(() => undefined)));
     if (idleTime !== undefined) return Math.floor(idleTime / 1000);
     const state = await this.#extension.call("(after) => chrome.idle.queryState(after)", ENGINE_IDLE_S);
     return state === "active" ? 0 : ENGINE_IDLE_S;

@@ -4,6 +4,7 @@ import { openTestBus, type TestBus } from "../../testing/message-bus.ts";
 import type { NotificationEvents } from "../interface.ts";
 import { BusNotifications } from "./bus-notifications.ts";
 import { askForFile } from "./file-dialogues.ts";
+import { readIdleTime } from "./idle-monitor.ts";
 import { busInterface } from "./session-bus.ts";
 import { openTray } from "./tray.ts";
 
@@ -150,4 +151,17 @@ it("asks for a file's place over its window by the desktop's dialogue", async ()
   expect(await askForFile(app, question)).toBe("/home/ada/a b.json");
   expect(await askForFile(app, question)).toBeUndefined();
   expect(asked[0]).toEqual(["x11:2a", "Save", "a.json"]);
+});
+
+it("reads from GNOME how long nobody has touched the computer, and fails elsewhere", async () => {
+  const reader = bus.connect();
+  await expect(readIdleTime(reader)).rejects.toThrow();
+  const desktop = bus.connect();
+  const monitor = dbus.defineInterface({
+    name: "org.gnome.Mutter.IdleMonitor",
+    methods: { GetIdletime: { out: { time: "t" }, handler: () => 600_000 } },
+  });
+  await desktop.export("/org/gnome/Mutter/IdleMonitor/Core", monitor);
+  await desktop.ownName("org.gnome.Mutter.IdleMonitor");
+  expect(await readIdleTime(reader)).toBe(600_000);
 });
