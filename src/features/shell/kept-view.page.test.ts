@@ -207,8 +207,9 @@ test("a start on another day calls no message one of today, and breaks the lines
   const core = crowded();
   const sent = messages.at(-1)?.timestampMs ?? 0;
   const at = (time: number) => async (page: Page) => {
-    await withoutLongWaits(page);
     await page.clock.setFixedTime(time);
+    // The clock has timers of its own, which run long waits piece by piece.
+    await withoutLongWaits(page);
   };
   const left = await openPage(core, { prepare: at(sent) });
   const timeline = left.getByRole("region", { name: "Timeline" });
