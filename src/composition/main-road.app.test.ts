@@ -63,6 +63,7 @@ it("brings two new people from signing in to a talk that outlives a closed app a
   await drawn(noras, "boat.png").waitFor();
 
   await choose(emils, "Baking paper.", "Create Thread");
+  await emils.getByRole("textbox", { name: "Message Baking paper." }).waitFor();
   await say(emils, "It is coated.");
   await noras.getByText("1 reply").click();
   await shows(noras, "It is coated.");

@@ -21,16 +21,22 @@ let window: AppWindow;
 const pointer = (...steps: readonly (string | number)[]): Promise<string> =>
   run.desktop.run("xdotool", ...steps.map(String));
 
-/** Drags from one place to another, from where the pointer has come to rest. */
-async function drag(fromX: number, fromY: number, toX: number, toY: number): Promise<void> {
+/**
+ * Drags from one place to another, from where the pointer has come to rest, and lets go once the window has the wanted
+ * bounds: on a busy machine the window manager takes the pointer over late.
+ */
+async function drag(fromX: number, fromY: number, toX: number, toY: number, wanted: Bounds): Promise<void> {
   const [midX, midY] = [Math.round((fromX + toX) / 2), Math.round((fromY + toY) / 2)];
   await pointer("mousemove", fromX + 1, fromY, "sleep", 0.1, "mousemove", fromX, fromY, "sleep", 0.2, "mousedown", 1);
-  await pointer("mousemove", midX, midY, "sleep", 0.2, "mousemove", toX, toY, "sleep", 0.1, "mouseup", 1);
+  await hasBounds(wanted, () => pointer("mousemove", midX, midY, "sleep", 0.2, "mousemove", toX, toY, "sleep", 0.1));
+  await pointer("mouseup", 1);
+  await hasBounds(wanted);
 }
 
-async function hasBounds(wanted: Bounds): Promise<void> {
+async function hasBounds(wanted: Bounds, act?: () => Promise<unknown>): Promise<void> {
   let found: Bounds | undefined;
   await until(`the bounds ${JSON.stringify(wanted)}`, async () => {
+    await act?.();
     found = await window.readBounds();
     return JSON.stringify(found) === JSON.stringify(wanted);
   }).catch(() => expect(found).toEqual(wanted));
@@ -52,8 +58,7 @@ it.each<[edge: Edge, byX: number, byY: number, left: number, top: number, width:
   await hasBounds(START);
   const x = START.left + (edge.includes("w") ? 1 : edge.includes("e") ? START.width - 2 : 500);
   const y = START.top + (edge.includes("n") ? 1 : edge.includes("s") ? START.height - 2 : 300);
-  await drag(x, y, x + byX, y + byY);
-  await hasBounds({ left, top, width, height });
+  await drag(x, y, x + byX, y + byY, { left, top, width, height });
 });
 
 it("follows the pointer at once, also after it went out and back", async () => {
@@ -80,8 +85,7 @@ it("keeps its edges above whatever the engine lays upon the window", async () =>
   const display = await X11Display.open();
   const [id = 0] = await display.numbers(display.root, "_NET_CLIENT_LIST");
   const uncover = display.cover(id, "#000000");
-  await drag(1298, 400, 1378, 400);
-  await hasBounds({ ...START, width: 1080 });
+  await drag(1298, 400, 1378, 400, { ...START, width: 1080 });
   uncover();
   display.close();
 });
@@ -89,10 +93,8 @@ it("keeps its edges above whatever the engine lays upon the window", async () =>
 it("moves the window by its band, past the screen's border too, and leaves the band's button alone", async () => {
   window.setBounds(START);
   await hasBounds(START);
-  await drag(800, 170, 300, 270);
-  await hasBounds({ ...START, left: -200, top: 250 });
-  await drag(300, 270, 800, 170);
-  await hasBounds(START);
+  await drag(800, 170, 300, 270, { ...START, left: -200, top: 250 });
+  await drag(300, 270, 800, 170, START);
   await pointer("mousemove", 320, 160, "sleep", 0.1, "click", 1);
   await until(
     "the button's click",
@@ -106,7 +108,6 @@ it("maximises the window by a double click on its band, and gives it its size ba
   await pointer("mousemove", 800, 170, "sleep", 0.1, "click", "--repeat", 2, "--delay", 80, 1);
   await until("a maximised window", () => window.maximised);
   // The pointer stands in the middle of the screen's 1600 pixels, and so in the window's.
-  await drag(800, 10, 700, 210);
-  await hasBounds({ ...START, left: 200, top: 200 });
+  await drag(800, 10, 700, 210, { ...START, left: 200, top: 200 });
   expect(window.maximised).toBe(false);
 });

@@ -63,7 +63,8 @@ test("pictures stand as tiles before the other files, and each can be saved and 
 
   await list(page, "Pictures").first().hover();
   await list(page, "Pictures").first().getByRole("button", { name: "Download" }).click();
-  expect(bridge.called("saveFile")).toEqual([[{ kind: "RoomFile", roomId, eventId: "$roof.png" }, "roof.png"]]);
+  const saved = [{ kind: "RoomFile", roomId, eventId: "$roof.png" }, "roof.png"];
+  await expect.poll(() => bridge.called("saveFile")).toEqual([saved]);
   await list(page, "Files").first().getByRole("button", { name: "Jump" }).click();
   await page.locator("[data-jump=Held]").filter({ hasText: "The plan of the beds" }).waitFor();
   expect(await panel(page).count()).toBe(1);

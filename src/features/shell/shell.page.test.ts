@@ -123,7 +123,7 @@ test("the caption buttons follow the window, work over a dialogue and leave the 
   await bridge.tells("onMaximised", true);
   await buttons.getByRole("button", { name: "Restore" }).waitFor();
   await buttons.getByRole("button", { name: "Close" }).click();
-  expect(bridge.called("command")).toEqual([["ToggleMaximised"], ["Close"]]);
+  await expect.poll(() => bridge.called("command")).toEqual([["ToggleMaximised"], ["Close"]]);
   expect(await focused.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 

@@ -35,7 +35,7 @@ const says = (page: Page, text: string) => page.getByRole("dialog").getByRole("s
 it("looks for a version, shows its way, and restarts into it", async () => {
   const page = await openUpdates(INSTALLED);
   await button(page, "Check for updates").click();
-  expect(bridge.called("checkForUpdates")).toHaveLength(1);
+  await expect.poll(() => bridge.called("checkForUpdates")).toHaveLength(1);
   await bridge.tells("onUpdateState", { ...INSTALLED, revision: 3, activity: "Downloading", percent: 40 });
   await says(page, "Downloading update… 40 %");
   expect(await button(page, "Check for updates").isDisabled()).toBe(true);
@@ -48,7 +48,7 @@ it("looks for a version, shows its way, and restarts into it", async () => {
     expect(await button(page, "Check for updates").evaluate((each) => each === document.activeElement)).toBe(true),
   );
   await button(page, "Restart to update").click();
-  expect(bridge.called("restartToUpdate")).toHaveLength(1);
+  await expect.poll(() => bridge.called("restartToUpdate")).toHaveLength(1);
 });
 
 it("flips the switch only once the choice is kept, and says when it isn't", async () => {
@@ -77,7 +77,7 @@ it("tells of a waiting version once, and offers the restart in the window's band
   await vi.waitFor(async () => expect(await ready.isDisabled()).toBe(true));
   await bridge.tells("onUpdateState", { ...WAITING, revision: 4 });
   await ready.click();
-  expect(bridge.called("restartToUpdate")).toHaveLength(1);
+  await expect.poll(() => bridge.called("restartToUpdate")).toHaveLength(1);
   expect(await toast.count()).toBe(0);
 });
 
