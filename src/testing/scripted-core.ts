@@ -23,9 +23,17 @@ interface Subscription {
 }
 
 type Answer = (...args: unknown[]) => unknown;
+
+interface Hold {
+  readonly args: readonly unknown[];
+  readonly take: (id: number, args: readonly unknown[]) => void;
+}
 type Partial<List extends readonly unknown[]> = List extends readonly [infer First, ...infer Rest]
   ? readonly [] | readonly [First, ...Partial<Rest>]
   : readonly unknown[];
+
+const beginWith = (args: readonly unknown[], first: readonly unknown[]): boolean =>
+  first.every((arg, index) => JSON.stringify(arg) === JSON.stringify(args[index]));
 
 /**
  * The other end of the page's core port, played by a test: it says beforehand what is answered, holds a request back,
@@ -42,7 +50,7 @@ export class ScriptedCore {
   /** Everything the page asked, oldest first. */
   readonly requests: SentRequest[] = [];
   readonly #answers = new Map<string, Answer>();
-  readonly #held = new Map<string, ((id: number, args: readonly unknown[]) => void)[]>();
+  readonly #held = new Map<string, readonly Hold[]>();
   readonly #starts = new Map<string, Answer>();
   readonly #subscriptions = new Map<number, Subscription>();
   #waiting: { readonly holds: () => boolean; readonly done: () => void }[] = [];
@@ -71,8 +79,11 @@ export class ScriptedCore {
     return this;
   }
 
-  /** Keeps the next request of that name back; the promise gives it once the page has sent it. */
-  holds<Name extends RequestName>(method: Name): Promise<HeldRequest<Name>> {
+  /**
+   * Keeps the next request of that name back, or the next whose arguments begin with the given ones; the promise gives it
+   * once the page has sent it.
+   */
+  holds<Name extends RequestName>(method: Name, ...first: Partial<RequestArgs<Name>>): Promise<HeldRequest<Name>> {
     return new Promise((resolve) => {
       const take = (id: number, args: readonly unknown[]): void => {
         resolve({
@@ -82,7 +93,7 @@ export class ScriptedCore {
             this.#post({ type: "answer", id, error: { kind, message } }),
         });
       };
-      this.#held.set(method, [...(this.#held.get(method) ?? []), take]);
+      this.#held.set(method, [...(this.#held.get(method) ?? []), { args: first, take }]);
     });
   }
 
@@ -159,10 +170,14 @@ export class ScriptedCore {
 
   #request(id: number, method: string, args: readonly unknown[]): void {
     this.requests.push({ method, args } as SentRequest);
-    const [take, ...others] = this.#held.get(method) ?? [];
-    if (take) {
-      this.#held.set(method, others);
-      take(id, args);
+    const held = this.#held.get(method) ?? [];
+    const hold = held.find((one) => beginWith(args, one.args));
+    if (hold) {
+      this.#held.set(
+        method,
+        held.filter((one) => one !== hold),
+      );
+      hold.take(id, args);
       return;
     }
     try {
@@ -181,10 +196,7 @@ export class ScriptedCore {
   }
 
   #open(stream: string, args: readonly unknown[] = []): Subscription[] {
-    return [...this.#subscriptions.values()].filter(
-      (open) =>
-        open.stream === stream && args.every((arg, index) => JSON.stringify(arg) === JSON.stringify(open.args[index])),
-    );
+    return [...this.#subscriptions.values()].filter((open) => open.stream === stream && beginWith(open.args, args));
   }
 
   #until(holds: () => boolean, what: string): Promise<void> {

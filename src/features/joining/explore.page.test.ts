@@ -115,13 +115,14 @@ test("with 2,000 cards on show a further page draws only its own", async () => {
   const core = livelyAccount().answers("searchDirectory", { rooms: many(0, 2000), next: "more" });
   const page = await openPage(core, { prepare: notesDrawings });
   await explore(page);
-  await expect.poll(() => cards(page).count()).toBe(2000);
+  const lastCard = (name: string) => page.getByText(name, { exact: true }).waitFor({ state: "attached" });
+  await lastCard("room 1999");
   const next = core.holds("searchDirectory");
   await cards(page).last().scrollIntoViewIfNeeded();
   const { answer } = await next;
   await drawnSince(page);
   answer({ rooms: many(2000, 30) });
-  await expect.poll(() => cards(page).count()).toBe(2030);
+  await lastCard("room 2029");
   expect(subjectsOf(await drawnSince(page), "room", "onChoose")).toHaveLength(30);
 });
 

@@ -191,16 +191,17 @@ test("Tab reaches the cross of the focused conversation, and closing the open on
 test("a channel's menu waits for the reader's rights, and leaving opens the top of the list", async () => {
   const core = livelyAccount().answers("leaveRoom", undefined);
   const page = await openPage(core);
-  await row(page, "seedlings").waitFor();
-  await page.waitForTimeout(100);
-  const rights = core.holds("roomCapabilities");
+  await row(page, "committee").waitFor();
+  const rights = core.holds("roomCapabilities", rooms.committee.roomId);
   await page.mouse.move(900, 300);
-  await row(page, "seedlings").dispatchEvent("contextmenu", { button: 2, clientX: 200, clientY: 200 });
+  await row(page, "committee").dispatchEvent("contextmenu", { button: 2, clientX: 200, clientY: 200 });
   const asked = await rights;
   expect(await page.getByRole("menu").count()).toBe(0);
   asked.refuse("Network");
   await page.getByRole("menu").waitFor();
   expect(await menuItems(page)).toEqual(["Notifications", "Copy Link", "Leave"]);
+  await page.keyboard.press("Escape");
+  await openMenu(page, "seedlings");
   await page.getByRole("menuitem", { name: "Leave" }).click();
   await page.getByRole("dialog", { name: "Leave seedlings" }).getByRole("button", { name: "Leave" }).click();
   await vi.waitFor(async () => expect(await openRow(page)).toBe("welcome"));
