@@ -147,8 +147,8 @@ export class ShellPage implements AppPage {
   }
 
   /**
-   * Takes the page's session while the engine still holds the page back, and lets it load. The engine takes in order what
-   * it is told, so a document that is asked for from then on runs the scripts.
+   * Takes the page's session while the engine still holds the page back, and lets it load. A document that is asked for once
+   * this has completed runs the scripts; one that is asked for before does so unless the page's process is busy.
    */
   async attach(session: ProtocolSession, frame: string, scripts: PageScripts, settings: PageSettings): Promise<void> {
     this.#session = session;

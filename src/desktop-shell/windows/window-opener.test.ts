@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { ProtocolRecord } from "../engine/protocol-link.ts";
 import { WindowOpener } from "./window-opener.ts";
 
@@ -20,4 +20,33 @@ test("the engine's first page is the app's also before it has an address; any la
     attached({ sessionId: targetId, targetInfo: { type: "page", targetId, url: "" } });
   }
   expect(closed).toEqual(["later"]);
+});
+
+test("a first page whose process is busy is sent to its address once more when it has taken its scripts", async () => {
+  vi.useFakeTimers();
+  const firstAddress = "https://renderer.talvero.invalid/renderer/index.html";
+  const scripts = Promise.withResolvers<object>();
+  const events = new Map<string, (event: ProtocolRecord) => void>();
+  const sentTo: unknown[] = [];
+  const session = {
+    on: (name: string, listener: (event: ProtocolRecord) => void) => void events.set(name, listener),
+    call: (method: string) => (method === "Runtime.runIfWaitingForDebugger" ? scripts.promise : Promise.resolve({})),
+    post: (method: string, { url }: ProtocolRecord = {}) => method === "Page.navigate" && sentTo.push(url),
+  };
+  const parts = {
+    ...{ link: { browser: session, session: () => session }, firstAddress, scripts: {}, keptScript: {} },
+    ...{ server: { allow: () => undefined }, natives: { expect: () => new Promise(() => undefined) } },
+  } as unknown;
+  const opener = new WindowOpener(parts as ConstructorParameters<typeof WindowOpener>[0]);
+  await opener.start();
+  const page = { bridge: { name: "app", values: {}, operations: {} }, caughtKeys: [], portMessage: "" };
+  opener.open({ size: { width: 1000, height: 700 }, resizable: true, shown: true, entry: "renderer", page });
+  const targetInfo = { type: "page", targetId: "first", url: firstAddress };
+  events.get("Target.attachedToTarget")?.({ sessionId: "first", targetInfo });
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(sentTo, "a document that came now would run no script").toEqual([firstAddress]);
+  scripts.resolve({});
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(sentTo).toEqual([firstAddress, firstAddress]);
+  vi.useRealTimers();
 });

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import type { ExtensionLink } from "../engine/extension-link.ts";
 import type { ProtocolLink } from "../engine/protocol-link.ts";
 import type { PageOptions, Stop, ThemeSource, WindowOptions } from "../interface.ts";
@@ -34,7 +35,7 @@ const SET_ZOOM = `async (windowId, factor) => {
 const ADDRESS_MS = 10;
 const ADDRESS_TRIES = 500;
 
-/** By then the first page's document has come, unless the page was never sent there. */
+/** So long after the first page has its scripts its document has begun, unless it came without them or was lost. */
 const FIRST_DOCUMENT_MS = 5000;
 
 interface OpenerParts {
@@ -196,18 +197,22 @@ export class WindowOpener {
   async #takeFirstPage(window: ShellWindow): Promise<number> {
     const { sessionId, targetId } = await this.#firstPage.promise;
     const session = this.#link.session(sessionId);
-    this.#attach(window, { sessionId, targetId });
     const go = (): void => session.post("Page.navigate", { url: window.address });
+    const started = new Promise<void>((resolve) => window.page.onDocument(resolve));
+    const hasScripts = this.#attach(window, { sessionId, targetId });
     go();
-    // On a busy machine the engine's own beginning of the page can undo this one: the window would stay empty.
-    const again = setTimeout(go, FIRST_DOCUMENT_MS);
-    window.page.onDocument(() => clearTimeout(again));
+    // On a busy machine the engine's own beginning of the page can undo this one, and the document can come before the page
+    // has taken its scripts: the window would stay empty.
+    void hasScripts
+      .then(() => within(FIRST_DOCUMENT_MS, started))
+      .then((hasDocument) => hasDocument || window.destroyed || go());
     const { windowId } = await this.#link.browser.call("Browser.getWindowForTarget", { targetId });
     return windowId;
   }
 
-  #attach(window: ShellWindow, { sessionId, targetId }: EnginePage): void {
-    window
+  /** Completes once the page has its scripts. */
+  #attach(window: ShellWindow, { sessionId, targetId }: EnginePage): Promise<unknown> {
+    return window
       .attach(this.#link.session(sessionId), targetId, this.#themeSource)
       .catch((error) => window.destroyed || log.error("a window's page could not be set up", { error }));
   }
@@ -216,7 +221,7 @@ export class WindowOpener {
   #takePage(page: EnginePage, url: string): void {
     const window = this.#openingWindow;
     if (window !== undefined && window.target === undefined) {
-      this.#attach(window, page);
+      void this.#attach(window, page);
       return;
     }
     const { firstAddress } = this.#parts;
