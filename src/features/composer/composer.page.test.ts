@@ -29,6 +29,12 @@ async function openBox(core: ScriptedCore = livelyAccount(), options?: BuiltPage
   };
 }
 
+/** Waits until the box has its draft: what is typed before goes into one notice with it. */
+async function untilDrafted({ core, page }: { readonly core: ScriptedCore; readonly page: Page }): Promise<void> {
+  await core.asked("draft");
+  await settled(page);
+}
+
 /** Answers the newest message, by the keyboard. */
 async function reply(page: Page): Promise<void> {
   await page.keyboard.press("Shift+Tab");
@@ -134,7 +140,8 @@ test("what is typed in a room that has not opened yet waits there for whoever co
     await page.getByRole("button", { name: "seedlings" }).click();
     await field.getByText("half a sentence").waitFor();
   }
-  core.feeds("timeline", [{ kind: "Reset", values: [] }], KEY);
+  // Also for the last visit, which the core may not have heard of yet.
+  core.starts("timeline", [{ kind: "Reset", values: [] }]);
   expect(await core.asked("keepDraft")).toEqual([KEY, "half a sentence"]);
   expect(await text()).toBe("half a sentence");
 });
@@ -207,7 +214,8 @@ test("takes nothing while its timeline could not be opened", async () => {
 });
 
 test("each change is kept as the draft with one notice, and the draft comes back at the next start", async () => {
-  const { core, type, press } = await openBox();
+  const { core, page, type, press } = await openBox();
+  await untilDrafted({ core, page });
   await type("ab");
   await press("Backspace");
   await press("Backspace");
@@ -556,7 +564,8 @@ describe("the box's keys", () => {
   });
 
   test("ArrowUp edits the last message, but only from an empty box", async () => {
-    const { core, type, press } = await openBox();
+    const { core, page, type, press } = await openBox();
+    await untilDrafted({ core, page });
     await type(" ");
     await press("ArrowUp");
     await press("Control+a");

@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { clamp } from "../cards/placing.ts";
 import { noteWriting } from "../../core/reader-input.ts";
 import { classNames } from "../class-names.ts";
 import { textNodes } from "../text-nodes.ts";
@@ -78,9 +79,16 @@ export function PlainField(props: PlainFieldProps) {
     scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
   };
   const takePress = (event: MouseEvent): void => {
-    if (event.button !== 0 || disabled) return;
+    const field = text.current;
+    if (event.button !== 0 || disabled || !field) return;
     event.preventDefault();
-    focus();
+    const { left, right, top, bottom } = field.getBoundingClientRect();
+    const place = document.caretPositionFromPoint(
+      clamp(event.clientX, left + 1, right - 1),
+      clamp(event.clientY, top + 1, bottom - 1),
+    );
+    field.focus({ preventScroll: true });
+    if (place && field.contains(place.offsetNode)) document.getSelection()?.setPosition(place.offsetNode, place.offset);
   };
   const submit = (): void => onSubmit?.(text.current ? markdownIn(text.current) : "");
   useImperativeHandle(ref, () => ({
