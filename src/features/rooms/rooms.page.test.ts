@@ -99,12 +99,13 @@ test("a channel joins once however often it is pressed, and opens only where the
   expect(core.sent("joinSpaceRoom")).toEqual([[compost, ["talvero.test"]]]);
   const opened = () => core.sent("rememberRoom").filter(([, roomId]) => roomId === compost);
   expect(opened()).toEqual([]);
-  // Pressed anew and awaited, it opens; refused, the reader is told why.
-  await row(page, "compost").click();
-  await vi.waitFor(() => expect(opened()).toEqual([[{ kind: "Space", spaceId: spaces.garden.spaceId }, compost]]));
+  // Refused, the reader is told why; pressed anew and awaited, it opens, and its row may go.
   core.refuses("joinSpaceRoom", "Forbidden");
   await row(page, "compost").click();
   await page.getByText("You need an invitation to join this channel, or you were banned from it.").waitFor();
+  core.answers("joinSpaceRoom", undefined);
+  await row(page, "compost").click();
+  await vi.waitFor(() => expect(opened()).toEqual([[{ kind: "Space", spaceId: spaces.garden.spaceId }, compost]]));
 });
 
 test("an invitation is answered once at a time, and its failures are told", async () => {
