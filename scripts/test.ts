@@ -131,7 +131,7 @@ const built = step("build", "node", ["scripts/build.ts"]);
 await Promise.all([
   step("types", "tsc", ["--noEmit"]),
   step("types of the page", "tsc", ["--noEmit", "-p", "tsconfig.page.json"]),
-  step("lint", "biome", ["lint", "--error-on-warnings", "."]),
+  step("lint", "biome", ["check", "--formatter-enabled=false", "--error-on-warnings", "."]),
   step("imports", "node", ["scripts/import-rules.ts"]),
   step("format", "biome", ["format", "."]),
   built,

@@ -15,7 +15,7 @@ import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
 import type { FileSending } from "./files/use-file-sending.ts";
 import { keepDraft, keepText, putSeed, useKeptDraft, useUnkeptText } from "./kept-text.ts";
 import { answerOutcome, type CommandSteps } from "./send-outcomes.ts";
-import { emptiedIfHolding, takeSent, TypedText } from "./typed-text.ts";
+import { emptiedIfHolding, TypedText, takeSent } from "./typed-text.ts";
 import { useCommandModeration } from "./use-command-moderation.ts";
 import type { Replying } from "./use-reply.ts";
 

@@ -1,12 +1,12 @@
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
+import { STAND_IN, type StandIn } from "../../shared/bridge/stand-in.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { beginsAsLeft } from "../../testing/left-window.ts";
 import { member, message, room } from "../../testing/records.ts";
-import { STAND_IN, type StandIn } from "../../shared/bridge/stand-in.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
-import { StubBridge } from "../../testing/stub-bridge.ts";
 import { conversations, gardenTree, livelyAccount, people } from "../../testing/stories.ts";
+import { StubBridge } from "../../testing/stub-bridge.ts";
 import { settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();

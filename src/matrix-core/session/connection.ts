@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { present } from "../../shared/core-port/present.ts";
-import { KEY_LISTS, firstKeys, readableKeys } from "../crypto/key-lists.ts";
+import { firstKeys, KEY_LISTS, readableKeys } from "../crypto/key-lists.ts";
 import { number, record, text } from "../matrix-event.ts";
 import { readUploaded } from "./answers.ts";
 import type { Query, Transport } from "./homeserver.ts";

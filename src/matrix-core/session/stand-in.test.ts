@@ -3,8 +3,8 @@ import { expect, test } from "vitest";
 import { Vault } from "../secrets/vault.ts";
 import { Database } from "../storage/database.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { startStandIn } from "./stand-in.ts";
 import type { SessionContext } from "./session-context.ts";
+import { startStandIn } from "./stand-in.ts";
 
 test("what stands in for the page is there at the next start only, and nowhere in the clear", async () => {
   const database = new Database(":memory:", SESSION_TABLES);

@@ -7,8 +7,8 @@ import {
   useRef,
   useState,
 } from "react";
-import { clamp } from "../cards/placing.ts";
 import { noteWriting } from "../../core/reader-input.ts";
+import { clamp } from "../cards/placing.ts";
 import { classNames } from "../class-names.ts";
 import { textNodes } from "../text-nodes.ts";
 import styles from "./editor-text.module.css";
