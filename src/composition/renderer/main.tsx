@@ -4,6 +4,7 @@ import { dropRing } from "../../common/controls/focus/drop-ring.ts";
 import { keepFocusAtScrollBar } from "../../common/controls/focus/scroll-bar-press.ts";
 import { KeptViewsContext } from "../../common/controls/kept-view/kept-view.tsx";
 import { KeptViews } from "../../common/controls/kept-view/kept-views.ts";
+import { COMPOSING_EVENTS, noteComposing } from "../../common/core/composing.ts";
 import { PageStores } from "../../common/core/page-stores.ts";
 import { noteInput } from "../../common/core/reader-input.ts";
 import { COLOUR_SCHEME_QUERY, followSystemTheme } from "../../common/look/root-theme.ts";
@@ -43,6 +44,7 @@ window.addEventListener("unhandledrejection", ({ reason }) => {
 window.addEventListener("mousedown", keepFocusAtScrollBar);
 window.addEventListener("mousedown", dropRing);
 for (const press of ["keydown", "pointerdown"]) window.addEventListener(press, noteInput, { capture: true });
+for (const event of COMPOSING_EVENTS) window.addEventListener(event, noteComposing, { capture: true });
 const portArrival = corePortArrival(window);
 void start();
 

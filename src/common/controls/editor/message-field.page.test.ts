@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { builtPages } from "../../../testing/built-page.ts";
 import type { ScriptedCore } from "../../../testing/scripted-core.ts";
 import { livelyAccount } from "../../../testing/stories.ts";
+import { settled } from "../../../testing/test-browser.ts";
 
 const openPage = builtPages();
 
@@ -61,13 +62,19 @@ test("a message can be sent before the editor has come", async () => {
   expect(await box.innerText()).toBe("and");
 });
 
-test("a word that an input method is composing is finished before the editor comes", async () => {
+test("a word that an input method is composing, and the next one at once, are finished before the editor comes", async () => {
   const { page, box, bringEditor } = await openWithoutEditor(livelyAccount());
   const engine = await page.context().newCDPSession(page);
   await engine.send("Input.imeSetComposition", { text: "にほ", selectionStart: 2, selectionEnd: 2 });
+  const script = page.waitForResponse(/\/rich-text-editor-.*\.js$/);
   const isThere = bringEditor();
+  await (await script).finished();
+  await settled(page);
   await engine.send("Input.imeSetComposition", { text: "にほん", selectionStart: 3, selectionEnd: 3 });
   await engine.send("Input.insertText", { text: "日本" });
+  await engine.send("Input.imeSetComposition", { text: "ご", selectionStart: 1, selectionEnd: 1 });
+  expect(await page.locator(".ProseMirror").count()).toBe(0);
+  await engine.send("Input.insertText", { text: "語" });
   await isThere;
-  expect((await box.innerText()).trim()).toBe("日本");
+  expect((await box.innerText()).trim()).toBe("日本語");
 });

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import { composing } from "../../core/composing.ts";
 import { lateModule } from "../../core/late-module.ts";
-import { useStore } from "../../core/use-store.ts";
+import { useStore, useStorePart } from "../../core/use-store.ts";
 import { type HandedText, PlainField } from "./plain-field.tsx";
 import type { RichTextEditorHandle, RichTextEditorProps } from "./rich-text-editor.tsx";
 
@@ -34,10 +35,11 @@ interface MessageFieldProps extends RichTextEditorProps {
  */
 export function MessageField({ waits = false, ref, ...props }: MessageFieldProps) {
   const Editor = useStore(richTextEditor);
-  const [isComposing, setIsComposing] = useState(false);
+  const [isPlain, setIsPlain] = useState(Editor === undefined);
+  const isHeld = useStorePart(composing, (isComposing) => isPlain && isComposing);
+  if (isPlain && Editor && !isHeld) setIsPlain(false);
   const field = useRef<RichTextEditorHandle>(null);
   const handed = useRef<HandedText>(undefined);
-  const isPlain = Editor === undefined || isComposing;
   const take = useCallback((text: HandedText) => {
     handed.current = text;
   }, []);
@@ -59,6 +61,6 @@ export function MessageField({ waits = false, ref, ...props }: MessageFieldProps
     for (const act of text.asked) act(editor);
   }, [isPlain]);
 
-  if (isPlain) return <PlainField {...props} ref={field} onComposing={setIsComposing} onGone={take} />;
+  if (isPlain || !Editor) return <PlainField {...props} ref={field} onGone={take} />;
   return <Editor {...props} ref={field} />;
 }

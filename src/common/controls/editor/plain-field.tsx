@@ -35,8 +35,6 @@ interface PlainFieldProps extends Omit<RichTextEditorProps, "avatars" | "complet
   readonly onChange?: RichTextEditorProps["onChange"];
   /** Without it Enter begins a line. */
   readonly onSubmit?: RichTextEditorProps["onSubmit"];
-  /** Told when an input method begins a word, and when it has ended. */
-  readonly onComposing?: (isComposing: boolean) => void;
   /** Takes what the field holds when it goes. */
   readonly onGone: (text: HandedText) => void;
 }
@@ -57,7 +55,7 @@ function caretIn(text: HTMLElement): Caret | undefined {
 /** The field in which messages are written before the editor's script has come. It looks the same and knows no format. */
 export function PlainField(props: PlainFieldProps) {
   const { label, description, placeholder, disabled = false, form, className, ref } = props;
-  const { onChange, onSubmit, onBlankChange, onComposing, onGone } = props;
+  const { onChange, onSubmit, onBlankChange, onGone } = props;
   const text = useRef<HTMLDivElement>(null);
   const scroller = useRef<HTMLDivElement>(null);
   const [asked] = useState<((editor: RichTextEditorHandle) => void)[]>([]);
@@ -147,8 +145,6 @@ export function PlainField(props: PlainFieldProps) {
         className={classNames(styles.text, isRaw && styles.raw)}
         onKeyDown={pressed}
         onInput={written}
-        onCompositionStart={() => onComposing?.(true)}
-        onCompositionEnd={() => onComposing?.(false)}
       />
     </FieldRoom>
   );
