@@ -471,6 +471,35 @@ describe("files", () => {
     expect(await text()).toBe("other words");
   });
 
+  test("leave a word alone that is being composed as they go, and take their text out of the box after it", async () => {
+    const { core, page, tiles, text, type, press } = await openBox();
+    const engine = await page.context().newCDPSession(page);
+    const compose = (word: string) =>
+      engine.send("Input.imeSetComposition", { text: word, selectionStart: word.length, selectionEnd: word.length });
+    const ends = [
+      () => expect.poll(text).toBe("日本"),
+      () => press("Enter"),
+      () => page.getByRole("button", { name: rooms.harvest.displayName }).click(),
+    ];
+    core.answers("sendMarkdown", { kind: "Sent" });
+    for (const end of ends) {
+      const sending = core.holds("sendFiles");
+      await pick(page, "a.txt");
+      await press("Control+a");
+      await type("look");
+      await press("Enter");
+      const { answer } = await sending;
+      await compose("にほ");
+      answer({ kind: "Sent" });
+      await tiles.first().waitFor({ state: "detached" });
+      await compose("にほん");
+      await engine.send("Input.insertText", { text: "日本" });
+      await end();
+    }
+    expect(core.sent("sendMarkdown").map(([, markdown]) => markdown)).toEqual(["日本"]);
+    await expect.poll(() => core.sent("keepDraft").at(-1)).toEqual([KEY, "日本"]);
+  });
+
   test.each(["look", ""])(
     "let the text follow them that was entered before they had gone, behind %j",
     async (words) => {

@@ -4,6 +4,7 @@ import { isBlankMarkdown } from "../../common/controls/editor/field-text.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useIsShown } from "../../common/controls/use-is-shown.ts";
+import { composing } from "../../common/core/composing.ts";
 import type { Core } from "../../common/core/core.ts";
 import { stillIdle } from "../../common/core/reader-input.ts";
 import type { StagedFilesStore } from "../../common/core/timeline/staged-files-store.ts";
@@ -68,17 +69,34 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     [core, roomId, threadRootId, spaceId],
   );
 
-  const captionSent = useEffectEvent((caption: string) => {
+  /** Texts that went out with files while a word was being composed behind them. */
+  const [sentMeanwhile] = useState<string[]>([]);
+  const captionSent = (caption: string): void => {
     takeSent(typed, caption);
     const entered = staged.tilesOf(key).length === 0 ? typed.takeEntered(caption) : [];
     keepText(core, key, typed);
     toPresent();
     for (const text of entered) void send(text);
-  });
-  useEffect(
-    () => staged.followSent(timelineKeyOf(roomId, threadRootId), (caption) => captionSent(caption)),
-    [staged, roomId, threadRootId],
-  );
+  };
+  const clearSent = (): void => {
+    for (const caption of sentMeanwhile.splice(0)) captionSent(caption);
+  };
+  const clearSentLater = useEffectEvent(clearSent);
+  useEffect(() => {
+    const clearAtRest = (): void => {
+      if (!composing.snapshot()) clearSentLater();
+    };
+    const unfollow = staged.followSent(timelineKeyOf(roomId, threadRootId), (caption) => {
+      sentMeanwhile.push(caption);
+      clearAtRest();
+    });
+    const stopWaiting = composing.subscribe(clearAtRest);
+    return () => {
+      unfollow();
+      stopWaiting();
+      clearSentLater();
+    };
+  }, [staged, roomId, threadRootId, sentMeanwhile]);
 
   /** Sends a text that has left the box by now. */
   const send = async (markdown: string): Promise<void> => {
@@ -131,8 +149,11 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
       typed.typed(markdown, isKept);
       if (isKept) keepText(core, key, typed);
     },
-    submit: (markdown) => {
+    submit: (entered) => {
       if (!canSend()) return;
+      const isInBox = entered === typed.text;
+      clearSent();
+      const markdown = isInBox ? typed.text : entered;
       if (!isOpen && !isBlankMarkdown(markdown)) toPresent();
       if (files.tiles.length > 0) {
         typed.noteEnter();
