@@ -417,3 +417,31 @@ test("whoever has chosen a room can type at once, and a thread takes what is typ
   await expect.poll(() => thread.getByRole("textbox").innerText()).toBe("a reply");
   expect(await box.innerText()).toBe(" hello there");
 });
+
+test("a letter put together from several keys, or by an input method, comes whole into the box from outside", async () => {
+  const page = await openPage(livelyAccount());
+  const box = page.getByRole("textbox", { name: `Message #${rooms.seedlings.displayName}` });
+  await box.and(page.locator(":focus")).waitFor();
+  const beside = page.getByText("The peppers are sulking, as every year.");
+  await beside.click();
+  const engine = await page.context().newCDPSession(page);
+  const press = (key: string, text?: string) =>
+    engine.send("Input.dispatchKeyEvent", {
+      type: text === undefined ? "rawKeyDown" : "keyDown",
+      key,
+      ...(text && { text }),
+    });
+  for (const key of ["Compose", "o"]) await press(key);
+  // The engine gives up a letter that is under way when the focus moves.
+  expect(await box.and(page.locator(":focus")).count()).toBe(0);
+  await press("e", "œ");
+  await expect.poll(() => box.innerText()).toBe("œ");
+
+  await engine.send("Input.imeSetComposition", { text: "한", selectionStart: 1, selectionEnd: 1 });
+  await engine.send("Input.insertText", { text: "한" });
+  await beside.click();
+  expect(await box.and(page.locator(":focus")).count()).toBe(1);
+  await beside.dblclick();
+  expect(await page.evaluate(() => getSelection()?.toString().trim())).not.toBe("");
+  expect(await box.and(page.locator(":focus")).count()).toBe(0);
+});
