@@ -17,6 +17,18 @@ let hasComposed = false;
  */
 export const composing: ReadableStore<boolean> = store;
 
+/** Does it once the reader is between two words: at once for whoever writes without an input method. */
+export function betweenWords(act: () => void): void {
+  if (!store.snapshot()) {
+    act();
+    return;
+  }
+  const stop = store.subscribe(() => {
+    stop();
+    act();
+  });
+}
+
 /** Whether the reader has written in this window what only an input method can. */
 export const writesByMethod = (): boolean => hasComposed;
 

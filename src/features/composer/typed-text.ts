@@ -38,6 +38,11 @@ export class TypedText {
 
   /** Notes which draft is to come. The box shows it already, unless the reader has gone on from there. */
   expectDraft(draft: string, isShown: boolean): void {
+    if (this.hasDraft) {
+      // It came while the reader was in the middle of a word, and begins what they have written.
+      if (!isShown) this.put("");
+      return;
+    }
     this.#expected = draft;
     if (isShown) this.put(draft);
   }

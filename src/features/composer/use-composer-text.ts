@@ -4,7 +4,7 @@ import { isBlankMarkdown } from "../../common/controls/editor/field-text.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useIsShown } from "../../common/controls/use-is-shown.ts";
-import { composing } from "../../common/core/composing.ts";
+import { betweenWords } from "../../common/core/composing.ts";
 import type { Core } from "../../common/core/core.ts";
 import { stillIdle } from "../../common/core/reader-input.ts";
 import type { StagedFilesStore } from "../../common/core/timeline/staged-files-store.ts";
@@ -83,17 +83,12 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
   };
   const clearSentLater = useEffectEvent(clearSent);
   useEffect(() => {
-    const clearAtRest = (): void => {
-      if (!composing.snapshot()) clearSentLater();
-    };
     const unfollow = staged.followSent(timelineKeyOf(roomId, threadRootId), (caption) => {
       sentMeanwhile.push(caption);
-      clearAtRest();
+      betweenWords(clearSentLater);
     });
-    const stopWaiting = composing.subscribe(clearAtRest);
     return () => {
       unfollow();
-      stopWaiting();
       clearSentLater();
     };
   }, [staged, roomId, threadRootId, sentMeanwhile]);

@@ -5,7 +5,7 @@ import { builtPages } from "../../testing/built-page.ts";
 import { beginsAsLeft } from "../../testing/left-window.ts";
 import { member, message, room } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
-import { conversations, gardenTree, livelyAccount, people } from "../../testing/stories.ts";
+import { conversations, gardenTree, livelyAccount, people, rooms } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
 import { settled } from "../../testing/test-browser.ts";
 
@@ -343,3 +343,47 @@ test("a start shows the window as it was left, and takes words there, until it k
   const box = next.locator("#root").getByRole("textbox", { name: "Message @Jonas Weber" });
   await box.getByText("on my way", { exact: true }).waitFor();
 });
+
+test.each([
+  ["", false],
+  [", also once another has opened", true],
+])(
+  "a word that is being composed as the page comes is finished there, and goes on in its room%s",
+  async (_, leaves) => {
+    const core = account().answers("keepStandIn", undefined);
+    const left = await openPage(core);
+    await left.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
+    await left.getByRole("textbox", { name: "Message @Jonas Weber" }).click();
+    await left.keyboard.type("a plan: ");
+    await vi.waitFor(() => expect(core.sent("keepDraft").at(-1)?.[1]).toBe("a plan: "));
+    const { view } = await keptBy(core);
+    const slow = account().answers("draft", "a plan: ");
+    const asked = slow.holds("rememberedPlaces");
+    const bridge = new StubBridge();
+    const next = await openPage(slow, { bridge, prepare: (page) => beginsAsLeft(page, view) });
+    const places = await asked;
+    const engine = await next.context().newCDPSession(next);
+    const compose = (text: string) =>
+      engine.send("Input.imeSetComposition", { text, selectionStart: 2, selectionEnd: 2 });
+    await compose("にほ");
+    places.answer({ shown: { kind: "Home" }, homeRoomId: conversations.jonas.roomId, spaceRooms: {} });
+    const box = next.locator("#root").getByRole("textbox", { name: "Message @Jonas Weber" });
+    await slow.asked("draft");
+    await settled(next);
+    await compose("にほん");
+    await engine.send("Input.insertText", { text: "日本" });
+    // As from a notification.
+    if (leaves) await bridge.tells("onOpenRoom", { roomId: rooms.harvest.roomId });
+    await next.locator(`#${STAND_IN}`).waitFor({ state: "detached" });
+    if (leaves) {
+      const other = next.locator("#root").getByRole("textbox", { name: `Message #${rooms.harvest.displayName}` });
+      await other.waitFor();
+      await settled(next);
+      expect(await other.innerText()).not.toContain("日本");
+      await bridge.tells("onOpenRoom", { roomId: conversations.jonas.roomId });
+    }
+    await box.and(next.locator(":focus")).waitFor();
+    await next.keyboard.type("!");
+    await expect.poll(() => box.innerText()).toBe("a plan: 日本!");
+  },
+);

@@ -1,4 +1,5 @@
 import { STAND_IN, type StandIn } from "../../../shared/bridge/stand-in.ts";
+import { betweenWords, composing } from "../../core/composing.ts";
 import { isPlainMarkdown } from "../editor/field-text.ts";
 
 /** A part of the window that is drawn. */
@@ -37,9 +38,11 @@ export class KeptViews {
   readonly #drawn = new Map<string, DrawnPart>();
   #left = document.getElementById(STAND_IN);
   #isDrawn = false;
+  /** Whether a word is being composed in the message box that stands in, which goes on in the page's own. */
+  #holdsWord = false;
 
   constructor() {
-    setTimeout(() => this.#left?.remove(), STANDS_IN_MS);
+    setTimeout(() => betweenWords(() => this.#isDrawn || this.#left?.remove()), STANDS_IN_MS);
   }
 
   /** The window as it is left, for the next start; nothing where that would be of no use. */
@@ -79,9 +82,12 @@ export class KeptViews {
   take(name: string, subject: string): LeftPart | undefined {
     if (!this.#isDrawn) {
       this.#isDrawn = true;
-      queueMicrotask(() => this.#left?.remove());
-      setTimeout(() => this.end(), HOLDS_MS);
+      const drop = (): void => this.#left?.remove();
+      queueMicrotask(() => (this.#holdsWord ? betweenWords(drop) : drop()));
+      setTimeout(() => betweenWords(() => this.end()), HOLDS_MS);
     }
+    // All of it still stands over the page.
+    if (this.#holdsWord) return undefined;
     const part = this.#part(name, subject);
     if (!part?.hasChildNodes()) return undefined;
     const content = new DocumentFragment();
@@ -93,20 +99,23 @@ export class KeptViews {
   messageBox(beside: string, subject: string): LeftMessageBox | undefined {
     const box = this.#part(beside, subject) && this.#left?.querySelector<HTMLElement>(MESSAGE_BOX);
     if (!box) return undefined;
+    this.#holdsWord = composing.snapshot();
     return {
       label: box.getAttribute("aria-label") ?? undefined,
-      takeWritten: () => {
-        const entered = box.parentElement?.querySelectorAll("[data-entered]") ?? [];
-        const written = {
-          entered: Array.from(entered, textIn),
-          text: textIn(box),
-          draft: box.dataset.draft ?? "",
-          hasFocus: document.activeElement === box,
-        };
-        // Whoever holds on to it would hold the whole window as it was left.
-        box.remove();
-        return written;
-      },
+      takeWritten: (take) =>
+        betweenWords(() => {
+          const line = box.parentElement;
+          if (line === null) return;
+          const written = {
+            entered: Array.from(line.querySelectorAll("[data-entered]"), textIn),
+            text: textIn(box),
+            draft: box.dataset.draft ?? "",
+            hasFocus: document.activeElement === box,
+          };
+          // Whoever holds on to it would hold the whole window as it was left.
+          box.remove();
+          take(written);
+        }),
     };
   }
 
@@ -129,11 +138,11 @@ interface LeftPart {
 
 interface LeftMessageBox {
   readonly label: string | undefined;
-  /** What the reader has written into it, once, and whether they are still at it. */
-  takeWritten(): Written;
+  /** Gives what the reader has written into it, once, and whether they are still at it: between two of their words. */
+  takeWritten(take: (written: Written) => void): void;
 }
 
-interface Written {
+export interface Written {
   /** The texts that were sent off by Enter, and are still to be sent. */
   readonly entered: readonly string[];
   readonly text: string;

@@ -1,8 +1,10 @@
 import { use, useEffect, useEffectEvent, useLayoutEffect, useMemo } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import { KeptView, KeptViewsContext } from "../../../common/controls/kept-view/kept-view.tsx";
+import type { Written } from "../../../common/controls/kept-view/kept-views.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import { useStore } from "../../../common/core/use-store.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { timelineKeyOf } from "../../../shared/timeline-key.ts";
 import { COLUMN_AT_START, fillsContent, type TakenPanel, takenIn, toggleShownOn } from "../column/column-state.ts";
 import { areMessagesAsAtStart } from "../kept-parts.ts";
@@ -67,16 +69,20 @@ export function ShownRoom(props: ShownRoomProps) {
   const views = use(KeptViewsContext);
   // The room's width is known only after the first drawing.
   const leftBox = useMemo(() => (kept === undefined ? undefined : views?.messageBox("Header", kept)), [views, kept]);
-  useLayoutEffect(() => {
+  const takeWritten = useEffectEvent((writtenIn: RoomId, { entered, text, draft, hasFocus }: Written) => {
     const box = composer.current;
-    if (!leftBox || !box) return;
-    const { entered, text, draft, hasFocus } = leftBox.takeWritten();
     const hasWritten = entered.length > 0 || text !== draft;
+    if (writtenIn !== roomId || !box) {
+      // Another room has opened within a word: what was written waits where it was meant to go.
+      if (hasWritten) composing.unkeptTexts.keep(timelineKeyOf(writtenIn), [...entered, text].join("\n"));
+      return;
+    }
     if (hasFocus) box.focus();
     if (draft) box.expectDraft(draft, !hasWritten);
     for (const sent of entered) box.send(sent);
     if (hasWritten && text) box.write(text);
-  }, [leftBox, composer]);
+  });
+  useLayoutEffect(() => leftBox?.takeWritten((written) => takeWritten(roomId, written)), [leftBox, roomId]);
   return (
     <div
       ref={measured}
