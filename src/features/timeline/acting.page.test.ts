@@ -107,11 +107,14 @@ test("a message that the keyboard reaches says what it shows beside its first li
   const values = [rows.first, row("ReadMarker"), long, rows.last];
   const page = await open(account().starts("timeline", [{ kind: "Reset", values }]));
   await rowOf(page, "Good night").waitFor();
+  const words = "New, Reply to Jonas, - gloves\n- tea, edited, 👍 2, 2 replies";
+  // What comes with the focus would be said twice.
+  expect(await rowOf(page, "Bring:").getAttribute("aria-description")).toBe(words);
   await focusNewest(page);
   const described = () => page.evaluate(() => document.activeElement?.getAttribute("aria-description") ?? "");
   expect(await described()).toBe("");
   await page.keyboard.press("ArrowUp");
-  expect(await described()).toBe("New, Reply to Jonas, - gloves\n- tea, edited, 👍 2, 2 replies");
+  expect(await described()).toBe(words);
   await page.keyboard.press("ArrowUp");
   expect(await described()).toBe("");
 });

@@ -79,6 +79,14 @@ export function pollCardLook(poll: PollCardInfo, isSent: boolean, ballot: Ballot
   };
 }
 
+/** What the answers have got, for whoever hears the card; none where that may not be seen yet. */
+export function spokenResults({ answers }: Pick<PollCardLook, "answers">): string {
+  const shown = answers.filter(({ showsResult }) => showsResult);
+  return shown
+    .map(({ answer, mark }) => `${answer.text}: ${votesText(answer.votes)}${mark === "Vote" ? ", yours" : ""}`)
+    .join("; ");
+}
+
 export const votesText = (count: number): string => (count === 1 ? "1 vote" : `${count} votes`);
 
 function afterOf({ hasEnded, endsAtMs }: PollCardInfo, nowMs: number): string | undefined {

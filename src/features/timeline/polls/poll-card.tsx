@@ -1,11 +1,13 @@
+import { useEffect, useEffectEvent, useRef } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { onSinglePress } from "../../../common/controls/buttons/on-single-press.ts";
+import { speak } from "../../../common/controls/speak.ts";
 import { useStore, useStorePart } from "../../../common/core/use-store.ts";
 import type { MessageItem, PollCardInfo } from "../../../shared/core-port/messages.ts";
 import { type Ballot, ballotStands, EMPTY_BALLOT, selectAnswer } from "./ballots.ts";
 import { PollAnswerRow } from "./poll-answer-row.tsx";
 import styles from "./poll-card.module.css";
-import { type PollButtons, pollCardLook } from "./poll-card-look.ts";
+import { type PollButtons, pollCardLook, spokenResults } from "./poll-card-look.ts";
 import type { PollHost } from "./use-poll-host.ts";
 
 interface PollCardProps {
@@ -22,8 +24,24 @@ export function PollCard({ item, poll, polls }: PollCardProps) {
   const ballot = (ballotStands(poll) && kept) || EMPTY_BALLOT;
   const change = (next: (ballot: Ballot) => Ballot): void => polls.changeBallot(itemId, next);
   const look = pollCardLook(poll, item.sendState === "Sent", ballot, nowMs);
+  const card = useRef<HTMLDivElement>(null);
+  const results = spokenResults(look);
+  const showsResults = results !== "";
+  const sayResults = useEffectEvent(() => {
+    if (card.current?.contains(document.activeElement)) speak(card.current, results);
+  });
+  // The keyboard stays at the button that was pressed, and the results are nothing that it could come to.
+  useEffect(() => {
+    if (showsResults) sayResults();
+  }, [showsResults]);
   return (
-    <div role="group" aria-label={`Poll: ${poll.question}`} data-poll-state={look.kind} className={styles.card}>
+    <div
+      ref={card}
+      role="group"
+      aria-label={`Poll: ${poll.question}`}
+      data-poll-state={look.kind}
+      className={styles.card}
+    >
       <p className={styles.question}>{poll.question}</p>
       {look.prompt && <p className={styles.prompt}>{look.prompt}</p>}
       <ul className={styles.answers}>

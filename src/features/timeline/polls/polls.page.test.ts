@@ -5,7 +5,7 @@ import { drawnSince, notesDrawings } from "../../../testing/drawings.ts";
 import { poll, pollAnswer } from "../../../testing/messages.ts";
 import { message } from "../../../testing/records.ts";
 import { livelyAccount, people, rooms } from "../../../testing/stories.ts";
-import { settled } from "../../../testing/test-browser.ts";
+import { settled, spokenOn } from "../../../testing/test-browser.ts";
 
 const open = auditedPages();
 const KEY = { roomId: rooms.seedlings.roomId };
@@ -62,14 +62,17 @@ test("a vote goes out in the poll's order, stays chosen when it is refused, and 
   expect(await pressed()).toEqual([]);
 });
 
-test("the keyboard stays at a poll whose buttons change under it, and a key held down presses once", async () => {
+test("the keyboard stays at a poll whose buttons change under it, hears the results, and presses once when held", async () => {
   const answers = [pollAnswer("a"), pollAnswer("b")];
   const item = polled("Which beds?", { answers });
   const core = roomWith(item);
   core.answers("voteInPoll", () => {
-    core.feeds("timeline", [{ kind: "Set", index: 0, value: { ...item, poll: poll({ answers, hasVoted: true }) } }]);
+    const voted = [pollAnswer("a", { isChosen: true, votes: 1 }), pollAnswer("b")];
+    const value = { ...item, poll: poll({ answers: voted, hasVoted: true }) };
+    core.feeds("timeline", [{ kind: "Set", index: 0, value }]);
   });
   const { page, key } = await open(core);
+  const said = await spokenOn(page);
   const focused = (name: string) =>
     page.getByRole("button", { name, exact: true }).and(page.locator(":focus")).waitFor();
   await page.getByRole("button", { name: "a", exact: true }).click();
@@ -84,6 +87,7 @@ test("the keyboard stays at a poll whose buttons change under it, and a key held
   await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
   expect([core.sent("voteInPoll").length, core.sent("removePollVote").length]).toEqual([1, 0]);
+  expect(await said()).toEqual(["a: 0 votes; b: 0 votes", "a: 1 vote, yours; b: 0 votes"]);
 
   core.answers("removePollVote", () => core.feeds("timeline", [{ kind: "Set", index: 0, value: item }]));
   await key("Enter");

@@ -21,7 +21,6 @@ import { LongText } from "./long-text.tsx";
 import styles from "./message-row.module.css";
 import { rowDescription } from "./row-description.ts";
 import type { RowHost } from "./row-host.ts";
-import { rowState } from "./row-lines.tsx";
 import { useRowMarks } from "./row-marks.ts";
 import { RowParts, type RowPartsProps } from "./row-parts.tsx";
 import { SenderButton } from "./sender-button.tsx";
@@ -54,7 +53,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   return (
     <li
       aria-label={rowLabel(item, today)}
-      aria-description={focused ? rowDescription(props) : rowState(item)}
+      aria-description={rowDescription(props)}
       tabIndex={focused ? 0 : undefined}
       data-group={item.continuesGroup ? "Continues" : "Start"}
       data-highlighted={item.isHighlighted}

@@ -2,6 +2,8 @@ import { laterText } from "../../../common/controls/messages/message-item.ts";
 import { repliesText } from "../../../common/controls/messages/thread-preview.tsx";
 import { nameInSentence } from "../../../common/controls/name-in-sentence.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import { EMPTY_BALLOT } from "../polls/ballots.ts";
+import { pollCardLook, spokenResults } from "../polls/poll-card-look.ts";
 import type { RowHost } from "./row-host.ts";
 import { rowState } from "./row-lines.tsx";
 
@@ -13,8 +15,8 @@ interface DescribedRow {
 }
 
 /**
- * What the row of the focused message shows beside its name: a screen reader says nothing but these two when the keyboard
- * comes there.
+ * What the row of a message shows beside its name: a screen reader says nothing but these two when the keyboard comes
+ * there. It stands there before: what changes with the focus is said once more.
  */
 export function rowDescription({ item, host, mosaic, isFirstNew }: DescribedRow): string {
   const { reply, media, poll, thread, reactions, isEdited, body } = item;
@@ -25,6 +27,7 @@ export function rowDescription({ item, host, mosaic, isFirstNew }: DescribedRow)
     isEdited && "edited",
     mosaic ? `${mosaic.length} pictures` : body && media?.kind !== "Sticker" && media?.filename,
     poll && "Poll",
+    poll && spokenResults(pollCardLook(poll, true, EMPTY_BALLOT, 0)),
     rowState(item),
     ...(host.parts.reactionChips && !mosaic ? reactions.map(({ key, count }) => `${key} ${count}`) : []),
     host.timeline === "Room" && thread && thread.replyCount > 0 && repliesText(thread.replyCount),
