@@ -4,6 +4,7 @@ import { classNames } from "../../../common/controls/class-names.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
+import { speak } from "../../../common/controls/speak.ts";
 import type { ReadableStore } from "../../../common/core/readable-store.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
@@ -90,7 +91,10 @@ function QuickItems({ item, acting, offers, more }: ItemsProps) {
               type="button"
               aria-label={`React with ${emoji}`}
               className={classNames(styles.button, styles.emoji, ring.ring)}
-              onClick={() => acting.pick(item, emoji)}
+              onClick={({ currentTarget }) => {
+                acting.pick(item, emoji);
+                speak(currentTarget, `Reacted with ${emoji}`);
+              }}
             >
               <span aria-hidden="true">{emoji}</span>
             </button>
