@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { classNames } from "../../common/controls/class-names.ts";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
+import { quietCard } from "../../common/controls/dialogs/quiet-card.ts";
 import { useGivingWay } from "../../common/controls/dialogs/use-giving-way.ts";
 import { ScrollArea } from "../../common/controls/focus/scroll-area.tsx";
 import { useCallingOff } from "../../common/controls/menus/use-calling-off.ts";
@@ -58,9 +59,10 @@ export function RoomSettingsDialog(props: RoomSettingsDialogProps) {
   const title = pageTitleOf(page, isSpace);
   const lead = pageLeadOf(page, isSpace);
 
+  const label = isSpace ? "Space Settings" : "Channel Settings";
   return (
-    <DialogOverlay label={isSpace ? "Space Settings" : "Channel Settings"} onClose={onClose}>
-      <div data-fills-window="" className={styles.frame}>
+    <DialogOverlay label={label} onClose={onClose}>
+      <div {...quietCard(label)} data-fills-window="" className={styles.frame}>
         <SettingsNavigation
           subject={subjectOf(settings, placement)}
           deletion={mayDelete ? deletion : undefined}

@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useId, useState } from "react";
 import { IconButton } from "../../common/controls/buttons/icon-button.tsx";
 import { DialogOverlay } from "../../common/controls/dialogs/dialog-overlay.tsx";
+import { quietCard } from "../../common/controls/dialogs/quiet-card.ts";
 import { AccessibilityPreview } from "./accessibility/accessibility-preview.tsx";
 import { type SettingsSection, titleOf } from "./navigation/sections.ts";
 import { SettingsNavigation } from "./navigation/settings-navigation.tsx";
@@ -8,6 +9,8 @@ import { SectionPane } from "./pane/section-pane.tsx";
 import { type Landing, useSubsectionScroll } from "./pane/use-subsection-scroll.ts";
 import styles from "./settings-dialog.module.css";
 import { type SectionSurroundings, ShownSection } from "./shown-section.tsx";
+
+const LABEL = "Settings";
 
 /** How much further a chosen heading of Accessibility is scrolled: under the preview it needs less room above it. */
 const PREVIEW_CHOSEN_LIFT = 34;
@@ -30,8 +33,8 @@ export function SettingsDialog(props: SettingsDialogProps) {
   const scroll = useSubsectionScroll(section, landing, hasPreview ? PREVIEW_CHOSEN_LIFT : 0);
   const titleId = useId();
   return (
-    <DialogOverlay label="Settings" onClose={onClose}>
-      <div className={styles.card}>
+    <DialogOverlay label={LABEL} onClose={onClose}>
+      <div {...quietCard(LABEL)} className={styles.card}>
         <SettingsNavigation {...{ core, avatars, diagnostics, onEditProfiles, section, scroll }} onChoose={show} />
         <section aria-labelledby={titleId} className={styles.side}>
           <header className={styles.header}>

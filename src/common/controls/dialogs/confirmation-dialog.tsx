@@ -30,10 +30,16 @@ interface ConfirmationDialogProps {
 export function ConfirmationDialog({ question, onAnswer }: ConfirmationDialogProps) {
   const confirm = useRef<HTMLButtonElement>(null);
   const sentenceId = useId();
+  const previewId = useId();
   const decline = (): void => onAnswer(false);
   const { title, text, tone, preview, protip, confirmLabel, danger } = question;
   return (
-    <DialogOverlay label={title} describedBy={sentenceId} initialFocus={confirm} onClose={decline}>
+    <DialogOverlay
+      label={title}
+      describedBy={preview ? `${sentenceId} ${previewId}` : sentenceId}
+      initialFocus={confirm}
+      onClose={decline}
+    >
       <div className={styles.card}>
         <DialogHead title={title} onClose={decline} />
         <p id={sentenceId} className={classNames(styles.sentence, tone === "Body" && styles.body)}>
@@ -41,7 +47,7 @@ export function ConfirmationDialog({ question, onAnswer }: ConfirmationDialogPro
         </p>
         {preview && (
           <ScrollArea bar="Thin" className={styles.preview} contentClassName={styles.previewContent}>
-            {preview}
+            <div id={previewId}>{preview}</div>
           </ScrollArea>
         )}
         {protip && (

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { DialogHead } from "../../../common/controls/dialogs/dialog-head.tsx";
 import { DialogOverlay } from "../../../common/controls/dialogs/dialog-overlay.tsx";
+import { quietCard } from "../../../common/controls/dialogs/quiet-card.ts";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import { useFocusBack } from "../../../common/controls/focus/use-focus-back.ts";
 import { useIsShown } from "../../../common/controls/use-is-shown.ts";
@@ -67,7 +68,7 @@ export function FiltersDialog({ core, roomId, search, onSearch, onClose }: Filte
   const isEmpty = holdsNoFilter(sections);
   return (
     <DialogOverlay label={FILTERS} onClose={onClose} onBackdrop={onClose}>
-      <div className={styles.card}>
+      <div {...quietCard(FILTERS)} className={styles.card}>
         <div className={styles.head}>
           <DialogHead title={FILTERS} onClose={onClose} />
         </div>
