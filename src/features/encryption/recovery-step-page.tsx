@@ -16,6 +16,8 @@ import { useRecoveryFlow } from "./use-recovery-flow.tsx";
 import { VERIFY_WITH_DEVICE } from "./verification-look.ts";
 import { VerificationNotice } from "./verification-notice.tsx";
 
+const LEAD = "Recovery is not set up. Set it up to read your encrypted messages on a new device or after signing out.";
+
 interface RecoveryStepPageProps {
   readonly core: Core;
   readonly refusal: RecoveryRefusal | undefined;
@@ -80,13 +82,19 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
   const problem = signOutProblem ?? failure ?? (refusal && refusalSentenceOf(refusal));
 
   return (
-    <PageCard
-      title="Set up recovery"
-      lead="Recovery is not set up. Set it up to read your encrypted messages on a new device or after signing out."
-    >
+    <PageCard title="Set up recovery" lead={LEAD}>
       <div ref={buttonRow} className={styles.buttons}>
-        {buttons.map(({ label, kind, run: press }) => (
-          <Button key={label} kind={kind} size="Large" type="button" disabled={busy || signingOut} onClick={press}>
+        {buttons.map(({ label, kind, run: press }, index) => (
+          <Button
+            key={label}
+            kind={kind}
+            size="Large"
+            type="button"
+            // The page opens with the keyboard here: without it whoever listens never hears what the page is for.
+            aria-description={index === 0 ? LEAD : undefined}
+            disabled={busy || signingOut}
+            onClick={press}
+          >
             {label}
           </Button>
         ))}

@@ -47,7 +47,7 @@ export const MemberRow = memo(function MemberRow(props: MemberRowProps) {
   const stateId = useId();
   const marks = usePointed();
   const crown = usePointed();
-  const state = [dot && DOT_WORDS[dot], verificationWords(verification), line].filter(Boolean).join(", ");
+  const state = [dot && DOT_WORDS[dot], verificationWords(verification), line, userId].filter(Boolean).join(", ");
   return (
     <li
       aria-posinset={index + 1}
@@ -55,7 +55,7 @@ export const MemberRow = memo(function MemberRow(props: MemberRowProps) {
       style={{ top: `calc(${index} * var(--height-member-row))` }}
       className={styles.item}
     >
-      <Tooltip text={userId} placement="Above" shut={marks.pointed || crown.pointed}>
+      <Tooltip text={userId} placement="Above" isDescribed shut={marks.pointed || crown.pointed}>
         <button
           {...rovingItemProps(userId, tabStop, onFocused)}
           type="button"

@@ -40,6 +40,8 @@ interface TooltipProps extends TooltipWords {
   /** The one control that the tooltip describes. */
   // biome-ignore lint/suspicious/noExplicitAny: any control will do that puts the described props on its element.
   readonly children: ReactElement<any>;
+  /** The control's own description has the words: what comes to it with the focus is said twice. */
+  readonly isDescribed?: boolean | undefined;
   /** Keeps the tooltip hidden, while the control's own card is open for instance. */
   readonly shut?: boolean | undefined;
   /** Shows before anybody can press the control, for what they must know first. */
@@ -50,7 +52,15 @@ interface TooltipProps extends TooltipWords {
 let hideShown: (() => void) | undefined;
 
 /** Words beside a control, shown while the pointer rests on it and at once when the keyboard reaches it. The newest shows alone. */
-export function Tooltip({ text, lead, placement, children, shut = false, atOnce = false }: TooltipProps) {
+export function Tooltip({
+  text,
+  lead,
+  placement,
+  children,
+  isDescribed = false,
+  shut = false,
+  atOnce = false,
+}: TooltipProps) {
   const id = useId();
   const [resting, setResting] = useState<HTMLElement>();
   const [target, setTarget] = useState<HTMLElement>();
@@ -94,7 +104,7 @@ export function Tooltip({ text, lead, placement, children, shut = false, atOnce 
   }, [shown, hide]);
 
   // Most tooltips show their control's name, which is not to be read out twice.
-  const describes = shown && (target.ariaLabel ?? target.textContent) !== text;
+  const describes = shown && !isDescribed && !(target.ariaLabel ?? target.textContent)?.includes(text);
   return (
     <>
       {cloneElement(children, {

@@ -65,6 +65,7 @@ function InvitationRow({ room, avatars, underWay, onAccept, onDecline }: Invitat
   const { displayName, isSpace, inviterName } = room;
   const line = underWay ?? (inviterName === undefined ? undefined : `Invited by ${inviterName}`);
   const isBusy = underWay !== undefined;
+  const subject = [displayName, line].filter(Boolean).join(", ");
   return (
     <li aria-label={displayName} aria-busy={isBusy} className={styles.row}>
       {isSpace ? (
@@ -79,6 +80,7 @@ function InvitationRow({ room, avatars, underWay, onAccept, onDecline }: Invitat
       <Tooltip text="Accept" placement="Above">
         <IconButton
           label="Accept"
+          aria-description={subject}
           icon="Check"
           aria-disabled={isBusy}
           className={classNames(styles.answer, styles.accept)}
@@ -86,7 +88,14 @@ function InvitationRow({ room, avatars, underWay, onAccept, onDecline }: Invitat
         />
       </Tooltip>
       <Tooltip text="Decline" placement="Above">
-        <IconButton label="Decline" icon="X" aria-disabled={isBusy} className={styles.answer} onClick={onDecline} />
+        <IconButton
+          label="Decline"
+          icon="X"
+          aria-description={subject}
+          aria-disabled={isBusy}
+          className={styles.answer}
+          onClick={onDecline}
+        />
       </Tooltip>
     </li>
   );
