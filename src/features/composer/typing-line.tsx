@@ -36,7 +36,16 @@ export function TypingLine({ people, active }: TypingLineProps) {
         <span />
       </span>
       <span className={styles.words}>
-        {pieces.map(({ text, name }, index) => (name ? <strong key={index}>{text}</strong> : text))}
+        {pieces.map(({ text, name }, index) =>
+          // As something of its own the name would be said first, and then again with the sentence.
+          name ? (
+            <strong key={index} role="none">
+              {text}
+            </strong>
+          ) : (
+            text
+          ),
+        )}
       </span>
     </div>
   );
