@@ -1,3 +1,4 @@
+import type { KeysQueryRequest } from "@matrix-org/matrix-sdk-crypto-wasm";
 import { present } from "../../shared/core-port/present.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
@@ -14,6 +15,8 @@ const log = new Logger("matrix-core/crypto/room-keys");
 
 /** How long an encrypted message waits for devices that changed a moment ago. */
 const LEARNING_MS = 1000;
+/** After one that waited in vain, a room's messages don't wait for so long: each of them would. */
+const LATE_MS = 60_000;
 /** A room with more invited people is no conversation that is just beginning, and each of them may be on another server. */
 const MOST_INVITED = 20;
 /** So often a message is encrypted anew while people's devices change. */
@@ -42,15 +45,33 @@ export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOpt
   const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
   const registered = new Map<string, Promise<void>>();
   const deviceChanges = new Listeners<[people: readonly string[]]>();
+  /** Rooms with whose people the homeserver has been asked for their devices. */
+  const withoutStrangers = new Set<string>();
+  /** Until when a room's messages don't wait for devices. */
+  const late = new Map<string, number>();
 
-  /** Asks for the devices of a room's people. The library goes on without an answer, and writes for nobody. */
-  const learnPeople = async ({ olmMachine, outgoingRequestProcessor }: SdkCrypto, room: RoomStandIn): Promise<void> => {
+  /**
+   * Asks once more for people of whom no device is known, where the homeserver has not told them. The library goes on without
+   * an answer, and writes for nobody.
+   */
+  const learnStrangers = async (
+    { olmMachine, outgoingRequestProcessor }: SdkCrypto,
+    room: RoomStandIn,
+  ): Promise<void> => {
     const { KeysQueryRequest, UserId } = await wasm();
-    const people = await room.getEncryptionTargetMembers();
-    await olmMachine.updateTrackedUsers(people.map((person) => new UserId(person.userId)));
-    const questions = (await olmMachine.outgoingRequests()).filter((request) => request instanceof KeysQueryRequest);
+    const people = new Set((await room.getEncryptionTargetMembers()).map(({ userId }) => userId));
+    const isForStranger = async ({ body }: KeysQueryRequest): Promise<boolean> => {
+      for (const person of Object.keys(JSON.parse(body).device_keys)) {
+        const known = people.has(person) && (await olmMachine.getUserDevices(new UserId(person))).devices();
+        if (known && known.length === 0) return true;
+      }
+      return false;
+    };
     try {
-      await Promise.all(questions.map((question) => outgoingRequestProcessor.makeOutgoingRequest(question)));
+      for (const question of await olmMachine.outgoingRequests()) {
+        if (!(question instanceof KeysQueryRequest) || !(await isForStranger(question))) continue;
+        await outgoingRequestProcessor.makeOutgoingRequest(question);
+      }
     } catch (error) {
       // What is refused for good must not keep the message from those whose devices are known.
       if (!isRequestFailure(error) || homeserverError(error).mayPass) throw error;
@@ -64,11 +85,11 @@ export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOpt
     let registration = registered.get(roomId);
     if (!registration) {
       registration = crypto().then(async (opened) => {
-        const room = standInFor(roomId, rooms, loadMembers);
-        await opened.onCryptoEvent(room, { getContent: () => settingsOf(encryption) });
+        await opened.onCryptoEvent(standInFor(roomId, rooms, loadMembers), {
+          getContent: () => settingsOf(encryption),
+        });
         // The files may be an old copy, put back, whose key was used further on already.
         await opened.forceDiscardSession(roomId);
-        await learnPeople(opened, room);
       });
       registration.catch(() => registered.delete(roomId));
       registered.set(roomId, registration);
@@ -76,16 +97,15 @@ export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOpt
     return registration;
   };
 
-  /** Asks for the devices that changed lately, and for those of the invited: nobody tells where they sign in. */
-  const learnChanges = async (opened: SdkCrypto, room: RoomStandIn): Promise<void> => {
-    const isForInvited = room.shouldEncryptForInvitedMembers();
-    const invited = isForInvited ? rooms.memberIds(rooms.ensure(room.roomId), "invite").filter(isUserId) : [];
-    if (invited.length > 0 && invited.length <= MOST_INVITED) {
-      const { UserId } = await wasm();
-      const question = opened.olmMachine.queryKeysForUsers(invited.map((person) => new UserId(person)));
-      await opened.outgoingRequestProcessor.makeOutgoingRequest(question);
-    }
-    await opened.outgoingRequestsManager.doProcessOutgoingRequests();
+  /** Asks for the devices of the invited: nobody tells where they sign in. */
+  const learnInvited = async (opened: SdkCrypto, room: RoomStandIn): Promise<void> => {
+    await loadMembers(room.roomId);
+    if (!room.shouldEncryptForInvitedMembers()) return;
+    const invited = rooms.memberIds(rooms.ensure(room.roomId), "invite").filter(isUserId);
+    if (invited.length === 0 || invited.length > MOST_INVITED) return;
+    const { UserId } = await wasm();
+    const question = opened.olmMachine.queryKeysForUsers(invited.map((person) => new UserId(person)));
+    await opened.outgoingRequestProcessor.makeOutgoingRequest(question);
   };
 
   return {
@@ -97,14 +117,18 @@ export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOpt
       const unfollow = deviceChanges.add((people) => {
         if (people.some((person) => rooms.member(rooms.ensure(roomId), person))) isForAll = false;
       });
+      const isPatient = (): boolean => Date.now() >= (late.get(roomId) ?? 0);
+      const invited = isPatient() ? learnInvited(opened, room) : undefined;
+      invited?.catch((error: unknown) => log.debug("the devices of the invited are not known", { roomId, error }));
       try {
         for (let pass = 0; pass < MOST_PASSES && !isForAll; pass += 1) {
           isForAll = true;
           await opened.encryptEvent(event, room);
-          const learning = learnChanges(opened, room).catch((error: unknown) =>
-            log.debug("people's devices could not be asked for", { roomId, error }),
-          );
-          await within(LEARNING_MS, learning);
+          if (!withoutStrangers.has(roomId)) await learnStrangers(opened, room);
+          withoutStrangers.add(roomId);
+          if (!isPatient()) continue;
+          const learning = Promise.allSettled([invited, opened.outgoingRequestsManager.doProcessOutgoingRequests()]);
+          if (!(await within(LEARNING_MS, learning))) late.set(roomId, Date.now() + LATE_MS);
         }
       } finally {
         unfollow();

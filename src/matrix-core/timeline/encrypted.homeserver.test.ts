@@ -244,3 +244,36 @@ test("a message waits for the homeserver to say on which devices it is read", as
   await to.reach((rows) => rows.at(-1)?.body === "first");
   await proxy.close();
 });
+
+test("messages wait no longer than before for devices that the homeserver does not tell of", async () => {
+  const [kim, ada, ben] = await Promise.all([
+    newAccount(inject("homeserver"), "kim"),
+    newAccount(inject("homeserver"), "ada"),
+    newAccount(inject("homeserver"), "ben"),
+  ]);
+  const roomId = await kim.createRoom({ encrypted: true, invite: [ada, ben] });
+  await ada.join(roomId);
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  const to = await followRoom((await signIn(ada)).session, roomId);
+  const mine = await signIn(kim, coreFolder(), proxy.address);
+  const from = await followRoom(mine.session, roomId);
+  await from.timeline.composer().send("hello");
+  await to.reach((rows) => rows.at(-1)?.body === "hello");
+  const questions = () => proxy.requests.filter((request) => request.endsWith("/keys/query")).length;
+  const before = questions();
+  proxy.intercept((_, path) => (path.endsWith("/keys/query") ? "Held" : undefined));
+  for (const text of ["one", "two", "three", "four"]) await from.timeline.composer().send(text);
+  await to.reach((rows) => rows.at(-1)?.body === "four");
+  // Only the first one has waited for an answer. A sync may ask by itself.
+  expect(questions() - before).toBeLessThan(3);
+  await mine.app.close();
+
+  await signIn(ada);
+  await ada.untilReachable(2);
+  const busy = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 50 } };
+  proxy.intercept((_, path) => (path.endsWith("/keys/query") ? busy : undefined));
+  const again = await followRoom((await signIn(kim, mine.folder)).session, roomId);
+  await again.timeline.composer().send("for the devices that are known");
+  await to.reach((rows) => rows.at(-1)?.body === "for the devices that are known");
+  await proxy.close();
+});
