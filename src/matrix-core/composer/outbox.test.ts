@@ -257,6 +257,33 @@ test("what is written after a start without a network says that it waits, and ca
   outbox.close();
 });
 
+test("a message whose encryption waits for the homeserver says so, and can be taken back", async () => {
+  const { context, roomId } = room;
+  const sent: unknown[] = [];
+  const outbox = outboxOver(async (body) => {
+    sent.push(body);
+    return { event_id: `$sent ${body}` };
+  });
+  const known = Promise.withResolvers<void>();
+  vi.spyOn(context.encryption, "encrypt").mockImplementation(async (_, type, content) => {
+    await known.promise;
+    return { type, content };
+  });
+  const [one = "", two = ""] = ["one", "two"].flatMap((body) =>
+    outbox.add({ roomId, type: "m.room.message", content: { body } }),
+  );
+  await settle();
+  expect(outbox.get(one)?.failure).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(outbox.get(one)).toMatchObject({ state: "Sending", failure: { kind: "NoAnswer" } });
+  outbox.cancel(one);
+  known.resolve();
+  await settle();
+  expect(sent).toEqual(["two"]);
+  expect(outbox.get(two)).toMatchObject({ state: "Sent", failure: undefined });
+  outbox.close();
+});
+
 test("a film goes over a bad line once, though the picture that goes with it is lost on its way", async () => {
   const picture = await sharp({ create: { width: 8, height: 6, channels: 3, background: "#c0ffee" } })
     .webp()

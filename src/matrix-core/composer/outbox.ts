@@ -327,7 +327,7 @@ export class Outbox {
    * that this takes long.
    */
   async #attempt(message: OutgoingMessage, end: AbortSignal, onLong: () => void): Promise<Wait | undefined> {
-    const { homeserver, encryption, rooms } = this.#context;
+    const { homeserver, rooms } = this.#context;
     const { roomId, transactionId } = message;
     const tries = this.#tries.get(transactionId) ?? { began: Date.now(), Offline: 0, Fault: 0, stuck: 0 };
     this.#tries.set(transactionId, tries);
@@ -339,7 +339,7 @@ export class Outbox {
         ? await this.#uploaded(message, message.file, isEncrypted, tries, end, onLong)
         : message.content;
       step = "Encryption";
-      const { type, content: sent } = await encryption.encrypt(roomId, message.type, content);
+      const { type, content: sent } = await this.#encrypted(message, content);
       step = "Message";
       if (!this.#messages.has(transactionId)) return undefined;
       const { event_id: eventId } = await homeserver.send(roomId, type, transactionId, sent);
@@ -359,6 +359,18 @@ export class Outbox {
       const now = this.#messages.get(transactionId);
       if (now) this.#set(now, { state: "Failed", failure: failureOf(error, step) });
       return undefined;
+    }
+  }
+
+  /** Encrypts a message. That can wait for the homeserver for minutes, and the message says so. */
+  async #encrypted({ roomId, transactionId, type }: OutgoingMessage, content: Content) {
+    const late = setTimeout(() => {
+      this.#show(transactionId, { failure: { kind: "NoAnswer", message: "the readers' devices are not known yet" } });
+    }, PATIENCE_MS);
+    try {
+      return await this.#context.encryption.encrypt(roomId, type, content);
+    } finally {
+      clearTimeout(late);
     }
   }
 
