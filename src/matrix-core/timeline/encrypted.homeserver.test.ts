@@ -1,11 +1,17 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterEach, expect, inject, test } from "vitest";
+import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { followRoom, followRows } from "../../testing/open-messages.ts";
 
+let kim: TestAccount;
+let ada: TestAccount;
 const folders: CoreFolder[] = [];
+
+beforeEach(async () => {
+  [kim, ada] = await Promise.all([newAccount(inject("homeserver"), "kim"), newAccount(inject("homeserver"), "ada")]);
+});
 afterEach(async () => {
   for (const folder of folders.splice(0)) await folder.remove();
 });
@@ -20,11 +26,9 @@ async function signIn(account: TestAccount, folder = coreFolder(), homeserver = 
   return { app, session, folder };
 }
 
+const busyFor = (ms: number) => ({ status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: ms } });
+
 test("edits, answers, threads, reactions and polls keep their meaning in an encrypted room, after a restart too", async () => {
-  const [kim, ada] = await Promise.all([
-    newAccount(inject("homeserver"), "kim"),
-    newAccount(inject("homeserver"), "ada"),
-  ]);
   const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
   await ada.join(roomId);
   const theirs = await signIn(ada);
@@ -88,10 +92,6 @@ test("edits, answers, threads, reactions and polls keep their meaning in an encr
 });
 
 test("somebody who joins late sees why older messages are closed to them", async () => {
-  const [kim, ada] = await Promise.all([
-    newAccount(inject("homeserver"), "kim"),
-    newAccount(inject("homeserver"), "ada"),
-  ]);
   const roomId = await kim.createRoom({ encrypted: true });
   const mine = await signIn(kim);
   const from = await followRoom(mine.session, roomId);
@@ -110,10 +110,6 @@ test("somebody who joins late sees why older messages are closed to them", async
 });
 
 test("nothing goes out in the clear once a room was encrypted, whatever became of its settings", async () => {
-  const [kim, ada] = await Promise.all([
-    newAccount(inject("homeserver"), "kim"),
-    newAccount(inject("homeserver"), "ada"),
-  ]);
   const redacted = await kim.createRoom({ encrypted: true, invite: [ada] });
   await ada.join(redacted);
   const state = await kim.call<{ type: string; event_id: string }[]>("GET", `/rooms/${redacted}/state`);
@@ -138,10 +134,6 @@ test("nothing goes out in the clear once a room was encrypted, whatever became o
 });
 
 test("a homeserver that has forgotten where a device stood tells it everything anew, and nothing is missed", async () => {
-  const [kim, ada] = await Promise.all([
-    newAccount(inject("homeserver"), "kim"),
-    newAccount(inject("homeserver"), "ada"),
-  ]);
   const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
   await ada.join(roomId);
   const proxy = await openHomeserverProxy(inject("homeserver"));
@@ -169,21 +161,12 @@ test("a homeserver that has forgotten where a device stood tells it everything a
 });
 
 test("a device that becomes known while a room's first message is being encrypted can read it", async () => {
-  const [kim, ada] = await Promise.all([
-    newAccount(inject("homeserver"), "kim"),
-    newAccount(inject("homeserver"), "ada"),
-  ]);
   const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
   await ada.join(roomId);
   const proxy = await openHomeserverProxy(inject("homeserver"));
   await signIn(ada);
   const from = await followRoom((await signIn(kim, coreFolder(), proxy.address)).session, roomId);
-  let isHeldUp = true;
-  proxy.intercept((_, path) =>
-    isHeldUp && path.endsWith("/keys/claim")
-      ? { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 1500 } }
-      : undefined,
-  );
+  proxy.intercept((_, path) => (path.endsWith("/keys/claim") ? busyFor(1500) : undefined));
   const nextRequest = async (path: string) => {
     const count = () => proxy.requests.filter((request) => request.endsWith(path)).length;
     const before = count();
@@ -195,17 +178,13 @@ test("a device that becomes known while a room's first message is being encrypte
   const later = await signIn(ada);
   await learnt;
   await nextRequest("/keys/claim");
-  isHeldUp = false;
+  proxy.intercept(undefined);
   const to = await followRoom(later.session, roomId);
   await to.reach((rows) => rows.at(-1)?.body === "first");
   await proxy.close();
 });
 
 test("who is only invited reads later what was written since they signed in on another device", async () => {
-  const [kim, ada] = await Promise.all([
-    newAccount(inject("homeserver"), "kim"),
-    newAccount(inject("homeserver"), "ada"),
-  ]);
   const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
   await signIn(ada);
   const from = await followRoom((await signIn(kim)).session, roomId);
@@ -223,20 +202,12 @@ test("who is only invited reads later what was written since they signed in on a
 });
 
 test("a message waits for the homeserver to say on which devices it is read", async () => {
-  const [kim, ada] = await Promise.all([
-    newAccount(inject("homeserver"), "kim"),
-    newAccount(inject("homeserver"), "ada"),
-  ]);
   const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
   await ada.join(roomId);
   const proxy = await openHomeserverProxy(inject("homeserver"));
   const to = await followRoom((await signIn(ada)).session, roomId);
   const from = await followRoom((await signIn(kim, coreFolder(), proxy.address)).session, roomId);
-  proxy.intercept((_, path) =>
-    path.endsWith("/keys/query")
-      ? { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 100 } }
-      : undefined,
-  );
+  proxy.intercept((_, path) => (path.endsWith("/keys/query") ? busyFor(100) : undefined));
   await from.timeline.composer().send("first");
   // So long the encryption itself waits at most before it goes on without them.
   await sleep(7000);
@@ -245,12 +216,8 @@ test("a message waits for the homeserver to say on which devices it is read", as
   await proxy.close();
 });
 
-test("messages wait no longer than before for devices that the homeserver does not tell of", async () => {
-  const [kim, ada, ben] = await Promise.all([
-    newAccount(inject("homeserver"), "kim"),
-    newAccount(inject("homeserver"), "ada"),
-    newAccount(inject("homeserver"), "ben"),
-  ]);
+test("one message waits for devices that the homeserver does not tell of, and not each", async () => {
+  const ben = await newAccount(inject("homeserver"), "ben");
   const roomId = await kim.createRoom({ encrypted: true, invite: [ada, ben] });
   await ada.join(roomId);
   const proxy = await openHomeserverProxy(inject("homeserver"));
@@ -270,8 +237,7 @@ test("messages wait no longer than before for devices that the homeserver does n
 
   await signIn(ada);
   await ada.untilReachable(2);
-  const busy = { status: 429, body: { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 50 } };
-  proxy.intercept((_, path) => (path.endsWith("/keys/query") ? busy : undefined));
+  proxy.intercept((_, path) => (path.endsWith("/keys/query") ? busyFor(50) : undefined));
   const again = await followRoom((await signIn(kim, mine.folder)).session, roomId);
   await again.timeline.composer().send("for the devices that are known");
   await to.reach((rows) => rows.at(-1)?.body === "for the devices that are known");
