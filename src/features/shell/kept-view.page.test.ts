@@ -339,9 +339,12 @@ test("a start shows the window as it was left, and takes words there, until it k
   await next.locator("#root").getByRole("button", { name: "Settings" }).waitFor({ state: "attached" });
   await next.mouse.click(600, 300);
   await next.keyboard.type("on my way");
+  await next.keyboard.press("Home");
   places.answer({ shown: { kind: "Home" }, homeRoomId: conversations.jonas.roomId, spaceRooms: {} });
   const box = next.locator("#root").getByRole("textbox", { name: "Message @Jonas Weber" });
   await box.getByText("on my way", { exact: true }).waitFor();
+  await next.keyboard.type("I'm ");
+  await expect.poll(() => box.innerText()).toBe("I'm on my way");
 });
 
 test.each([

@@ -25,13 +25,13 @@ test("the editor takes over what was written before it came, with the caret, and
   const { page, box, bringEditor } = await openWithoutEditor(livelyAccount());
   await page.keyboard.type("one");
   await page.keyboard.press("Shift+Enter");
-  await page.keyboard.type("two for");
+  await page.keyboard.type("two 👍or");
   for (let press = 0; press < 4; press += 1) await page.keyboard.press("ArrowLeft");
   const before = await box.boundingBox();
   await bringEditor();
   expect(await box.boundingBox()).toEqual(before);
   await page.keyboard.type("!");
-  expect(await box.locator("p").allInnerTexts()).toEqual(["one", "two! for"]);
+  expect(await box.locator("p").allInnerTexts()).toEqual(["one", "two! 👍or"]);
   expect(await box.and(page.locator(":focus")).count()).toBe(1);
 });
 

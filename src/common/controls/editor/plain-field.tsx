@@ -12,15 +12,10 @@ import { clamp } from "../cards/placing.ts";
 import { classNames } from "../class-names.ts";
 import { textNodes } from "../text-nodes.ts";
 import styles from "./editor-text.module.css";
+import { type Caret, caretIn } from "./field-caret.ts";
 import { FieldRoom } from "./field-room.tsx";
 import { isBlankMarkdown, isPlainMarkdown } from "./field-text.ts";
 import type { RichTextEditorHandle, RichTextEditorProps } from "./rich-text-editor.tsx";
-
-/** Where the reader writes on, in letters. */
-interface Caret {
-  readonly selected: number;
-  readonly behind: number;
-}
 
 /** What a plain field hands to the editor that takes its place. */
 export interface HandedText {
@@ -41,16 +36,6 @@ interface PlainFieldProps extends Omit<RichTextEditorProps, "avatars" | "complet
 
 /** The engine keeps an empty line at the end, in which the caret can stand. */
 const markdownIn = (text: HTMLElement): string => text.textContent.replace(/\n$/, "");
-
-function caretIn(text: HTMLElement): Caret | undefined {
-  const selection = document.getSelection();
-  if (document.activeElement !== text || !selection || selection.rangeCount === 0) return undefined;
-  const range = selection.getRangeAt(0);
-  const rest = range.cloneRange();
-  rest.collapse(false);
-  rest.setEnd(text, text.childNodes.length);
-  return { selected: range.toString().length, behind: rest.toString().replace(/\n$/, "").length };
-}
 
 /** The field in which messages are written before the editor's script has come. It looks the same and knows no format. */
 export function PlainField(props: PlainFieldProps) {

@@ -1,5 +1,6 @@
 import { STAND_IN, type StandIn } from "../../../shared/bridge/stand-in.ts";
 import { betweenWords, composing } from "../../core/composing.ts";
+import { type Caret, caretIn } from "../editor/field-caret.ts";
 import { isPlainMarkdown } from "../editor/field-text.ts";
 
 /** A part of the window that is drawn. */
@@ -110,7 +111,7 @@ export class KeptViews {
             entered: Array.from(line.querySelectorAll("[data-entered]"), textIn),
             text: textIn(box),
             draft: box.dataset.draft ?? "",
-            hasFocus: document.activeElement === box,
+            caret: caretIn(box),
           };
           // Whoever holds on to it would hold the whole window as it was left.
           box.remove();
@@ -148,7 +149,8 @@ export interface Written {
   readonly text: string;
   /** What the box held at first. */
   readonly draft: string;
-  readonly hasFocus: boolean;
+  /** None where the box doesn't have the focus. */
+  readonly caret: Caret | undefined;
 }
 
 interface PartToKeep {

@@ -1,5 +1,6 @@
 import { use, useEffect, useEffectEvent, useLayoutEffect, useMemo } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
+import { placeCaret } from "../../../common/controls/editor/field-caret.ts";
 import { KeptView, KeptViewsContext } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { Written } from "../../../common/controls/kept-view/kept-views.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
@@ -69,7 +70,7 @@ export function ShownRoom(props: ShownRoomProps) {
   const views = use(KeptViewsContext);
   // The room's width is known only after the first drawing.
   const leftBox = useMemo(() => (kept === undefined ? undefined : views?.messageBox("Header", kept)), [views, kept]);
-  const takeWritten = useEffectEvent((writtenIn: RoomId, { entered, text, draft, hasFocus }: Written) => {
+  const takeWritten = useEffectEvent((writtenIn: RoomId, { entered, text, draft, caret }: Written) => {
     const box = composer.current;
     const hasWritten = entered.length > 0 || text !== draft;
     if (writtenIn !== roomId || !box) {
@@ -77,10 +78,11 @@ export function ShownRoom(props: ShownRoomProps) {
       if (hasWritten) composing.unkeptTexts.keep(timelineKeyOf(writtenIn), [...entered, text].join("\n"));
       return;
     }
-    if (hasFocus) box.focus();
+    if (caret) box.focus();
     if (draft) box.expectDraft(draft, !hasWritten);
     for (const sent of entered) box.send(sent);
     if (hasWritten && text) box.write(text);
+    if (caret) placeCaret(caret);
   });
   useLayoutEffect(() => leftBox?.takeWritten((written) => takeWritten(roomId, written)), [leftBox, roomId]);
   return (
