@@ -300,6 +300,7 @@ export interface CoreComposer extends AnsweringWithin<"composer"> {
   typing(on: boolean): Promise<void>;
   /** The text kept for the box, possibly empty. */
   draft(): Promise<string>;
+  keepDraft(markdown: string): void;
   complete(list: CompletionList, query: string, spaceId?: SpaceId): Promise<readonly Loose<CompletionRow>[]>;
   completeBanned(query: string): Promise<readonly Loose<CompletionRow>[]>;
   completeOthers(query: string): Promise<readonly Loose<CompletionRow>[]>;

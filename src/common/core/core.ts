@@ -189,6 +189,8 @@ export interface Core
   readonly account: ReadableStore<Account>;
   /** What the closing app waits for; none until it does. */
   readonly closing: ReadableStore<ClosingKind | undefined>;
+  /** Has the app wait for this as it closes. It never fails. */
+  readonly beforeClosing: (write: () => Promise<void>) => void;
   readonly roomsByName: RoomListReading;
   readonly directMessages: RoomListReading;
   readonly conversations: RoomListReading;

@@ -12,12 +12,12 @@ import { TimelinePictures } from "./pictures/timeline-pictures.ts";
 import { ChosenPlaceStore } from "./places/chosen-place-store.ts";
 import { type Jump, RoomOpener, type ThreadToOpen } from "./places/room-opener.ts";
 import { EditStore } from "./timeline/edit-store.ts";
+import { LeftTexts } from "./timeline/left-texts.ts";
 import { RecentRooms } from "./timeline/recent-rooms.ts";
 import { RoomPositionsStore } from "./timeline/room-positions.ts";
 import { StagedFilesStore } from "./timeline/staged-files-store.ts";
 import type { OpenTimeline } from "./timeline/timeline-state.ts";
 import { TimelineStore } from "./timeline/timeline-store.ts";
-import { UnkeptTexts } from "./timeline/unkept-texts.ts";
 import { ValueStore } from "./value-store.ts";
 
 /** The message that the composer of its timeline answers. */
@@ -67,7 +67,7 @@ export class PageStores {
   readonly verification: VerificationStore;
   readonly devices: DeviceListStore;
   readonly stagedFiles: StagedFilesStore;
-  readonly unkeptTexts: UnkeptTexts;
+  readonly leftTexts: LeftTexts;
   readonly edits: EditStore;
   readonly profileScope: ProfileScopeRegistry;
 
@@ -85,7 +85,7 @@ export class PageStores {
     this.verification = new VerificationStore(core);
     this.devices = new DeviceListStore(core);
     this.stagedFiles = new StagedFilesStore(core.account, objectUrls);
-    this.unkeptTexts = new UnkeptTexts(core.account);
+    this.leftTexts = new LeftTexts(core);
     this.edits = new EditStore(core);
     this.profileScope = new ProfileScopeRegistry(core);
   }
@@ -101,7 +101,7 @@ export class PageStores {
     this.devices.close();
     this.roomPositions.close();
     this.stagedFiles.close();
-    this.unkeptTexts.close();
+    this.leftTexts.close();
     this.edits.close();
     this.avatars.close();
   }

@@ -37,7 +37,8 @@ export function openPortCore(port: MessagePort, standIn: () => string | undefine
       logger.warn("what the window shows could not be kept", { error });
     }
   };
-  client.finishWritesWith(async () => void (await Promise.all([keepStandIn(), settings.writesSettled()])));
+  const writes = [keepStandIn, settings.writesSettled];
+  client.finishWritesWith(async () => void (await Promise.all(writes.map((write) => write()))));
 
   /** Follows a stream for a follower that is told of its end. */
   const follow = <Name extends StreamName>(
@@ -101,6 +102,7 @@ export function openPortCore(port: MessagePort, standIn: () => string | undefine
     ...settings,
     account,
     closing: portStore<"closing", ClosingKind | undefined>("closing", undefined),
+    beforeClosing: (write) => writes.push(write),
     roomsByName: roomListStore(client, "roomsByName"),
     directMessages: roomListStore(client, "directMessages"),
     conversations: roomListStore(client, "conversations"),

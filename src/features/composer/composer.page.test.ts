@@ -146,6 +146,38 @@ test("what is typed in a room that has not opened yet waits there for whoever co
   expect(await text()).toBe("half a sentence");
 });
 
+test("whoever comes back to a box writes on behind what they left there, also before the core has given it", async () => {
+  const core = livelyAccount().answers("sendMarkdown", { kind: "Sent" });
+  const { page, field, type, press } = await openBox(core);
+  await untilDrafted({ core, page });
+  await type("half a sen");
+  await page.getByRole("button", { name: "welcome" }).click();
+  await page.getByRole("textbox", { name: "Message #welcome" }).waitFor();
+  const reading = core.holds("draft", KEY);
+  await page.getByRole("button", { name: "seedlings" }).click();
+  await field.waitFor();
+  await reading;
+  await type("tence");
+  await press("Enter");
+  expect((await core.asked("sendMarkdown"))[1]).toBe("half a sentence");
+});
+
+test.each([
+  ["", "half a sentence"],
+  ["a plan", "a plan\nhalf a sentence"],
+])("what is typed before the core has given the draft %j is kept as the app closes", async (draft, kept) => {
+  const core = livelyAccount().starts("timeline", () => undefined);
+  const { page, type } = await openBox(core);
+  await type("half a sentence");
+  core.answers("draft", draft);
+  core.finishWrites();
+  expect(await core.asked("keepDraft")).toEqual([KEY, kept]);
+  await page.getByRole("button", { name: "welcome" }).click();
+  await page.getByRole("textbox", { name: "Message #welcome" }).waitFor();
+  core.finishWrites();
+  expect(await core.asked("keepDraft", 2)).toEqual([KEY, kept]);
+});
+
 test("what could not be sent after all is in the box again for whoever has left it meanwhile", async () => {
   const { core, page, field, type, press, toast } = await openBox();
   const sending = core.holds("sendMarkdown");

@@ -1,5 +1,6 @@
 import { type Ref, useImperativeHandle, useRef, useSyncExternalStore } from "react";
 import { classNames } from "../../common/controls/class-names.ts";
+import type { Caret } from "../../common/controls/editor/field-caret.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useEditStart } from "../../common/controls/messages/use-edit-start.ts";
 import type { RoomDrawing } from "../../common/controls/room-drawing.ts";
@@ -30,6 +31,8 @@ import { useReply } from "./use-reply.ts";
 
 export interface ComposerHandle {
   readonly focus: () => void;
+  /** Puts the caret, which stands at the text's end, where it stood in another box that held the text. */
+  readonly placeCaret: (caret: Caret) => void;
   /** Tells of the draft that the core will give, and whether the box can show it already: else the reader has gone on. */
   readonly expectDraft: (draft: string, isShown: boolean) => void;
   /** Types a text at the caret. */
@@ -91,7 +94,7 @@ export function Composer(props: ComposerProps) {
     spaceId,
     isOpen: state === "Open",
     canSend: () => ["Opening", "Open"].includes(stateNow()),
-    unkept: composing.unkeptTexts,
+    leftTexts: composing.leftTexts,
     staged: composing.stagedFiles,
     editor,
     files,
@@ -112,6 +115,7 @@ export function Composer(props: ComposerProps) {
   };
   useImperativeHandle(ref, () => ({
     focus: () => editor.current?.focus(),
+    placeCaret: (caret) => editor.current?.placeCaret(caret),
     expectDraft: text.expectDraft,
     write: (written) => editor.current?.insertText(written),
     send: text.submit,

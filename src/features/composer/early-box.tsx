@@ -4,7 +4,7 @@ import { type HandedText, PlainField } from "../../common/controls/editor/plain-
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
 import { useFieldForm } from "../../common/controls/editor/use-field-form.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { UnkeptTexts } from "../../common/core/timeline/unkept-texts.ts";
+import type { LeftTexts } from "../../common/core/timeline/left-texts.ts";
 import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import { timelineKeyOf } from "../../shared/timeline-key.ts";
 import composer from "./composer.module.css";
@@ -14,7 +14,7 @@ import styles from "./early-box.module.css";
 
 interface EarlyBoxProps {
   readonly core: Core;
-  readonly unkept: UnkeptTexts;
+  readonly leftTexts: LeftTexts;
   /** The room that has opened where the reader wrote; none when they went elsewhere. Stays the same function. */
   readonly opened: () => RoomId | undefined;
   readonly ref: Ref<RichTextEditorHandle>;
@@ -24,15 +24,15 @@ interface EarlyBoxProps {
  * Takes what is typed before it is known which room opens, and sends none of it: it stands in that room's message box
  * then.
  */
-export function EarlyBox({ core, unkept, opened, ref }: EarlyBoxProps) {
+export function EarlyBox({ core, leftTexts, opened, ref }: EarlyBoxProps) {
   const form = useFieldForm(core);
   const placeholder = composerPlaceholder(undefined);
   const handOver = useCallback(
     ({ markdown }: HandedText) => {
       const roomId = opened();
-      if (markdown && roomId !== undefined) unkept.keep(timelineKeyOf(roomId), markdown);
+      if (markdown && roomId !== undefined) leftTexts.add(timelineKeyOf(roomId), markdown);
     },
-    [unkept, opened],
+    [leftTexts, opened],
   );
   return (
     <div data-passing className={classNames(composer.composer, styles.box)}>

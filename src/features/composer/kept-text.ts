@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useState } from "react";
 import { isBlankMarkdown } from "../../common/controls/editor/field-text.ts";
 import type { Core } from "../../common/core/core.ts";
-import type { UnkeptTexts } from "../../common/core/timeline/unkept-texts.ts";
+import type { LeftTexts } from "../../common/core/timeline/left-texts.ts";
 import { Logger } from "../../shared/log.ts";
 import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
 import type { TypedText } from "./typed-text.ts";
@@ -12,8 +12,8 @@ type KeepingCore = Pick<Core, "draft" | "keepDraft" | "setTyping">;
 
 /** Keeps a text that was put into a box: nobody types it. Before the draft has come, it would take that one's place. */
 export function keepDraft(core: KeepingCore, key: TimelineKey, typed: TypedText): void {
-  typed.isKept = typed.hasDraft;
   if (!typed.hasDraft) return;
+  typed.noteKept();
   core
     .keepDraft(key, typed.draft)
     .catch((error: unknown) => logger.warn("the draft could not be kept", { ...key, error }));
@@ -55,7 +55,6 @@ export function useKeptDraft(
         if (!isCurrent) return;
         isWriting = typed.isBegun;
         typed.takeDraft(draft ?? "");
-        typed.isKept = true;
       } catch (error) {
         logger.warn("the draft could not be read", { ...key, error });
       }
@@ -72,17 +71,11 @@ export function useKeptDraft(
   return draftIn;
 }
 
-/** Begins the box with what the reader wrote in it before they left, where its timeline had not opened by then. */
-export function useUnkeptText(unkept: UnkeptTexts, { roomId, threadRootId }: TimelineKey, typed: TypedText): void {
+/** Begins the box with what the reader left in it. */
+export function useLeftText(leftTexts: LeftTexts, { roomId, threadRootId }: TimelineKey, typed: TypedText): void {
   useLayoutEffect(() => {
     const key = timelineKeyOf(roomId, threadRootId);
-    const text = unkept.take(key);
-    if (text !== undefined) {
-      typed.put(text);
-      typed.isKept = false;
-    }
-    return () => {
-      if (!typed.isKept && !isBlankMarkdown(typed.draft)) unkept.keep(key, typed.draft);
-    };
-  }, [unkept, roomId, threadRootId, typed]);
+    typed.takeLeft(leftTexts.take(key));
+    return leftTexts.follow(key, () => typed.left);
+  }, [leftTexts, roomId, threadRootId, typed]);
 }

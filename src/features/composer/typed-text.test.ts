@@ -3,7 +3,7 @@ import { TypedText } from "./typed-text.ts";
 
 test("a draft that waits behind what was typed is in the box once when it is read anew", () => {
   const typed = new TypedText({ current: null });
-  typed.typed("ok", false);
+  typed.typed("ok");
   typed.takeDraft("a plan");
   typed.hasDraft = true;
   expect(typed.draft).toBe("a plan\nok");

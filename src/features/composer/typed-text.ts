@@ -1,18 +1,17 @@
 import type { RefObject } from "react";
 import { isBlankMarkdown } from "../../common/controls/editor/field-text.ts";
 import type { RichTextEditorHandle } from "../../common/controls/editor/rich-text-editor.tsx";
+import type { LeftText } from "../../common/core/timeline/left-texts.ts";
 import { restBehind, withoutSent } from "../../shared/markup/rest-behind.ts";
 
 /** The text of one box as the editor reported it last, or was given it. The editor shows the same. */
 export class TypedText {
   readonly #editor: RefObject<RichTextEditorHandle | null>;
   #text = "";
-  /** The core has the text as the timeline's draft, or gave it as that. */
-  isKept = true;
   /** The draft has come, or failed to. Nothing may take its place before. */
   hasDraft = false;
-  /** The draft that is to come, as far as that is known. What the reader has written since began with it. */
-  #expected = "";
+  /** What the core has as the timeline's draft, as far as that is known. What the reader has written since began with it. */
+  #kept = "";
   /** The text at each Enter while files waited in the box, of which the later ones may have been on their way already. */
   #entered: readonly string[] = [];
   /** A draft, or a text that was not sent, that came when the box held other words already. It waits for the next visit. */
@@ -31,9 +30,30 @@ export class TypedText {
     return this.#earlier && this.#text ? `${this.#earlier}\n${this.#text}` : this.#earlier || this.#text;
   }
 
-  /** Whether the draft is more than what stands in the box. */
-  get hasEarlier(): boolean {
-    return this.#earlier !== "";
+  /** What is to stand in the box again as soon as the reader comes back. */
+  get left(): LeftText {
+    return { text: this.draft, draft: this.#kept };
+  }
+
+  /** Begins the box with what the reader left in it, before its draft has come. */
+  takeLeft({ text, draft }: LeftText): void {
+    this.#kept = draft;
+    if (text) this.put(text);
+  }
+
+  /** Whether the core has another draft than it should. */
+  get isUnkept(): boolean {
+    return this.draft !== this.#kept;
+  }
+
+  /** Notes that the core keeps the draft as it is now. */
+  noteKept(): void {
+    this.#kept = this.draft;
+  }
+
+  /** Notes that a text goes out. The core drops a draft that was just that. */
+  noteSent(sent: string): void {
+    if (this.#kept === sent) this.#kept = "";
   }
 
   /** Notes which draft is to come. The box shows it already, unless the reader has gone on from there. */
@@ -43,19 +63,19 @@ export class TypedText {
       if (!isShown) this.put("");
       return;
     }
-    this.#expected = draft;
+    this.#kept = draft;
     if (isShown) this.put(draft);
   }
 
   /** Whether the reader has written here before the draft has come. */
   get isBegun(): boolean {
-    return this.#expected === "" ? !isBlankMarkdown(this.#text) : this.#text !== this.#expected;
+    return this.#kept === "" ? !isBlankMarkdown(this.#text) : this.#text !== this.#kept;
   }
 
   /** Takes the draft that the core has kept. It doesn't get in among what the reader is writing by then. */
   takeDraft(draft: string): void {
-    const expected = this.#expected;
-    this.#expected = "";
+    const expected = this.#kept;
+    this.#kept = draft;
     if (draft === expected) return;
     if (this.#text === expected || (isBlankMarkdown(this.#text) && draft !== "")) {
       // It may be the one that waits, read anew.
@@ -72,10 +92,9 @@ export class TypedText {
     else this.#earlier = this.#earlier ? `${this.#earlier}\n${markdown}` : markdown;
   }
 
-  /** Notes what the reader typed, and whether it is kept. */
-  typed(markdown: string, isKept: boolean): void {
+  /** Notes what the reader typed. */
+  typed(markdown: string): void {
     this.#text = markdown;
-    this.isKept = isKept;
   }
 
   /** Notes an Enter while files wait in the box. */

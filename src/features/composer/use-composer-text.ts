@@ -7,14 +7,14 @@ import { useIsShown } from "../../common/controls/use-is-shown.ts";
 import { betweenWords } from "../../common/core/composing.ts";
 import type { Core } from "../../common/core/core.ts";
 import { stillIdle } from "../../common/core/reader-input.ts";
+import type { LeftTexts } from "../../common/core/timeline/left-texts.ts";
 import type { StagedFilesStore } from "../../common/core/timeline/staged-files-store.ts";
-import type { UnkeptTexts } from "../../common/core/timeline/unkept-texts.ts";
 import type { SendOutcome } from "../../shared/core-port/composing.ts";
 import type { SpaceId } from "../../shared/core-port/identifiers.ts";
 import { Logger } from "../../shared/log.ts";
 import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
 import type { FileSending } from "./files/use-file-sending.ts";
-import { keepDraft, keepText, putSeed, useKeptDraft, useUnkeptText } from "./kept-text.ts";
+import { keepDraft, keepText, putSeed, useKeptDraft, useLeftText } from "./kept-text.ts";
 import { answerOutcome, type CommandSteps } from "./send-outcomes.ts";
 import { emptiedIfHolding, TypedText, takeSent } from "./typed-text.ts";
 import { useCommandModeration } from "./use-command-moderation.ts";
@@ -31,7 +31,7 @@ interface ComposerTextInputs {
   readonly isOpen: boolean;
   /** Whether what is sent now goes to the core. While the timeline opens it waits for that there. */
   readonly canSend: () => boolean;
-  readonly unkept: UnkeptTexts;
+  readonly leftTexts: LeftTexts;
   readonly staged: StagedFilesStore;
   readonly editor: RefObject<RichTextEditorHandle | null>;
   readonly files: FileSending;
@@ -55,7 +55,7 @@ export interface ComposerText {
 }
 
 export function useComposerText(inputs: ComposerTextInputs): ComposerText {
-  const { core, timelineKey: key, spaceId, isOpen, canSend, unkept, staged, editor } = inputs;
+  const { core, timelineKey: key, spaceId, isOpen, canSend, leftTexts, staged, editor } = inputs;
   const { files, replying, steps, toPresent } = inputs;
   const { roomId, threadRootId } = key;
   const toast = useToast();
@@ -63,7 +63,7 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
   const moderate = useCommandModeration(core, roomId);
   const [typed] = useState(() => new TypedText(editor));
   const draftIn = useKeptDraft(core, key, isOpen, typed);
-  useUnkeptText(unkept, key, typed);
+  useLeftText(leftTexts, key, typed);
   const complete = useMemo(
     () => completionSource(core, timelineKeyOf(roomId, threadRootId), spaceId),
     [core, roomId, threadRootId, spaceId],
@@ -98,20 +98,13 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     const reply = replying.take();
     const open = steps.opener.later();
     const isStillIdle = stillIdle();
-    // The core drops a draft only where the sent text was all of it. The reader may leave before it has answered.
-    const keepEarlier = (): void => {
-      if (typed.hasEarlier) keepText(core, key, typed);
-    };
     /** What the reader wrote is not lost, whatever they have written since and wherever they are by now. */
     const takeBack = (): void => {
       reply?.giveBack();
       if (isShown()) {
         typed.takeBack(markdown);
         keepDraft(core, key, typed);
-      } else {
-        const since = unkept.take(key);
-        unkept.keep(key, since === undefined ? markdown : `${markdown}\n${since}`);
-      }
+      } else leftTexts.takeBack(key, markdown);
     };
     const giveBack = (): void => {
       if (isBlankMarkdown(typed.text)) takeBack();
@@ -123,7 +116,9 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     let outcome: SendOutcome;
     try {
       const sending = core.sendMarkdown(key, markdown, reply?.to);
-      keepEarlier();
+      // The core drops a draft only where the sent text was all of it. The reader may leave before it has answered.
+      typed.noteSent(markdown);
+      if (typed.hasDraft && typed.isUnkept) keepText(core, key, typed);
       outcome = await sending;
     } catch (error) {
       takeBack();
@@ -140,9 +135,8 @@ export function useComposerText(inputs: ComposerTextInputs): ComposerText {
     draftIn,
     isEmpty: () => typed.text === "",
     changed: (markdown) => {
-      const isKept = isOpen && typed.hasDraft;
-      typed.typed(markdown, isKept);
-      if (isKept) keepText(core, key, typed);
+      typed.typed(markdown);
+      if (isOpen && typed.hasDraft) keepText(core, key, typed);
     },
     submit: (entered) => {
       if (!canSend()) return;

@@ -59,7 +59,7 @@ export const COMPOSER = {
   cancelSend: "core host",
   setTyping: "core host",
   draft: "core host",
-  keepDraft: "composer, at once",
+  keepDraft: "core host",
   uploadLimit: "session",
   completions: "core host",
   completeBanned: "core host",

@@ -34,7 +34,7 @@ export function caretIn(field: Element): Caret | undefined {
   };
 }
 
-/** Puts the caret, which stands at the text's end, where it stood in another field that held the text. */
+/** Does for a field what its handle's operation of that name says. */
 export function placeCaret({ selected, behind }: Caret): void {
   const selection = document.getSelection();
   if (!selection) return;

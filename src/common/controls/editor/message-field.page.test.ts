@@ -38,11 +38,13 @@ test("the editor takes over what was written before it came, with the caret, and
 test.each([
   ["Shift+Control+ArrowLeft", "one new"],
   ["Control+a", "new"],
-])("what was selected by %s before the editor came is replaced by what is typed after", async (keys, expected) => {
+  ["Home", "newone two"],
+])("what is typed after the editor has come stands where %s led before", async (keys, expected) => {
   const { page, box, bringEditor } = await openWithoutEditor(livelyAccount());
   await page.keyboard.type("one two");
   await page.keyboard.press(keys);
   await bringEditor();
+  await settled(page);
   await page.keyboard.type("new");
   expect(await box.innerText()).toBe(expected);
 });

@@ -2,7 +2,6 @@ import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useRef, u
 import { composing } from "../../core/composing.ts";
 import { lateModule } from "../../core/late-module.ts";
 import { useStore, useStorePart } from "../../core/use-store.ts";
-import { placeCaret } from "./field-caret.ts";
 import { type HandedText, PlainField } from "./plain-field.tsx";
 import type { RichTextEditorHandle, RichTextEditorProps } from "./rich-text-editor.tsx";
 
@@ -42,7 +41,7 @@ export function MessageField({ waits = false, ref, ...props }: MessageFieldProps
     editor.putMarkdown(text.markdown);
     if (text.caret) {
       editor.focusInPlace();
-      placeCaret(text.caret);
+      editor.placeCaret(text.caret);
     }
     for (const act of text.asked) act(editor);
   }, [isPlain]);

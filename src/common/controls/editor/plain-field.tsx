@@ -12,7 +12,7 @@ import { clamp } from "../cards/placing.ts";
 import { classNames } from "../class-names.ts";
 import { textNodes } from "../text-nodes.ts";
 import styles from "./editor-text.module.css";
-import { type Caret, caretIn } from "./field-caret.ts";
+import { type Caret, caretIn, placeCaret } from "./field-caret.ts";
 import { FieldRoom } from "./field-room.tsx";
 import { isBlankMarkdown, isPlainMarkdown } from "./field-text.ts";
 import type { RichTextEditorHandle, RichTextEditorProps } from "./rich-text-editor.tsx";
@@ -84,6 +84,7 @@ export function PlainField(props: PlainFieldProps) {
     },
     focus,
     focusInPlace: focus,
+    placeCaret,
     insertText: (letters) => {
       text.current?.focus();
       for (const [index, line] of letters.split("\n").entries()) {

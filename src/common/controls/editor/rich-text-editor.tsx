@@ -1,4 +1,4 @@
-import { Selection } from "@tiptap/pm/state";
+import { Selection, TextSelection } from "@tiptap/pm/state";
 import {
   type MouseEvent,
   type Ref,
@@ -21,6 +21,7 @@ import { appendPill } from "./completion-insert.ts";
 import type { CompletionSource } from "./completion-source.ts";
 import { pickRow } from "./editor-keys.ts";
 import { editorMarkdown, putMarkdown } from "./editor-markdown.ts";
+import { type Caret, placeCaret } from "./field-caret.ts";
 import { FieldRoom } from "./field-room.tsx";
 import { FormattingBar } from "./formatting-bar.tsx";
 import { type FieldEvents, type FieldForm, useFieldEditor } from "./use-field-editor.ts";
@@ -33,6 +34,8 @@ export interface RichTextEditorHandle {
   readonly focus: () => void;
   /** The same without scrolling anything but the field's own text. */
   readonly focusInPlace: () => void;
+  /** Puts the caret, which stands at the text's end, where it stood in another field that held the text. */
+  readonly placeCaret: (caret: Caret) => void;
   /** Types a text at the caret. */
   readonly insertText: (text: string) => void;
   readonly appendPill: (pill: Pill) => void;
@@ -143,6 +146,16 @@ export function RichTextEditor({
       focusInPlace: () => {
         focusAtEnd();
         scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
+      },
+      placeCaret: (caret) => {
+        const { view, state } = editor;
+        placeCaret(caret);
+        const { anchorNode, anchorOffset, focusNode, focusOffset } = document.getSelection() ?? {};
+        if (!anchorNode || !focusNode || anchorOffset === undefined || focusOffset === undefined) return;
+        // Right after it got the focus the editor takes a caret at the text's start for the engine's, and puts it back.
+        const at = (node: Node, offset: number) => state.doc.resolve(view.posAtDOM(node, offset));
+        const selection = TextSelection.between(at(anchorNode, anchorOffset), at(focusNode, focusOffset));
+        view.dispatch(state.tr.setSelection(selection));
       },
       insertText: (text) => {
         editor.view.dispatch(editor.state.tr.insertText(text).scrollIntoView());

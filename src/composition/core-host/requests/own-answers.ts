@@ -81,7 +81,9 @@ export function ownAnswers(account: SessionHolder, app: CoreApp, module: CoreMod
     cancelSend: async (key, itemId) => (await timelines.composer(key)).cancel(itemId),
     editMessage: async (key, itemId, markdown) => (await timelines.composer(key)).edit(itemId, markdown),
     setTyping: (key, on) => timelines.setTyping(key, on),
-    draft: async (key) => (await (await timelines.composer(key)).draft()) || undefined,
+    draft: async (key) => (await timelines.inBox(account.signedInSession(), key, (box) => box.draft())) || undefined,
+    keepDraft: (key, markdown) =>
+      timelines.inBox(account.signedInSession(), key, async (box) => box.keepDraft(markdown)),
     completions: async (key, list, query, spaceId) =>
       (await (await timelines.composer(key)).complete(list, query, spaceId)).map(fromCompletionRow),
     completeBanned: async (key, query) =>

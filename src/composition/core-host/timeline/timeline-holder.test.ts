@@ -72,7 +72,9 @@ describe("the open timeline", () => {
     expect(core.lastArgs("composer", "keepDraft")).toEqual(["and"]);
     expect(core.calls.filter((call) => call === "composer.typing")).toHaveLength(2);
     expect(core.lastArgs("composer", "typing")).toEqual([false]);
-    await expect(page.request("keepDraft", ROOM, "later")).rejects.toThrow("the timeline of !a is not open");
+    await expect(page.request("setTyping", ROOM, true)).rejects.toThrow("the timeline of !a is not open");
+    await page.request("keepDraft", ROOM, "later");
+    expect(core.lastArgs("composer", "keepDraft")).toEqual(["later"]);
   });
 
   it("is closed without being followed when it opens after another took its place", async () => {

@@ -35,7 +35,7 @@ const NO_TILES: readonly StagedTile[] = [];
 export function useFileSending(
   core: Pick<Core, "sendFiles" | "uploadLimit">,
   key: TimelineKey,
-  { stagedFiles: staged, unkeptTexts: unkept }: Pick<PageStores, "stagedFiles" | "unkeptTexts">,
+  { stagedFiles: staged, leftTexts }: Pick<PageStores, "stagedFiles" | "leftTexts">,
   readers: FileReaders,
 ): FileSending {
   const toast = useToast();
@@ -96,7 +96,7 @@ export function useFileSending(
       if (outcome.kind === "Stopped") logger.warn("a file could not be sent", { ...key, error: outcome.error });
       // The caption and the reply went with the first file.
       if (gone.length > 0) {
-        unkept.sent(key, markdown);
+        leftTexts.sent(key, markdown);
         staged.sent(key, markdown);
       } else reply?.giveBack();
     } catch (error) {

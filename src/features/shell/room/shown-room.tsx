@@ -1,6 +1,5 @@
 import { use, useEffect, useEffectEvent, useLayoutEffect, useMemo } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
-import { placeCaret } from "../../../common/controls/editor/field-caret.ts";
 import { KeptView, KeptViewsContext } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { Written } from "../../../common/controls/kept-view/kept-views.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
@@ -75,14 +74,15 @@ export function ShownRoom(props: ShownRoomProps) {
     const hasWritten = entered.length > 0 || text !== draft;
     if (writtenIn !== roomId || !box) {
       // Another room has opened within a word: what was written waits where it was meant to go.
-      if (hasWritten) composing.unkeptTexts.keep(timelineKeyOf(writtenIn), [...entered, text].join("\n"));
+      if (hasWritten)
+        composing.leftTexts.keep(timelineKeyOf(writtenIn), { text: [...entered, text].join("\n"), draft });
       return;
     }
     if (caret) box.focus();
     if (draft) box.expectDraft(draft, !hasWritten);
     for (const sent of entered) box.send(sent);
     if (hasWritten && text) box.write(text);
-    if (caret) placeCaret(caret);
+    if (caret) box.placeCaret(caret);
   });
   useLayoutEffect(() => leftBox?.takeWritten((written) => takeWritten(roomId, written)), [leftBox, roomId]);
   return (

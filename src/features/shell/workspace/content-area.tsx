@@ -133,7 +133,7 @@ export const ContentArea = memo(function ContentArea(props: ContentAreaProps) {
       {chosen && (
         <EmptyPlace
           {...{ core, chosenPlace, left, toList }}
-          unkept={props.composing.unkeptTexts}
+          leftTexts={props.composing.leftTexts}
           place={chosen.place}
           onCreateChannel={requests.createChannel}
         />

@@ -6,7 +6,7 @@ import { useAddRoomsRight } from "../../../common/controls/room-menus/room-right
 import type { Core } from "../../../common/core/core.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { isSamePlace, listTitleOf } from "../../../common/core/places/places.ts";
-import type { UnkeptTexts } from "../../../common/core/timeline/unkept-texts.ts";
+import type { LeftTexts } from "../../../common/core/timeline/left-texts.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import type { Place } from "../../../shared/core-port/rooms.ts";
@@ -19,7 +19,7 @@ import { listOf, useFirstChannel } from "./use-first-channel.ts";
 interface EmptyPlaceProps {
   readonly core: Core;
   readonly chosenPlace: ChosenPlaceStore;
-  readonly unkept: UnkeptTexts;
+  readonly leftTexts: LeftTexts;
   readonly place: Place;
   /** The room that the reader has left there. */
   readonly left: RoomId | undefined;
@@ -28,7 +28,7 @@ interface EmptyPlaceProps {
 }
 
 /** A place without an open room: it opens its first channel, or says that it has none and offers to make one. */
-export function EmptyPlace({ core, chosenPlace, unkept, place, left, onCreateChannel, toList }: EmptyPlaceProps) {
+export function EmptyPlace({ core, chosenPlace, leftTexts, place, left, onCreateChannel, toList }: EmptyPlaceProps) {
   const hasNone = useFirstChannel(core, chosenPlace, place, left);
   const rail = useStore(core.rail);
   const list = useStore(listOf(core, place));
@@ -55,7 +55,11 @@ export function EmptyPlace({ core, chosenPlace, unkept, place, left, onCreateCha
         )}
       </div>
       {!hasNone && (
-        <EarlyBox key={place.kind === "Space" ? place.spaceId : place.kind} ref={box} {...{ core, unkept, opened }} />
+        <EarlyBox
+          key={place.kind === "Space" ? place.spaceId : place.kind}
+          ref={box}
+          {...{ core, leftTexts, opened }}
+        />
       )}
     </>
   );

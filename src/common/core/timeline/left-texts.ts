@@ -1,0 +1,99 @@
+import { Logger } from "../../../shared/log.ts";
+import { withoutSent } from "../../../shared/markup/rest-behind.ts";
+import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
+import type { Core } from "../core.ts";
+import { followUser } from "../signed-in-user.ts";
+
+const logger = new Logger("common/core/timeline/left-texts");
+
+/** What a box held as its reader left it. */
+export interface LeftText {
+  readonly text: string;
+  /** What the core keeps as the timeline's draft, as far as the box knew. */
+  readonly draft: string;
+}
+
+const NOTHING: LeftText = { text: "", draft: "" };
+
+/** A box that stands in the page. */
+interface StandingBox {
+  readonly key: TimelineKey;
+  readonly left: () => LeftText;
+}
+
+/**
+ * What the reader left in the boxes of timelines. It stands there again as soon as they come back: whoever writes on at
+ * once does so behind it. What was written before its timeline had opened the core gets only then, or when the app closes.
+ */
+export class LeftTexts {
+  readonly #core: Pick<Core, "draft" | "keepDraft">;
+  readonly #texts = new Map<string, LeftText & { readonly key: TimelineKey }>();
+  readonly #standing = new Set<StandingBox>();
+  readonly #unfollow: () => void;
+
+  constructor(core: Pick<Core, "account" | "beforeClosing" | "draft" | "keepDraft">) {
+    this.#core = core;
+    this.#unfollow = followUser(core.account, () => this.#texts.clear());
+    core.beforeClosing(() => this.#handOver());
+  }
+
+  /** Follows a box while it stands; gives what ends that. */
+  follow(key: TimelineKey, left: () => LeftText): () => void {
+    const box = { key, left };
+    this.#standing.add(box);
+    return () => {
+      this.#standing.delete(box);
+      this.keep(key, left());
+    };
+  }
+
+  keep(key: TimelineKey, { text, draft }: LeftText): void {
+    if (text || draft) this.#texts.set(timelineKeyText(key), { key, text, draft });
+  }
+
+  /** Puts a text that was written elsewhere behind what waits for the box. */
+  add(key: TimelineKey, markdown: string): void {
+    const { text, draft } = this.take(key);
+    this.keep(key, { text: text ? `${text}\n${markdown}` : markdown, draft });
+  }
+
+  /** The same of one that could not be sent: what waits there was written after it. */
+  takeBack(key: TimelineKey, markdown: string): void {
+    const { text, draft } = this.take(key);
+    this.keep(key, { text: text ? `${markdown}\n${text}` : markdown, draft });
+  }
+
+  take(key: TimelineKey): LeftText {
+    const left = this.#texts.get(timelineKeyText(key));
+    this.#texts.delete(timelineKeyText(key));
+    return left ?? NOTHING;
+  }
+
+  /** The text has gone out with files, after its box had left the page. What else was written there waits on. */
+  sent(key: TimelineKey, markdown: string): void {
+    const { text, draft } = this.take(key);
+    this.keep(key, { text: withoutSent(text, markdown), draft: withoutSent(draft, markdown) });
+  }
+
+  close(): void {
+    this.#unfollow();
+    this.#texts.clear();
+  }
+
+  async #handOver(): Promise<void> {
+    const standing = [...this.#standing].map(({ key, left }) => ({ key, ...left() }));
+    await Promise.all([...this.#texts.values(), ...standing].map(({ key, ...left }) => this.#hand(key, left)));
+  }
+
+  /** Has the core keep what it doesn't have yet, behind a draft of which the box knew nothing. */
+  async #hand(key: TimelineKey, { text, draft }: LeftText): Promise<void> {
+    if (text === draft) return;
+    try {
+      const kept = (await this.#core.draft(key)) ?? "";
+      const isKnown = kept === draft || text.startsWith(kept);
+      await this.#core.keepDraft(key, isKnown ? text : `${kept}\n${text}`);
+    } catch (error) {
+      logger.warn("what was left in a box could not be kept", { ...key, error });
+    }
+  }
+}
