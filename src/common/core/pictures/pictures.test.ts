@@ -132,6 +132,24 @@ test("the pictures of messages are kept for the open room and the five left befo
   expect(urls.held.size).toBe(0);
 });
 
+test("a picture that was refused because its room was just being left comes at the next visit", async () => {
+  const { timeline, pictures } = await signedInPictures();
+  pair.host.refuses("timelinePicture", "Failed");
+  const picture = pictures.picture({ roomId: "!1" }, "item", 40, 30);
+  timeline.open({ roomId: "!1" });
+  const leave = picture.subscribe(() => {});
+  timeline.open({ roomId: "!2" });
+  await vi.waitFor(() => expect(picture.state.kind).toBe("Failed"));
+  leave();
+  expect(pair.logged.filter(({ level }) => level === "warn")).toEqual([]);
+  pair.host.answers("timelinePicture", BYTES);
+  timeline.open({ roomId: "!1" });
+  picture.subscribe(() => {});
+  await vi.waitFor(() => expect(picture.state.kind).toBe("Loaded"));
+  timeline.close();
+  pictures.close();
+});
+
 test("a room that stays open for days keeps the pictures that its rows show, and few of the others", async () => {
   const { timeline, pictures } = await signedInPictures();
   timeline.open({ roomId: "!1" });

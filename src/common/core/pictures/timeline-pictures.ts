@@ -1,3 +1,4 @@
+import { CoreError } from "../../../shared/core-error.ts";
 import type { ItemId, RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import { type TimelineKey, timelineKeyText } from "../../../shared/timeline-key.ts";
@@ -49,8 +50,7 @@ export class TimelinePictures {
     this.#stops = [
       followUser(core.account, () => this.#dropAll()),
       followReturns(core.account, () => {
-        for (const pictures of this.#rooms.values())
-          tryAgain(pictures.values(), urls, (picture) => this.#load(picture));
+        for (const roomId of this.#rooms.keys()) this.#tryAgain(roomId);
       }),
       timeline.subscribe(follow),
     ];
@@ -90,7 +90,12 @@ export class TimelinePictures {
       () => ask(key, itemId, width, height),
       this.#urls,
       () => this.#rooms.get(key.roomId)?.get(pictureKey(store.request)) === store,
-      (error) => logger.warn("a picture of the timeline could not be loaded", { ...key, itemId, kind, error }),
+      (error) => {
+        // A film need not carry a picture, and a room that was left gives none until the reader is back.
+        const isMissing = error instanceof CoreError && error.kind === "NotFound";
+        if (isMissing || key.roomId !== this.#recent[0]) return;
+        logger.warn("a picture of the timeline could not be loaded", { ...key, itemId, kind, error });
+      },
     );
     this.#asked.add(store);
   }
@@ -100,6 +105,12 @@ export class TimelinePictures {
     const { kept, dropped } = withLatest(this.#recent, roomId, ROOMS_KEPT + 1);
     this.#recent = kept;
     for (const room of dropped) this.#drop(room);
+    // What was asked for just as the reader left the room was refused, as it would be before the core hears of the opening.
+    queueMicrotask(() => this.#tryAgain(roomId));
+  }
+
+  #tryAgain(roomId: RoomId): void {
+    tryAgain(this.#rooms.get(roomId)?.values() ?? [], this.#urls, (picture) => this.#load(picture));
   }
 
   #drop(roomId: RoomId): void {
