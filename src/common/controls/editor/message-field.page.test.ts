@@ -2,7 +2,7 @@ import type { Page, Route } from "playwright-core";
 import { expect, test } from "vitest";
 import { builtPages } from "../../../testing/built-page.ts";
 import type { ScriptedCore } from "../../../testing/scripted-core.ts";
-import { livelyAccount } from "../../../testing/stories.ts";
+import { livelyAccount, rooms } from "../../../testing/stories.ts";
 import { settled } from "../../../testing/test-browser.ts";
 
 const openPage = builtPages();
@@ -62,6 +62,17 @@ test("a message can be sent before the editor has come", async () => {
   await page.keyboard.type("and");
   await bringEditor();
   expect(await box.innerText()).toBe("and");
+});
+
+test("the editor comes also into a box that takes nothing any more", async () => {
+  const core = livelyAccount();
+  const { page, box, bringEditor } = await openWithoutEditor(core);
+  await page.keyboard.type("one");
+  core.ends("timeline", { kind: "Failed", message: "gone" }, { roomId: rooms.seedlings.roomId });
+  await page.locator('[role="group"][aria-disabled="true"]').waitFor();
+  await bringEditor();
+  await settled(page);
+  expect(await box.innerText()).toBe("one");
 });
 
 test("a word that an input method is composing, and the next one at once, are finished before the editor comes", async () => {

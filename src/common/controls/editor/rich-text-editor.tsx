@@ -149,6 +149,8 @@ export function RichTextEditor({
       },
       placeCaret: (caret) => {
         const { view, state } = editor;
+        // A field that takes nothing has no caret.
+        if (!view.dom.contains(document.getSelection()?.focusNode ?? null)) return;
         placeCaret(caret);
         const { anchorNode, anchorOffset, focusNode, focusOffset } = document.getSelection() ?? {};
         if (!anchorNode || !focusNode || anchorOffset === undefined || focusOffset === undefined) return;
