@@ -24,6 +24,10 @@ import { LookApplier, lookMediaOf } from "./look/look-applier.ts";
 
 declare const talvero: PageBridge;
 
+/** A page that fails again so soon would fail for good. */
+const FAILS_AGAIN_MS = 60_000;
+const FAILED_AT = "failed at";
+
 const logger = new Logger("composition/renderer/main");
 
 // All of this happens while the script loads, so that neither a log line nor the port is missed.
@@ -72,7 +76,7 @@ async function start(): Promise<void> {
 
     const { openInBrowser, saveFile, saveThemeFile, openThemeFile } = talvero;
     const copyText = (text: string): Promise<void> => navigator.clipboard.writeText(text);
-    createRoot(root).render(
+    createRoot(root, { onUncaughtError: beginAnew }).render(
       <KeptViewsContext value={views}>
         <Shell
           core={core}
@@ -101,4 +105,12 @@ async function start(): Promise<void> {
   } catch (error) {
     logger.error("the page could not start", { error });
   }
+}
+
+/** A view that can't be drawn takes the whole page with it. Loaded anew, that stands where the reader was. */
+function beginAnew(error: unknown): void {
+  reportError(error);
+  const before = Number(sessionStorage.getItem(FAILED_AT));
+  sessionStorage.setItem(FAILED_AT, `${Date.now()}`);
+  if (Date.now() - before > FAILS_AGAIN_MS) location.reload();
 }

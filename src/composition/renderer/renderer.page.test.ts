@@ -6,6 +6,7 @@ import { lookSheet } from "../../shared/look/look-sheet.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { ScriptedCore } from "../../testing/scripted-core.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
+import { settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 const look: LookSettings = { ...defaultLookSettings(), roundness: 2 };
@@ -61,6 +62,26 @@ test("the window's ground and buttons are drawn while every sheet, font and scri
   await page.reload({ waitUntil: "commit" });
   const paints = () => page.evaluate(() => performance.getEntriesByType("paint").map(({ name }) => name));
   await vi.waitFor(async () => expect(await paints()).toContain("first-contentful-paint"));
+});
+
+test("a page with a view that can't be drawn is loaded anew, and not over and over", async () => {
+  const page = await openPage(core, { bridge });
+  page.removeAllListeners("pageerror");
+  const title = page.getByRole("heading", { name: "Welcome to Talvero" });
+  const fail = async () => {
+    await title.waitFor();
+    await page.evaluate(() => {
+      document.createElement = () => {
+        throw new Error("no more elements");
+      };
+    });
+    core.feeds("account", { kind: "SignedIn", userId: "@ada:home", sync: "Running" });
+    await title.waitFor({ state: "detached" });
+  };
+  await fail();
+  await fail();
+  await settled(page);
+  expect(await title.count()).toBe(0);
 });
 
 test("a colour theme is drawn once its sheet is there, never without", async () => {
