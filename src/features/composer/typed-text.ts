@@ -131,6 +131,6 @@ export function emptiedIfHolding(typed: TypedText, markdown: string): boolean {
 
 /** Takes a sent text out of the box, where it would go out once more. What else the reader has written there stays. */
 export function takeSent(typed: TypedText, sent: string): void {
-  const rest = isBlankMarkdown(sent) ? typed.text : withoutSent(typed.text, sent);
+  const rest = withoutSent(typed.text, sent);
   if (rest !== typed.text) typed.put(rest);
 }

@@ -81,6 +81,8 @@ export class Drafts {
 
   /** The text went out with files. It stood in the box until then, and what else was typed there stays. */
   sentWithFiles(markdown: string): void {
-    if (markdown !== "") this.keep(withoutSent(this.#kept(), markdown));
+    const kept = this.#kept();
+    const rest = withoutSent(kept, markdown);
+    if (rest !== kept) this.keep(rest);
   }
 }

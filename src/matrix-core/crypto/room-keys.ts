@@ -45,7 +45,7 @@ export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOpt
   const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
   const registered = new Map<string, Promise<void>>();
   const deviceChanges = new Listeners<[people: readonly string[]]>();
-  /** Rooms with whose people the homeserver has been asked for their devices. */
+  /** Rooms in which nobody is left whose devices were never asked for. */
   const withoutStrangers = new Set<string>();
   /** Until when a room's messages don't wait for devices. */
   const late = new Map<string, number>();
