@@ -95,7 +95,8 @@ test("a sign-in forgets the places of the account before, also while the disk ta
   const folder = newFolder();
   const { operations, forgetPlaces, recentRooms } = openAppParts(folder);
   await operations.rememberRoom({ kind: "Home" }, "!theirs");
-  new DatabaseSync(join(folder, "app.db")).exec("BEGIN IMMEDIATE");
+  const other = new DatabaseSync(join(folder, "app.db"));
+  other.exec("BEGIN IMMEDIATE");
   forgetPlaces();
   expect([recentRooms(), await operations.rememberedPlaces()]).toEqual([
     [],
@@ -103,6 +104,8 @@ test("a sign-in forgets the places of the account before, also while the disk ta
   ]);
   await expect(operations.rememberRoom({ kind: "Home" }, "!own")).rejects.toMatchObject({ kind: "Store" });
   expect(recentRooms()).toEqual(["!own"]);
+  // Without a use here it could be collected before, and its lock with it.
+  other.close();
 });
 
 test("a damaged file is set aside, and kept values of a newer version count as never set", async () => {
