@@ -21,3 +21,15 @@ test.each(["a plan", "a plan\nfor later", ""])(
     expect([typed.text, typed.draft]).toEqual([draft, draft]);
   },
 );
+
+test.each(["a plan", ""])(
+  "a draft that was sent before the core gave it stays out of the box where it gives %j",
+  (draft) => {
+    const typed = new TypedText({ current: null });
+    typed.expectDraft("a plan", true);
+    typed.put("");
+    typed.noteSent("a plan");
+    typed.takeDraft(draft);
+    expect(typed.draft).toBe("");
+  },
+);

@@ -51,9 +51,9 @@ export class TypedText {
     this.#kept = this.draft;
   }
 
-  /** Notes that a text goes out. The core drops a draft that was just that. */
+  /** Notes that a text goes out. The core drops a draft that was just that, but may have given it before. */
   noteSent(sent: string): void {
-    if (this.#kept === sent) this.#kept = "";
+    if (this.hasDraft && this.#kept === sent) this.#kept = "";
   }
 
   /** Notes which draft is to come. The box shows it already, unless the reader has gone on from there. */
