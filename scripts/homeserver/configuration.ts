@@ -1,7 +1,30 @@
 const UNLIMITED = "{ per_second: 100000, burst_count: 100000 }";
 
-/** The server's own settings. Every rate limit is raised: one that is left out slows bulk set-up to a crawl. */
-export function configuration(folder: string, port: number): string {
+/**
+ * How much a homeserver lets its people do in a time: `"None"` sets no limits, so that bulk set-up doesn't slow to a crawl;
+ * `"Own"` leaves what Synapse itself brings, as most homeservers do. Only new accounts are always unlimited.
+ */
+export type HomeserverLimits = "None" | "Own";
+
+const NO_LIMITS = `room_list_publication_rules: [{ action: allow }]
+rc_message: ${UNLIMITED}
+rc_login: { address: ${UNLIMITED}, account: ${UNLIMITED}, failed_attempts: ${UNLIMITED} }
+rc_admin_redaction: ${UNLIMITED}
+rc_joins: { local: ${UNLIMITED}, remote: ${UNLIMITED} }
+rc_joins_per_room: ${UNLIMITED}
+rc_invites: { per_room: ${UNLIMITED}, per_user: ${UNLIMITED}, per_issuer: ${UNLIMITED} }
+rc_room_creation: ${UNLIMITED}
+rc_3pid_validation: ${UNLIMITED}
+rc_media_create: ${UNLIMITED}
+rc_third_party_invite: ${UNLIMITED}
+rc_key_requests: ${UNLIMITED}
+rc_presence: { per_user: ${UNLIMITED} }
+rc_delayed_event_mgmt: ${UNLIMITED}
+rc_reports: ${UNLIMITED}
+`;
+
+/** The server's own settings. */
+export function configuration(folder: string, port: number, limits: HomeserverLimits): string {
   return `server_name: talvero.test
 public_baseurl: http://127.0.0.1:${port}/
 pid_file: ${folder}/homeserver.pid
@@ -21,28 +44,13 @@ trusted_key_servers: []
 federation_domain_whitelist: []
 max_upload_size: 50M
 url_preview_enabled: false
-room_list_publication_rules: [{ action: allow }]
 user_directory: { enabled: true, search_all_users: true }
 presence: { enabled: true }
 allow_public_rooms_without_auth: true
 app_service_config_files: ["${folder}/chronicle.yaml"]
-rc_message: ${UNLIMITED}
 rc_registration: ${UNLIMITED}
 rc_registration_token_validity: ${UNLIMITED}
-rc_login: { address: ${UNLIMITED}, account: ${UNLIMITED}, failed_attempts: ${UNLIMITED} }
-rc_admin_redaction: ${UNLIMITED}
-rc_joins: { local: ${UNLIMITED}, remote: ${UNLIMITED} }
-rc_joins_per_room: ${UNLIMITED}
-rc_invites: { per_room: ${UNLIMITED}, per_user: ${UNLIMITED}, per_issuer: ${UNLIMITED} }
-rc_room_creation: ${UNLIMITED}
-rc_3pid_validation: ${UNLIMITED}
-rc_media_create: ${UNLIMITED}
-rc_third_party_invite: ${UNLIMITED}
-rc_key_requests: ${UNLIMITED}
-rc_presence: { per_user: ${UNLIMITED} }
-rc_delayed_event_mgmt: ${UNLIMITED}
-rc_reports: ${UNLIMITED}
-`;
+${limits === "None" ? NO_LIMITS : ""}`;
 }
 
 /** Lets tests say things at a time in the past, as accounts whose names begin with "elder". */

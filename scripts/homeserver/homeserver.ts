@@ -10,7 +10,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import { CHRONICLE, configuration, LOG_CONFIGURATION } from "./configuration.ts";
+import { CHRONICLE, configuration, type HomeserverLimits, LOG_CONFIGURATION } from "./configuration.ts";
 
 const CACHE = join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "talvero", "homeserver");
 const TREE = join(CACHE, "tree");
@@ -102,8 +102,8 @@ async function freePort(): Promise<number> {
   return typeof address === "object" && address ? address.port : 0;
 }
 
-/** Starts a homeserver with open registration and no limits on loopback. It ends with this process at the latest. */
-export async function startHomeserver(): Promise<Homeserver> {
+/** Starts a homeserver with open registration on loopback. It ends with this process at the latest. */
+export async function startHomeserver(limits: HomeserverLimits = "None"): Promise<Homeserver> {
   await setUpHomeserver();
   removeLeftovers(join(TREE, "srv"));
   const port = await freePort();
@@ -114,7 +114,7 @@ export async function startHomeserver(): Promise<Homeserver> {
   writeFileSync(join(data, "signing.key"), `ed25519 a_test ${randomBytes(32).toString("base64").replace(/=+$/, "")}\n`);
   writeFileSync(join(data, "log.yaml"), LOG_CONFIGURATION);
   writeFileSync(join(data, "chronicle.yaml"), CHRONICLE);
-  writeFileSync(join(data, "homeserver.yaml"), configuration(inside, port));
+  writeFileSync(join(data, "homeserver.yaml"), configuration(inside, port, limits));
   const output = openSync(join(data, "output.log"), "w");
   const python = ["/usr/bin/python3", "-m", "synapse.app.homeserver", "-c", `${inside}/homeserver.yaml`];
   const server = spawnServant(["chroot", TREE, ...python], "KILL", {
@@ -151,12 +151,12 @@ async function end(server: ChildProcess): Promise<void> {
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   if (process.argv[2] === "start") {
-    const { address, stop } = await startHomeserver();
+    const { address, stop } = await startHomeserver(process.argv[3] === "limited" ? "Own" : "None");
     console.log(address);
     for (const signal of ["SIGINT", "SIGTERM"] as const)
       process.once(signal, () => void stop().then(() => process.exit(0)));
   } else if (process.argv[2] === "set-up") {
     await setUpHomeserver();
     console.log(spawnSync("du", ["-sh", TREE], { encoding: "utf8" }).stdout.trim());
-  } else console.log("set-up or start?");
+  } else console.log("set-up, start or start limited?");
 }
