@@ -31,7 +31,7 @@ function outboxOver(
   const homeserver = {
     ...context.homeserver,
     upload,
-    send: (_room: string, _type: string, transaction: string, content: { readonly body?: unknown }) =>
+    sendNow: (_room: string, _type: string, transaction: string, content: { readonly body?: unknown }) =>
       send(content.body, transaction),
   } as typeof context.homeserver;
   return new Outbox({ ...context, homeserver, synced }, new ItemIds());

@@ -342,7 +342,7 @@ export class Outbox {
       const { type, content: sent } = await this.#encrypted(message, content);
       step = "Message";
       if (!this.#messages.has(transactionId)) return undefined;
-      const { event_id: eventId } = await homeserver.send(roomId, type, transactionId, sent);
+      const { event_id: eventId } = await homeserver.sendNow(roomId, type, transactionId, sent);
       this.#ids.sent(transactionId, eventId);
       this.#arrived(transactionId, eventId);
       return undefined;

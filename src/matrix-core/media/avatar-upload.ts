@@ -1,9 +1,8 @@
 import type { Homeserver } from "../session/homeserver.ts";
-import { patiently } from "../session/patiently.ts";
 import { pictureType } from "./fitted-picture.ts";
 
 /** Uploads a picture for a person, room or space, and gives its address. A file that is no picture stays here. */
 export async function uploadAvatar(homeserver: Homeserver, bytes: Uint8Array): Promise<string> {
   const mimeType = await pictureType(bytes);
-  return patiently(() => homeserver.upload(bytes, { mimeType }));
+  return homeserver.upload(bytes, { mimeType });
 }

@@ -1,5 +1,7 @@
 import { Logger } from "../../shared/log.ts";
+import { backgroundWork } from "../background-work.ts";
 import type { Follower } from "../interface.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomBook } from "./room-book.ts";
 import { isJoinedSpace } from "./room-book.ts";
@@ -17,9 +19,8 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
   const { homeserver, rooms, closing } = context;
   const known = new Set(rooms.kept<readonly string[]>(KEPT));
   const isFirstRun = rooms.kept(KEPT) === undefined;
-  let isOpen = true;
-  let isRunning = false;
-  let isStale = false;
+  const end = new AbortController();
+  let joining: { readonly roomId: string; readonly end: AbortController } | undefined;
 
   const suggested = (): { readonly spaceId: string; readonly roomId: string; readonly via: readonly string[] }[] =>
     [...book.entries.values()]
@@ -29,53 +30,65 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
           .filter(({ roomId, isSuggested }) => isSuggested && !known.has(roomId))
           .map(({ roomId, via }) => ({ spaceId: summary.roomId, roomId, via })),
       );
+  const isSuggested = (roomId: string): boolean => suggested().some((channel) => channel.roomId === roomId);
   const remember = (roomIds: readonly string[]): void => {
     for (const roomId of roomIds) known.add(roomId);
     rooms.keep(KEPT, [...known]);
   };
 
-  const run = async (): Promise<void> => {
-    isStale = true;
-    if (isRunning) return;
-    isRunning = true;
-    while (isStale && isOpen && !closing.aborted) {
-      isStale = false;
-      const wanted = suggested();
-      for (const spaceId of new Set(wanted.map((channel) => channel.spaceId))) {
-        try {
-          await directory.load(spaceId);
-        } catch (error) {
-          log.debug("a space's channels could not be read", { spaceId, error });
-        }
-      }
-      for (const { roomId, via } of wanted) {
-        if (!isOpen) break;
-        const membership = book.entries.get(roomId)?.membership;
-        const isOpenToReader =
-          membership === "invite" || directory.joinable.has(roomId) || directory.categories.has(roomId);
-        remember([roomId]);
-        if (membership === "join" || !isOpenToReader) continue;
-        await homeserver.joinRoom(roomId, via).catch((error: unknown) => {
-          log.debug("a channel of a space could not be joined", { roomId, error });
-        });
+  /** A large space takes minutes, where the homeserver lets nobody join many rooms at once. */
+  const run = backgroundWork("joining the channels of a space", AbortSignal.any([closing, end.signal]), async () => {
+    const wanted = suggested();
+    for (const spaceId of new Set(wanted.map((channel) => channel.spaceId))) {
+      try {
+        await directory.load(spaceId);
+      } catch (error) {
+        log.debug("a space's channels could not be read", { spaceId, error });
+        if (isOffline(error)) throw error;
       }
     }
-    isRunning = false;
-  };
+    for (const { roomId, via } of wanted) {
+      if (end.signal.aborted) return;
+      // The reader may have left the space by now.
+      if (!isSuggested(roomId)) continue;
+      const membership = book.entries.get(roomId)?.membership;
+      const isOpenToReader =
+        membership === "invite" || directory.joinable.has(roomId) || directory.categories.has(roomId);
+      if (membership !== "join" && isOpenToReader) {
+        joining = { roomId, end: new AbortController() };
+        const signal = AbortSignal.any([end.signal, joining.end.signal]);
+        try {
+          await homeserver.background.joinRoom(roomId, via, signal);
+        } catch (error) {
+          log.debug("a channel of a space could not be joined", { roomId, error });
+          if (isOffline(error)) throw error;
+          // The next run tries again what may work by then.
+          if (error instanceof HomeserverError && error.mayPass) continue;
+        } finally {
+          joining = undefined;
+        }
+      }
+      remember([roomId]);
+    }
+  });
 
   void context.synced.then(() => {
-    if (!isOpen) return;
+    if (end.signal.aborted) return;
     // Spaces from before this device signed in are as the reader left them.
     if (isFirstRun) remember(suggested().map((channel) => channel.roomId));
-    else void run();
+    else run();
   });
   const unfollow = book.follow((_, spacesChanged) => {
-    if (spacesChanged && rooms.kept(KEPT) !== undefined) void run();
+    if (!spacesChanged || rooms.kept(KEPT) === undefined) return;
+    if (joining && !isSuggested(joining.roomId)) joining.end.abort();
+    run();
   });
   return {
     close() {
-      isOpen = false;
+      end.abort();
       unfollow();
     },
   };
 }
+
+const isOffline = (error: unknown): boolean => error instanceof HomeserverError && error.kind === "Network";

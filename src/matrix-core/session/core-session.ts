@@ -16,6 +16,7 @@ import { startSyncLoop } from "../sync/sync-loop.ts";
 import { Turns } from "../sync/turns.ts";
 import { told } from "../told.ts";
 import type { AccountFiles } from "./account-files.ts";
+import { Allowance } from "./allowance.ts";
 import { connect } from "./connection.ts";
 import { startFamilies } from "./families.ts";
 import { homeserverOver } from "./homeserver.ts";
@@ -93,7 +94,8 @@ export function openSession(
     onTokens: async (tokens) => files.keepTokens(tokens),
     onLoggedOut: (soft) => stopWith(soft ? { kind: "SoftLoggedOut" } : { kind: "Ended", reason: "UnknownToken" }),
   });
-  const homeserver = homeserverOver(connection, record.userId);
+  const allowance = new Allowance({ closing: closing.signal });
+  const homeserver = homeserverOver(connection, record.userId, allowance);
   const rooms = new RoomStore(database);
   const events = new EventStore(database, vault);
   const changes = new ChangeFeed();

@@ -71,7 +71,7 @@ test.each<[what: string, outcome: string, ask: (homeserver: Homeserver) => Promi
   [
     "a message, which the outbox sends again",
     "RateLimited",
-    (homeserver) => homeserver.send("!room", "m.room.message", "1", {}),
+    (homeserver) => homeserver.sendNow("!room", "m.room.message", "1", {}),
   ],
   ["a typing notice, which would come too late", "RateLimited", (homeserver) => homeserver.typing("!room", true, 1)],
 ])("a homeserver asks to wait with %s: %s", async (_, outcome, ask) => {

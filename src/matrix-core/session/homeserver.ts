@@ -1,4 +1,6 @@
+import { present } from "../../shared/core-port/present.ts";
 import type { Content } from "../matrix-event.ts";
+import { Allowance, kindOf } from "./allowance.ts";
 import {
   readContent,
   readContext,
@@ -18,7 +20,6 @@ import {
   readWritten,
 } from "./answers.ts";
 import { whereNotOffered } from "./homeserver-error.ts";
-import { patiently } from "./patiently.ts";
 
 export type Method = "GET" | "PUT" | "POST" | "DELETE";
 
@@ -89,10 +90,24 @@ function escaped(id: string): string {
  *
  * Where the homeserver asks to wait they do so, and ask again. Only what is of no use later goes out by `requestNow`, and
  * what its caller repeats in its own way.
+ *
+ * The requests themselves are what the reader does. The same ones in `background` are for what nobody waits for: they let
+ * the reader's go first, and wait for as long as it takes.
  */
-export function homeserverOver(transport: Transport, userId: string) {
-  const { request: requestNow } = transport;
-  const request: Transport["request"] = (...asked) => patiently(() => requestNow(...asked));
+export function homeserverOver(transport: Transport, userId: string, allowance = new Allowance()) {
+  return {
+    ...requestsOver(transport, userId, allowance, false),
+    background: requestsOver(transport, userId, allowance, true),
+  };
+}
+
+export type Homeserver = ReturnType<typeof homeserverOver>;
+
+function requestsOver(transport: Transport, userId: string, allowance: Allowance, isBackground: boolean) {
+  const requestNow: Transport["request"] = (method, path, options) =>
+    allowance.askNow(kindOf(method, path), () => transport.request(method, path, options));
+  const request: Transport["request"] = (method, path, options) =>
+    allowance.ask(kindOf(method, path), isBackground, () => transport.request(method, path, options), options?.signal);
   const get = async (path: string, query?: Query, options?: RequestOptions): Promise<Content> =>
     readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) }));
   const put = (path: string, body: object) => request("PUT", path, { body });
@@ -111,8 +126,8 @@ export function homeserverOver(transport: Transport, userId: string) {
   };
 
   return {
-    request,
-    upload: transport.upload,
+    upload: (bytes: Uint8Array, options: UploadOptions): Promise<string> =>
+      allowance.ask("upload", isBackground, () => transport.upload(bytes, options), options.signal),
 
     /** What any homeserver answers without a thought. */
     versions: () => get("/versions", {}, { prefix: "/_matrix/client" }),
@@ -128,8 +143,14 @@ export function homeserverOver(transport: Transport, userId: string) {
 
     // Rooms
     createRoom: async (body: object) => readEntered(await post("/createRoom", body)),
-    joinRoom: async (idOrAlias: string, via: readonly string[] = []) =>
-      readEntered(await request("POST", path`/join/${idOrAlias}`, { query: { via, server_name: via }, body: {} })),
+    joinRoom: async (idOrAlias: string, via: readonly string[] = [], signal?: AbortSignal) =>
+      readEntered(
+        await request(
+          "POST",
+          path`/join/${idOrAlias}`,
+          present({ query: { via, server_name: via }, body: {}, signal }),
+        ),
+      ),
     leaveRoom: (roomId: string) => post(path`/rooms/${roomId}/leave`),
     invite: (roomId: string, person: string) => post(path`/rooms/${roomId}/invite`, { user_id: person }),
     kick: (roomId: string, person: string, reason?: string) =>
@@ -177,13 +198,9 @@ export function homeserverOver(transport: Transport, userId: string) {
       readSearch(await request("POST", "/search", { body: { search_categories: { room_events: criteria } } })),
 
     // Writing
-    send: async (roomId: string, type: string, transactionId: string, content: object) =>
-      readWritten(
-        await requestNow("PUT", path`/rooms/${roomId}/send/${type}/${transactionId}`, {
-          body: content,
-          timeoutMs: SEND_LIMIT_MS,
-        }),
-      ),
+    send: async (...event: Written) => readWritten(await request(...sending(...event))),
+    /** For the outbox, which tries again by itself and tells the reader why a message waits. */
+    sendNow: async (...event: Written) => readWritten(await requestNow(...sending(...event))),
     redact: async (roomId: string, eventId: string, transactionId: string) =>
       readWritten(await put(path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, {})),
     typing: (roomId: string, typing: boolean, timeout: number) =>
@@ -191,7 +208,7 @@ export function homeserverOver(transport: Transport, userId: string) {
     receipt: (roomId: string, eventId: string, thread: string) =>
       requestNow("POST", path`/rooms/${roomId}/receipt/m.read/${eventId}`, { body: { thread_id: thread } }),
     readMarkers: (roomId: string, markers: { "m.fully_read": string; "m.read"?: string }) =>
-      requestNow("POST", path`/rooms/${roomId}/read_markers`, { body: markers }),
+      post(path`/rooms/${roomId}/read_markers`, markers),
 
     // The account's own data
     accountData: (type: string) => get(path`/user/${userId}/account_data/${type}`),
@@ -242,7 +259,13 @@ export function homeserverOver(transport: Transport, userId: string) {
   };
 }
 
-export type Homeserver = ReturnType<typeof homeserverOver>;
+type Written = readonly [roomId: string, type: string, transactionId: string, content: object];
+
+const sending = (...[roomId, type, transactionId, body]: Written): [Method, string, RequestOptions] => [
+  "PUT",
+  path`/rooms/${roomId}/send/${type}/${transactionId}`,
+  { body, timeoutMs: SEND_LIMIT_MS },
+];
 
 function mediaPath(address: string): string {
   const [server = "", ...rest] = address.replace(/^mxc:\/\//, "").split("/");

@@ -1,8 +1,7 @@
+import { LONGEST_ASKED_MS } from "./allowance.ts";
 import { HomeserverError } from "./homeserver-error.ts";
 
 const SHORTEST_MS = 500;
-/** However long a homeserver asks to wait, it is asked again after this. */
-const LONGEST_ASKED_MS = 5 * 60_000;
 
 /** How long to wait before the next try: longer after each failure, and at least as long as the homeserver asks. */
 export function waitAfter(error: unknown, failures: number, longestMs = 30_000): number {

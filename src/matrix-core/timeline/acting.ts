@@ -7,7 +7,6 @@ import { markdownOf } from "../../shared/markup/writer.ts";
 import { editContent } from "../composer/outgoing-content.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
@@ -170,7 +169,7 @@ export class Acting {
     const { room, roomId } = this.#view;
     const sent = await encryption.encrypt(roomId, type, content);
     const transactionId = randomUUID();
-    const { event_id } = await patiently(() => homeserver.send(roomId, sent.type, transactionId, sent.content));
+    const { event_id } = await homeserver.send(roomId, sent.type, transactionId, sent.content);
     takeOwnStep(this.#context, () => {
       const event: MatrixEvent = { event_id, ...sent, sender: userId, origin_server_ts: Date.now() };
       events.addLoose(room, [sent.type === type ? { event } : { event, clear: { type, content } }]);

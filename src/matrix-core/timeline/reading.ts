@@ -4,7 +4,6 @@ import { Logger } from "../../shared/log.ts";
 import { hasReceipt, IS_MESSAGE, readPositionOf, unreadOf } from "../inbox/unread.ts";
 import { text } from "../matrix-event.ts";
 import { ignoredPeople } from "../people/ignored.ts";
-import { patiently } from "../session/patiently.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
@@ -140,7 +139,7 @@ export function startReading(context: SessionContext) {
       takeReceipt(context, roomId, newest, "");
       takeOwnAccountData(context, FULLY_READ, { event_id: newest }, roomId);
       const markers = { [FULLY_READ]: newest, "m.read": newest };
-      await tell(roomId, () => patiently(() => context.homeserver.readMarkers(roomId, markers)));
+      await tell(roomId, () => context.homeserver.readMarkers(roomId, markers));
       return true;
     },
   };

@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Allowance, kindOf } from "./allowance.ts";
+import { HomeserverError } from "./homeserver-error.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** A limit as Synapse keeps it: `burst` at once, then one in each `everyMs`. */
+function limitOf(burst: number, everyMs: number): () => void {
+  let used = 0;
+  let since = 0;
+  return () => {
+    const now = performance.now();
+    used = Math.max(0, used - (now - since) / everyMs);
+    since = now;
+    if (used > burst - 1) refuse((used - burst + 1) * everyMs);
+    used += 1;
+  };
+}
+
+function refuse(retryAfterMs?: number): never {
+  throw new HomeserverError({ kind: "RateLimited", message: "slowly!", ...(retryAfterMs ? { retryAfterMs } : {}) });
+}
+
+test("invites many people to a channel and its space, and nobody's own allowance runs out", async () => {
+  const [byOne, events] = [limitOf(10, 3334), limitOf(10, 5000)];
+  const people = Array.from({ length: 16 }, () => limitOf(5, 333_000));
+  const invited: number[] = [];
+  const allowance = new Allowance();
+  const inviting = (async () => {
+    for (const [person, ofPerson] of people.entries()) {
+      for (const _ of ["channel", "space"]) {
+        await allowance.ask(kindOf("POST", "/rooms/!a/invite"), false, async () => {
+          ofPerson();
+          byOne();
+          events();
+          invited.push(person);
+        });
+      }
+    }
+  })();
+  await vi.advanceTimersByTimeAsync(180_000);
+  await inviting;
+  expect(invited).toHaveLength(32);
+});
+
+test("lets the reader's own go first, and holds up nothing of another kind", async () => {
+  const [joins, done] = [limitOf(2, 10_000), [] as string[]];
+  const waits: number[] = [];
+  const allowance = new Allowance({ onWait: (untilMs) => waits.push(untilMs - Date.now()) });
+  const join = (name: string, isBackground: boolean) =>
+    allowance.ask(kindOf("POST", "/join/!a"), isBackground, async () => {
+      joins();
+      done.push(name);
+    });
+  const all = ["one", "two", "three", "four"].map((name) => join(name, true));
+  await vi.advanceTimersByTimeAsync(0);
+  all.push(join("the reader's", false));
+  await allowance.ask(kindOf("PUT", "/rooms/!a/send/m.room.message/1"), false, async () => done.push("a message"));
+  expect(done).toEqual(["one", "two", "a message"]);
+  expect(waits).toEqual([10_000]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await Promise.all(all);
+  expect(done.slice(3)).toEqual(["the reader's", "three", "four"]);
+});
+
+test("says soon what would take too long for the reader, and goes on with what nobody waits for", async () => {
+  const allowance = new Allowance();
+  const create = (isBackground: boolean) => {
+    const isFree = limitOf(1, 200_000);
+    isFree();
+    return allowance.ask("POST createRoom", isBackground, async () => isFree());
+  };
+  await expect(create(false)).rejects.toMatchObject({ kind: "RateLimited", retryAfterMs: 200_000 });
+  const late = create(true);
+  await vi.advanceTimersByTimeAsync(200_001);
+  await late;
+});
+
+test.each([undefined, -5, Number.MAX_SAFE_INTEGER])(
+  "asks again in time, though it should wait for %s ms",
+  async (ms) => {
+    const end = new AbortController();
+    const request = vi.fn(async () => refuse(ms));
+    const asking = new Allowance({ closing: end.signal }).ask("event", true, request);
+    const ended = expect(asking).rejects.toMatchObject({ kind: "RateLimited" });
+    await vi.advanceTimersByTimeAsync(6 * 60_000);
+    expect(request.mock.calls.length).toBeGreaterThan(1);
+    expect(request.mock.calls.length).toBeLessThan(800);
+    end.abort();
+    await ended;
+  },
+);

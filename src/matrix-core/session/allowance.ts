@@ -1,0 +1,127 @@
+import { pause } from "../pause.ts";
+import { HomeserverError } from "./homeserver-error.ts";
+
+/** What the reader did fails when it would have to wait for longer than this; what nobody waits for goes on. */
+const READER_LIMIT_MS = 2 * 60_000;
+/** However long a homeserver asks to wait, it is asked again after this. */
+export const LONGEST_ASKED_MS = 5 * 60_000;
+const SHORTEST_MS = 500;
+/** A longer wait is one person's or one room's, and holds up nothing else. */
+const SHARED_MS = 30_000;
+/**
+ * A refused invitation can count against the invited person all the same, who may get five in a row. So the next try comes
+ * when each limit that it meets has room again, and not only the first one that the homeserver names.
+ */
+const INVITATION_MS = 6000;
+
+/** One limit of the homeserver's, as far as its refusals tell of it. */
+interface Limit {
+  /** When it has room for the next request; long ago when it has room for several. */
+  freeAt: number;
+  /** How long it takes until there is room for one more; nothing is known before the first refusal. */
+  paceMs: number;
+}
+
+interface AllowanceOptions {
+  /** Ends every wait. */
+  readonly closing?: AbortSignal | undefined;
+  /** Hears until when something that the reader did has to wait, by the clock. */
+  readonly onWait?: ((untilMs: number) => void) | undefined;
+}
+
+/**
+ * How much the homeserver takes from the account in a time. It counts messages, joins, invitations and the like apart, and
+ * so do the waits here: as long as it asks, then one request after another. What the reader does goes first: while it waits,
+ * nothing goes out in the background, which leaves room for one more of theirs at any time.
+ */
+export class Allowance {
+  readonly #limits = new Map<string, Limit>();
+  readonly #closing: AbortSignal;
+  readonly #onWait: (untilMs: number) => void;
+  #readerWaitsUntil = 0;
+
+  constructor({ closing = new AbortController().signal, onWait = () => undefined }: AllowanceOptions = {}) {
+    this.#closing = closing;
+    this.#onWait = onWait;
+  }
+
+  /** Sends a request when there is room for it, and again after a refusal. */
+  async ask<Answer>(
+    kind: string,
+    isBackground: boolean,
+    request: () => Promise<Answer>,
+    signal = this.#closing,
+  ): Promise<Answer> {
+    const limit = this.#limit(kind);
+    const end = AbortSignal.any([signal, this.#closing]);
+    const began = performance.now();
+    for (;;) {
+      await this.#turn(limit, isBackground, end);
+      try {
+        return await request();
+      } catch (error) {
+        const waitMs = this.#heed(kind, error);
+        const isTooLong = !isBackground && performance.now() + waitMs - began > READER_LIMIT_MS;
+        if (waitMs === 0 || isTooLong || end.aborted) throw error;
+        if (waitMs > SHARED_MS) await this.#wait(waitMs, isBackground, end);
+      }
+    }
+  }
+
+  /** Sends a request at once and once only. Whoever repeats it in a way of their own does so as the reader. */
+  async askNow<Answer>(kind: string, request: () => Promise<Answer>): Promise<Answer> {
+    try {
+      return await request();
+    } catch (error) {
+      const waitMs = this.#heed(kind, error);
+      if (waitMs > 0) this.#readerWaitsUntil = Math.max(this.#readerWaitsUntil, performance.now() + waitMs);
+      throw error;
+    }
+  }
+
+  #limit(kind: string): Limit {
+    const limit = this.#limits.get(kind) ?? { freeAt: 0, paceMs: 0 };
+    this.#limits.set(kind, limit);
+    return limit;
+  }
+
+  /** Gives how long the homeserver asks to wait; 0 when it doesn't. */
+  #heed(kind: string, error: unknown): number {
+    if (!(error instanceof HomeserverError) || error.kind !== "RateLimited") return 0;
+    const least = kind === INVITATION ? INVITATION_MS : SHORTEST_MS;
+    const waitMs = Math.min(Math.max(error.retryAfterMs ?? 0, least), LONGEST_ASKED_MS);
+    if (waitMs > SHARED_MS) return waitMs;
+    const limit = this.#limit(kind);
+    limit.paceMs = Math.max(limit.paceMs, waitMs);
+    limit.freeAt = performance.now() + waitMs;
+    return waitMs;
+  }
+
+  async #turn(limit: Limit, isBackground: boolean, end: AbortSignal): Promise<void> {
+    const freeAt = (): number =>
+      isBackground ? Math.max(limit.freeAt + limit.paceMs, this.#readerWaitsUntil) : limit.freeAt;
+    for (let waitMs = freeAt() - performance.now(); waitMs > 0 && !end.aborted; waitMs = freeAt() - performance.now()) {
+      await this.#wait(waitMs, isBackground, end);
+    }
+    limit.freeAt += limit.paceMs;
+  }
+
+  async #wait(ms: number, isBackground: boolean, end: AbortSignal): Promise<void> {
+    if (!isBackground) {
+      this.#readerWaitsUntil = Math.max(this.#readerWaitsUntil, performance.now() + ms);
+      this.#onWait(Date.now() + ms);
+    }
+    await pause(ms, end);
+  }
+}
+
+const INVITATION = "invitation";
+
+/** What homeservers count apart, by their requests; everything else by where its path begins. */
+export function kindOf(method: string, path: string): string {
+  if (path.startsWith("/join/")) return "join";
+  if (/^\/rooms\/[^/]+\/invite$/.test(path)) return INVITATION;
+  const isEvent =
+    method !== "GET" && /^\/(profile|rooms\/[^/]+\/(send|state|redact|leave|kick|ban|unban))\b/.test(path);
+  return isEvent ? "event" : `${method} ${path.split("/")[1]}`;
+}
