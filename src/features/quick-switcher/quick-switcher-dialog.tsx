@@ -10,7 +10,7 @@ import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import styles from "./quick-switcher-dialog.module.css";
 import { SwitcherFoot } from "./switcher-foot.tsx";
 import { SwitcherHelp } from "./switcher-help.tsx";
-import { entryKeyOf, entryNameOf, switcherListOf } from "./switcher-list.ts";
+import { entryKeyOf, entryNameOf, firstChoiceOf, switcherListOf } from "./switcher-list.ts";
 import { SwitcherRow } from "./switcher-row.tsx";
 import { isAnswered, type SwitcherEntry } from "./switcher-search.ts";
 import { useSwitcherSearch } from "./use-switcher-search.ts";
@@ -38,7 +38,11 @@ export function QuickSwitcherDialog({ core, avatars, openRoomId, onClose, onChoo
   const conversation = useStore(core.directMessages).find(({ roomId }) => roomId === openRoomId);
   const open = conversation ?? (openRoomId === undefined ? undefined : { roomId: openRoomId });
   const { heading, entries, noResults } = switcherListOf(search, open);
-  const asked = { round: search.round, isAnswered: isAnswered(search) };
+  const asked = {
+    round: search.round,
+    isAnswered: isAnswered(search),
+    firstChoice: firstChoiceOf(entries, search.results?.term ?? ""),
+  };
   const { selected, point, onKeyDown } = useSwitcherSelection(entries, rows, onChoose, asked);
   const lit = entries[selected];
   const rowId = (entry: SwitcherEntry): string => `${id}${entryKeyOf(entry).replace(" ", "-")}`;

@@ -4,6 +4,7 @@ import type { SwitchEntry, SwitchResults } from "../../shared/core-port/rooms.ts
 import { builtPages } from "../../testing/built-page.ts";
 import { person } from "../../testing/records.ts";
 import { conversations, livelyAccount, people, rooms, spaces } from "../../testing/stories.ts";
+import { settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 
@@ -73,6 +74,25 @@ test("Enter opens what was typed last, also before its answer is there, and noth
   await page.keyboard.type("n");
   await page.keyboard.press("Enter");
   await page.getByRole("navigation", { name: spaces.radio.displayName }).waitFor();
+});
+
+test("Enter invites no stranger for three letters, only one whom the reader has chosen", async () => {
+  const tal = person("Tal Stranger");
+  const core = accountWith()
+    .answers("switchResults", everything("tal", { kind: "Person", person: tal, isStranger: true }))
+    .answers("openDirectMessage", conversations.lea.roomId);
+  const page = await openPage(core);
+  await chosenRoom(page).waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("tal");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => namesOf(page)).toEqual(["Tal Stranger"]);
+  await page.keyboard.press("Enter");
+  await settled(page);
+  expect([await switcherOf(page).count(), core.sent("openDirectMessage")]).toEqual([1, []]);
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  expect((await core.asked("openDirectMessage"))[0]).toBe(tal.userId);
 });
 
 const placed = { ...roomEntry(rooms.harvest), place: { spaceId: spaces.garden.spaceId, spaceName: "Rooftop Garden" } };

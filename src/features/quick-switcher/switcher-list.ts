@@ -1,6 +1,7 @@
 import type { RoomId, UserId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { SwitchScope } from "../../shared/core-port/rooms.ts";
+import { searchTermOf } from "../../shared/search-term.ts";
 import type { SwitcherEntry, SwitcherSearch } from "./switcher-search.ts";
 
 const PREVIOUS_CHANNELS = "Previous Channels";
@@ -44,7 +45,23 @@ function withDirectory(entries: readonly SwitcherEntry[], people: readonly Perso
   const listed = new Set(entries.map((entry) => entry.kind === "Person" && entry.person.userId));
   const added = people.filter(({ userId }) => !listed.has(userId) && listed.add(userId));
   if (added.length === 0) return entries;
-  return [...entries, ...added.map((person) => ({ kind: "Person" as const, person }))];
+  return [...entries, ...added.map((person) => ({ kind: "Person" as const, person, isStranger: true }))];
+}
+
+/**
+ * The row that Enter takes before the reader has chosen one. It would invite a stranger: that takes their whole name, which
+ * nobody else there has, or their address. -1 is none.
+ */
+export function firstChoiceOf(entries: readonly SwitcherEntry[], typed: string): number {
+  const formOf = (name: string): string => searchTermOf(name).replace(/^@/, "");
+  const wanted = formOf(typed);
+  const isStranger = (entry: SwitcherEntry): boolean => entry.kind === "Person" && entry.isStranger === true;
+  const meant = entries.filter(
+    (entry) =>
+      entry.kind === "Person" &&
+      [entry.person.displayName, entry.person.userId].some((name) => formOf(name) === wanted),
+  );
+  return entries.findIndex((entry) => !isStranger(entry) || (meant.length === 1 && meant[0] === entry));
 }
 
 function withoutOpen(previous: readonly SwitcherEntry[], open: SwitcherOpenRoom | undefined): readonly SwitcherEntry[] {

@@ -14,22 +14,23 @@ export const selectionAt = (entries: readonly SwitcherEntry[], index: number): S
 
 /**
  * The selected row: the reader's while the rows that they saw stand there, also once people of the directory have come
- * under them; else the first.
+ * under them; else the first choice, which is -1 where there is none.
  */
-export function selectedIndexOf(selection: SwitcherSelection | undefined, entries: readonly SwitcherEntry[]): number {
+export function selectedIndexOf(
+  selection: SwitcherSelection | undefined,
+  entries: readonly SwitcherEntry[],
+  firstChoice: number,
+): number {
   const stands = selection?.keys.every((key, index) => {
     const entry = entries[index];
     return entry !== undefined && entryKeyOf(entry) === key;
   });
-  return selection && stands ? selection.index : 0;
+  return selection && selection.keys.length > 0 && stands ? selection.index : firstChoice;
 }
 
 /** A step up or down, which ends at the first and the last row. */
-export function steppedSelection(
-  selection: SwitcherSelection | undefined,
+export const steppedSelection = (
   entries: readonly SwitcherEntry[],
+  selected: number,
   step: 1 | -1,
-): SwitcherSelection {
-  const index = selectedIndexOf(selection, entries) + step;
-  return selectionAt(entries, Math.max(0, Math.min(index, entries.length - 1)));
-}
+): SwitcherSelection => selectionAt(entries, Math.max(0, Math.min(selected + step, entries.length - 1)));

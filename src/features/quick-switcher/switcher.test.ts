@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { conversation, person, room, space } from "../../testing/records.ts";
-import { entryNameOf, switcherListOf } from "./switcher-list.ts";
+import { entryNameOf, firstChoiceOf, switcherListOf } from "./switcher-list.ts";
 import { peopleArrived, resultsArrived, SWITCHER_START, type SwitcherEntry, typed } from "./switcher-search.ts";
 import { selectedIndexOf, selectionAt, steppedSelection } from "./switcher-selection.ts";
 
@@ -36,11 +36,25 @@ it("puts the directory's people under the core's entries, each once, and forgets
 
 it("keeps the reader's row while the rows that they saw stand, and ends at the first and the last", () => {
   const rows = [personEntry(ada), personEntry(ben)];
-  const second = steppedSelection(steppedSelection(undefined, rows, 1), rows, 1);
-  expect(second.index).toBe(1);
-  expect(steppedSelection(undefined, rows, -1).index).toBe(0);
-  expect(steppedSelection(undefined, [], 1).index).toBe(0);
-  expect(selectedIndexOf(second, [...rows, personEntry(cleo)])).toBe(1);
-  expect(selectedIndexOf(second, [personEntry(cleo), ...rows])).toBe(0);
-  expect(selectedIndexOf(selectionAt(rows, 1), rows.slice(0, 1))).toBe(0);
+  const second = steppedSelection(rows, 0, 1);
+  expect([second.index, steppedSelection(rows, 1, 1).index, steppedSelection(rows, 0, -1).index]).toEqual([1, 1, 0]);
+  expect(selectedIndexOf(second, [...rows, personEntry(cleo)], 0)).toBe(1);
+  expect(selectedIndexOf(second, [personEntry(cleo), ...rows], 0)).toBe(0);
+  expect(selectedIndexOf(selectionAt(rows, 1), rows.slice(0, 1), 0)).toBe(0);
+  expect(selectedIndexOf(steppedSelection([], -1, 1), rows, -1), "a key pressed before there was a row").toBe(-1);
+});
+
+const stranger = (who: typeof ada): SwitcherEntry => ({ kind: "Person", person: who, isStranger: true });
+const otherCleo = { ...cleo, userId: "@cleo2:talvero.test" };
+
+it.each([
+  ["cle", [stranger(cleo)], -1],
+  ["cle", [stranger(cleo), roomEntry], 1],
+  ["cle", [personEntry(cleo), stranger(ada)], 0],
+  ["Cléo", [stranger(ada), stranger(cleo)], 1],
+  ["cleo", [stranger(otherCleo), stranger(cleo)], -1],
+  [cleo.userId, [stranger(otherCleo), stranger(cleo)], 1],
+  ["", [], -1],
+])("for %j and Enter a stranger is taken only where the whole name or address is theirs", (typed, rows, taken) => {
+  expect(firstChoiceOf(rows, typed)).toBe(taken);
 });

@@ -4,10 +4,11 @@ import { type SwitcherSelection, selectedIndexOf, selectionAt, steppedSelection 
 
 const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowDown: 1, ArrowUp: -1 };
 
-/** The text that the rows should answer, by its round, and whether they do. */
+/** The text that the rows should answer, by its round, whether they do, and which row it means by itself. */
 interface Asked {
   readonly round: number;
   readonly isAnswered: boolean;
+  readonly firstChoice: number;
 }
 
 /**
@@ -19,14 +20,14 @@ export function useSwitcherSelection(
   entries: readonly SwitcherEntry[],
   rows: RefObject<HTMLElement | null>,
   choose: (entry: SwitcherEntry) => void,
-  { round, isAnswered }: Asked,
+  { round, isAnswered, firstChoice }: Asked,
 ): {
   readonly selected: number;
   readonly point: (index: number) => void;
   readonly onKeyDown: (event: KeyboardEvent) => void;
 } {
   const [selection, setSelection] = useState<SwitcherSelection>();
-  const selected = selectedIndexOf(selection, entries);
+  const selected = selectedIndexOf(selection, entries, firstChoice);
   /** The rounds in which the reader last moved the selection, and pressed Enter too early. */
   const movedIn = useRef<number>(undefined);
   const waitingIn = useRef<number>(undefined);
@@ -57,7 +58,7 @@ export function useSwitcherSelection(
       if (event.nativeEvent.isComposing || (step === undefined && event.key !== "Enter")) return;
       event.preventDefault();
       if (step !== undefined) {
-        const next = steppedSelection(selection, entries, step);
+        const next = steppedSelection(entries, selected, step);
         move(next);
         rows.current?.children[next.index]?.scrollIntoView({ block: "nearest" });
       } else if (isAnswered || movedIn.current === round) {

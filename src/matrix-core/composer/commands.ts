@@ -1,9 +1,9 @@
 import type { ComposerCommand } from "../../shared/core-port/composing.ts";
+import { folded, foldedPlaces } from "../../shared/folded.ts";
 import { type EditorDocument, joinedLine, type Line, PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { PillLinks } from "../../shared/markup/pill-link.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
-import { plainForm } from "../people/name-distance.ts";
 import { writtenText } from "../text/written-message.ts";
 
 interface CommandWords {
@@ -65,7 +65,7 @@ const writtenName = (text: string): string =>
  * follows is the rest.
  */
 export function personOf(text: string, people: readonly Named[]): NamedPerson {
-  const words = text.trimStart();
+  const words = text.trimStart().normalize("NFC");
   if (words === "") return { kind: "Missing" };
   const link = words.startsWith("[") ? new PillLinks(words).at(0) : undefined;
   if (link?.pill.kind === "Member") {
@@ -101,18 +101,10 @@ const MOST_LETTERS = 1000;
 
 /** Gives how far a name reaches at the text's start, whatever its accents and capitals; 0 when the text begins otherwise. */
 function nameReader(words: string): (name: string) => number {
-  let plain = "";
-  let end = 0;
-  /** Where the text is that far on, by the length of its plain form. */
-  const ends: number[] = [];
-  for (const letter of words.slice(0, MOST_LETTERS)) {
-    plain += plainForm(letter);
-    end += letter.length;
-    ends[plain.length] = end;
-  }
+  const { form, ends } = foldedPlaces(words.slice(0, MOST_LETTERS));
   return (name) => {
-    const wanted = plainForm(name);
-    return wanted !== "" && plain.startsWith(wanted) ? (ends[wanted.length] ?? 0) : 0;
+    const wanted = folded(name);
+    return form.startsWith(wanted) ? (ends[wanted.length - 1] ?? 0) : 0;
   };
 }
 

@@ -1,7 +1,8 @@
 import type { CompletionList, CompletionRow } from "../../shared/core-port/composing.ts";
 import type { SkinTone } from "../../shared/core-port/emoji.ts";
+import { folded } from "../../shared/folded.ts";
+import { NO_MATCH, nameDistance } from "../../shared/name-distance.ts";
 import type { AppParts } from "../app/app-operations.ts";
-import { NO_MATCH, nameDistance, plainForm } from "../people/name-distance.ts";
 import { isListed } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { compareNames } from "../rooms/summary.ts";
@@ -49,7 +50,7 @@ export function completionsOf(
         return {
           roomId,
           displayName,
-          distance: nameDistance(plainForm(query), plainForm(displayName)) + (isElsewhere ? 0.5 : 0),
+          distance: nameDistance(folded(query), folded(displayName)) + (isElsewhere ? 0.5 : 0),
         };
       })
       .filter(({ distance }) => distance < NO_MATCH)

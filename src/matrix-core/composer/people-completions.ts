@@ -1,7 +1,8 @@
 import type { CompletionRow } from "../../shared/core-port/composing.ts";
+import { folded } from "../../shared/folded.ts";
+import { NO_MATCH, type PersonWords, personDistance, personWords } from "../../shared/name-distance.ts";
 import { within } from "../../shared/within.ts";
 import { givenName, localPartOf } from "../people/face.ts";
-import { NO_MATCH, nameDistance, plainForm } from "../people/name-distance.ts";
 import { compareNames } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
@@ -18,8 +19,7 @@ const NAMES_STAND_MS = 3000;
 interface NamedMember {
   readonly userId: string;
   readonly name: string;
-  /** In their plain form. */
-  readonly names: readonly string[];
+  readonly words: PersonWords;
 }
 
 interface Match {
@@ -40,9 +40,8 @@ export function peopleCompletions(context: SessionContext, { room, roomId, face 
     const of = `${membership} ${rooms.room(roomId)?.wholeMembers}`;
     if (names?.of !== of || Date.now() - names.readAt > NAMES_STAND_MS) {
       const members = rooms.memberNames(room, membership).map(({ userId, name }) => {
-        const localPart = localPartOf(userId);
-        const shown = givenName(name) ?? localPart;
-        return { userId, name: shown, names: [shown, localPart].map(plainForm) };
+        const shown = givenName(name) ?? localPartOf(userId);
+        return { userId, name: shown, words: personWords(userId, shown) };
       });
       names = { of, readAt: Date.now(), members };
     }
@@ -57,11 +56,11 @@ export function peopleCompletions(context: SessionContext, { room, roomId, face 
       RECENT_MESSAGES,
     );
     const place = new Map(writers.map(({ sender }, index) => [sender, index]));
-    const typed = plainForm(query);
+    const typed = folded(query);
     const best: Match[] = [];
     for (const member of membersOf(membership)) {
       if (member.userId === context.userId) continue;
-      const distance = nameDistance(typed, ...member.names);
+      const distance = personDistance(typed, member.words);
       if (distance >= NO_MATCH) continue;
       const match = { member, distance, recency: place.get(member.userId) ?? writers.length };
       const last = best.at(-1);

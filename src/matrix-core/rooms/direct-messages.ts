@@ -27,6 +27,28 @@ export const ENCRYPTED = { type: "m.room.encryption", state_key: "", content: { 
 
 const noteHalfMade = (error: unknown): void => log.warn("a half-made room stays", { error });
 
+/** The conversation with a person in which something was said last, where there are several; none where they have left. */
+export function conversationWith(
+  { rooms }: Pick<SessionContext, "rooms">,
+  book: Pick<RoomBook, "entries">,
+  userId: string,
+): RoomEntry | undefined {
+  const isPresent = (room: number): boolean => {
+    const membership = rooms.member(room, userId)?.membership;
+    return membership === undefined || membership === "join" || membership === "invite";
+  };
+  let latest: RoomEntry | undefined;
+  for (const entry of book.entries.values()) {
+    const { summary, lastActivity } = entry;
+    if (!summary.isDm || summary.isGroupDm || summary.partnerId !== userId || entry.isReplaced) continue;
+    // A joined one goes before an invitation.
+    if (entry.membership === "invite" ? latest !== undefined : !isPresent(entry.number)) continue;
+    if (latest?.membership === "join" && latest.lastActivity >= lastActivity) continue;
+    latest = entry;
+  }
+  return latest;
+}
+
 export function directMessageOperations(
   context: SessionContext,
   book: RoomBook,
@@ -44,25 +66,6 @@ export function directMessageOperations(
         takeOwnAccountData(context, CLOSED_CONVERSATION, content, roomId);
       });
     return showMeanwhile(context, CLOSED_CONVERSATION, () => content, write, roomId);
-  };
-
-  const isPresent = (room: number, userId: string): boolean => {
-    const membership = rooms.member(room, userId)?.membership;
-    return membership === undefined || membership === "join" || membership === "invite";
-  };
-
-  /** The conversation in which something was said last, where there are several. */
-  const conversationWith = (userId: string): RoomEntry | undefined => {
-    let latest: RoomEntry | undefined;
-    for (const entry of book.entries.values()) {
-      const { summary, lastActivity } = entry;
-      if (!summary.isDm || summary.isGroupDm || summary.partnerId !== userId || entry.isReplaced) continue;
-      // A joined one goes before an invitation.
-      if (entry.membership === "invite" ? latest !== undefined : !isPresent(entry.number, userId)) continue;
-      if (latest?.membership === "join" && latest.lastActivity >= lastActivity) continue;
-      latest = entry;
-    }
-    return latest;
   };
 
   /** Invites as many as can be invited; gives those who can't, with the reason. Fails without a homeserver. */
@@ -145,7 +148,7 @@ export function directMessageOperations(
   const open = async (userId: string): Promise<string> => {
     // The homeserver refuses that too, with the room made by then.
     if (userId === ownId) throw new CoreError({ kind: "NotAllowed", message: "this is your own account" });
-    const known = conversationWith(userId);
+    const known = conversationWith(context, book, userId);
     if (!known) return (await create([userId], {})).roomId;
     const { roomId } = known.summary;
     if (known.membership === "invite") await acceptInvitation(roomId);

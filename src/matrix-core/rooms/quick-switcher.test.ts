@@ -1,19 +1,35 @@
-import { expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
+import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { conversation, person, room } from "../../testing/records.ts";
 import { quickSwitcherOperations } from "./quick-switcher.ts";
 
-type Inputs = Parameters<typeof quickSwitcherOperations>;
+type Book = Parameters<typeof quickSwitcherOperations>[1];
 
-function switcherOf(summaries: readonly RoomSummary[], members: readonly object[] = []) {
+let { context, close } = {} as ReturnType<typeof offlineRoom>;
+beforeEach(() => {
+  ({ context, close } = offlineRoom());
+});
+afterEach(() => close());
+
+function switcherOf(summaries: readonly RoomSummary[]) {
   const entries = new Map(
-    summaries.map((summary, lastActivity) => [summary.roomId, { membership: "join", summary, lastActivity }]),
+    summaries.map((summary, lastActivity) => {
+      const number = context.rooms.ensure(summary.roomId);
+      return [summary.roomId, { membership: "join", number, summary, lastActivity }];
+    }),
   );
   const book = { entries, spaces: [], placeOf: () => undefined };
-  const context = { userId: "@kim:x", database: { all: () => members } };
-  return quickSwitcherOperations(context as unknown as Inputs[0], book as unknown as Inputs[1], () => [
-    ...entries.keys(),
-  ]);
+  return quickSwitcherOperations(context, book as unknown as Book, () => [...entries.keys()]);
+}
+
+/** Puts somebody into a room under a name; `before` is the one that they had there. */
+function member(userId: string, roomId: string, displayname: string, before?: string): void {
+  const number = context.rooms.ensure(roomId);
+  context.database.run("UPDATE room SET membership = 'join' WHERE number = ?", number);
+  const content = { membership: "join", displayname };
+  const unsigned = before === undefined ? {} : { prev_content: { membership: "join", displayname: before } };
+  context.rooms.setState(number, said("", { type: "m.room.member", state_key: userId, content, unsigned }));
 }
 
 test("somebody with several conversations is offered once, and nobody for a pasted article", async () => {
@@ -23,21 +39,41 @@ test("somebody with several conversations is offered once, and nobody for a past
     room("adages"),
   ]);
   const found = await switcher.switchResults("ada");
-  expect(found.entries.map(({ kind }) => kind)).toEqual(["Room", "Person"]);
+  expect(found.entries.slice(0, 2).map(({ kind }) => kind)).toEqual(["Room", "Person"]);
   expect((await switcher.switchResults("ada ".repeat(10_000))).entries).toEqual([]);
   expect((await switcher.previousChannels()).map(({ kind }) => kind)).toEqual(["Person", "Room"]);
 });
 
 test("a conversation with a name of its own is found by that name and by the person's", async () => {
   const lea = person("Léa");
-  const member = ({ userId, displayName }: typeof lea) => ({ state_key: userId, name: displayName, picture: null });
-  const switcher = switcherOf(
-    [conversation(lea, { displayName: "Weekend plans" })],
-    [person("Leander"), lea].map(member),
-  );
+  member(lea.userId, "!a:x", "Léa");
+  member("@leander:x", "!a:x", "Leander");
+  const switcher = switcherOf([conversation(lea, { displayName: "Weekend plans" })]);
   const found = async (text: string) =>
     (await switcher.switchResults(text)).entries.map((entry) => [entry.person?.userId, entry.person?.displayName]);
   expect(await found("weekend")).toEqual([[lea.userId, "Weekend plans"]]);
   expect((await found("lea"))[0]).toEqual([lea.userId, "Léa"]);
   expect(await found("le")).toHaveLength(2);
+  const strangers = (await switcher.switchResults("le")).entries.filter(({ isStranger }) => isStranger);
+  expect(strangers.map((entry) => entry.person?.displayName)).toEqual(["Leander"]);
+});
+
+test("people are found by each of their names and shown by their own, and by their homeserver once a colon is typed", async () => {
+  member("@tilda:talvero.test", "!a:x", "Zora the Baker", "Tilda Holm");
+  member("@tilda:talvero.test", "!b:x", "Tilda Holm");
+  member("@nils:talvero.test", "!a:x", "Captain");
+  member("@nils:talvero.test", "!b:x", "Nils", "Nils Öberg");
+  context.database.run(
+    "INSERT INTO profile VALUES ('@nils:talvero.test', ?, 0)",
+    JSON.stringify({ displayname: "Nils" }),
+  );
+  const { switchResults } = switcherOf([]);
+  const found = async (text: string) =>
+    (await switchResults(text)).entries.map(({ person }) => person?.displayName).join();
+  expect(await Promise.all(["zora", "tilda", "@bak", "captain"].map(found))).toEqual([
+    ...["Tilda Holm", "Tilda Holm", "Tilda Holm", "Nils"],
+  ]);
+  expect(await Promise.all(["tal", "test", "tilda:tal", "@nils:talvero.test"].map(found))).toEqual([
+    ...["", "", "Tilda Holm", "Nils"],
+  ]);
 });

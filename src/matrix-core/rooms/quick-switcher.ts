@@ -1,11 +1,13 @@
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { SwitchScope } from "../../shared/core-port/rooms.ts";
+import { folded } from "../../shared/folded.ts";
+import { NO_MATCH, nameDistance, type PersonWords, personDistance, personWords } from "../../shared/name-distance.ts";
 import type { CoreSwitchResults } from "../interface.ts";
 import { text } from "../matrix-event.ts";
-import { personFace } from "../people/face.ts";
-import { NO_MATCH, nameDistance, plainForm } from "../people/name-distance.ts";
+import { givenName, personFace } from "../people/face.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { conversationWith } from "./direct-messages.ts";
 import { spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
@@ -21,37 +23,39 @@ const MEMBERS_STAND_MS = 60_000;
 
 interface Candidate {
   readonly entry: Entry;
-  /** In their plain form. */
-  readonly names: readonly string[];
+  /** A room's or a space's name, folded, or what the person goes by. */
+  readonly words: string | PersonWords;
   readonly lastActivity: number;
   /** Somebody whom the reader only shares a room with comes after everything that is theirs. */
   readonly isDistant?: boolean;
 }
 
 /** Finds rooms, people and spaces by what the reader types, and the places that they were in before. */
-export function quickSwitcherOperations(
-  { database, userId: ownId }: SessionContext,
-  book: RoomBook,
-  recentRooms: () => readonly string[],
-) {
+export function quickSwitcherOperations(context: SessionContext, book: RoomBook, recentRooms: () => readonly string[]) {
+  const { database, userId: ownId } = context;
   let members: readonly Candidate[] = [];
   let membersReadAt = 0;
   const membersOfRooms = (): readonly Candidate[] => {
     if (Date.now() - membersReadAt < MEMBERS_STAND_MS) return members;
     membersReadAt = Date.now();
-    members = database
-      .all<{ state_key: string; name: string | null; picture: string | null }>(
-        `SELECT state_key, max(event ->> '$.content.displayname') AS name, max(event ->> '$.content.avatar_url') AS picture
-         FROM state JOIN room ON room.number = state.room AND room.membership = 'join'
-         WHERE type = 'm.room.member' AND state.membership = 'join' AND state_key <> ?
-         GROUP BY state_key LIMIT ?`,
-        ownId,
-        MOST_MEMBERS,
-      )
-      .map(({ state_key, name, picture }) => {
-        const person = personFace(state_key, text(name), text(picture));
-        return { ...personCandidate(person, 0), isDistant: true };
-      });
+    const known = database.all<{ userId: string; name: string | null; picture: string | null; own: string | null }>(
+      // Somebody's own name is what they go by in most rooms. A name for one room was set there by itself, and last.
+      `SELECT state_key AS userId, event ->> '$.content.displayname' AS name,
+         max(event ->> '$.content.avatar_url') AS picture,
+         (SELECT content ->> '$.displayname' FROM profile WHERE user_id = state_key) AS own
+       FROM state JOIN room ON room.number = state.room AND room.membership = 'join'
+       WHERE type = 'm.room.member' AND state.membership = 'join' AND state_key <> ?
+       GROUP BY state_key, name ORDER BY count(*) DESC,
+         min(event ->> '$.unsigned.prev_content.membership' IS 'join'), min(event ->> '$.origin_server_ts') LIMIT ?`,
+      ownId,
+      MOST_MEMBERS,
+    );
+    members = [...Map.groupBy(known, ({ userId }) => userId)].map(([userId, looks]) => {
+      const own = looks.find((look) => look.name === look.own) ?? looks[0];
+      const person = personFace(userId, text(own?.name), text(own?.picture));
+      const names = looks.flatMap(({ name }) => givenName(name) ?? []);
+      return { ...personCandidate(person, 0, ...names), isDistant: true };
+    });
     return members;
   };
 
@@ -66,7 +70,7 @@ export function quickSwitcherOperations(
     const place = summary.isDm ? undefined : book.placeOf(roomId);
     return {
       entry: present({ kind: "Room" as const, room: summary, place }),
-      names: [plainForm(displayName)],
+      words: folded(displayName),
       lastActivity,
     };
   };
@@ -83,7 +87,7 @@ export function quickSwitcherOperations(
     if (scope === "Everything" || scope === "Spaces") {
       book.spaces.forEach((mapped, index) => {
         const space = spaceSummaryOf(book, mapped);
-        found.push({ entry: { kind: "Space", space }, names: [plainForm(space.displayName)], lastActivity: -index });
+        found.push({ entry: { kind: "Space", space }, words: folded(space.displayName), lastActivity: -index });
       });
     }
     if (isSearch && (scope === "Everything" || scope === "People")) {
@@ -97,13 +101,16 @@ export function quickSwitcherOperations(
     return found;
   };
 
+  const withStranger = (entry: Entry): Entry =>
+    entry.person && !conversationWith(context, book, entry.person.userId) ? { ...entry, isStranger: true } : entry;
+
   return {
     async switchResults(typed: string): Promise<CoreSwitchResults> {
       const scope = SCOPES[typed.trimStart()[0] ?? ""] ?? "Everything";
       const term = (scope === "Everything" ? typed : typed.trimStart().slice(1)).trim();
-      const wanted = plainForm(term);
+      const wanted = folded(term);
       const entries = candidates(scope, term !== "")
-        .map((candidate) => ({ ...candidate, distance: nameDistance(wanted, ...candidate.names) }))
+        .map((candidate) => ({ ...candidate, distance: distanceOf(wanted, candidate.words) }))
         .filter(({ distance }) => distance < NO_MATCH)
         .sort(
           (a, b) =>
@@ -113,7 +120,8 @@ export function quickSwitcherOperations(
         )
         .map(({ entry }) => entry)
         .filter(eachPersonOnce())
-        .slice(0, MOST_RESULTS);
+        .slice(0, MOST_RESULTS)
+        .map(withStranger);
       return { scope, term, entries: scope === "Everything" && term === "" ? [] : entries };
     },
 
@@ -123,7 +131,8 @@ export function quickSwitcherOperations(
         .filter(isOpen)
         .map((room) => roomCandidate(room).entry)
         .filter(eachPersonOnce())
-        .slice(0, MOST_PREVIOUS);
+        .slice(0, MOST_PREVIOUS)
+        .map(withStranger);
     },
   };
 }
@@ -139,8 +148,11 @@ function eachPersonOnce(): (entry: Entry) => boolean {
   };
 }
 
-const personCandidate = (person: PersonFace, lastActivity: number): Candidate => ({
+const distanceOf = (wanted: string, words: Candidate["words"]): number =>
+  typeof words === "string" ? nameDistance(wanted, words) : personDistance(wanted, words);
+
+const personCandidate = (person: PersonFace, lastActivity: number, ...otherNames: readonly string[]): Candidate => ({
   entry: { kind: "Person", person },
-  names: [person.displayName, person.userId].map(plainForm),
+  words: personWords(person.userId, person.displayName, ...otherNames),
   lastActivity,
 });

@@ -206,7 +206,8 @@ export type SwitchScope = "Everything" | "People" | "TextChannels" | "Spaces";
 /** A place or person that the quick switcher offers. */
 export type SwitchEntry =
   | { readonly kind: "Room"; readonly room: RoomSummary; readonly place?: RoomPlace }
-  | { readonly kind: "Person"; readonly person: PersonFace }
+  /** Whoever chooses a stranger begins a conversation, to which these are invited. */
+  | { readonly kind: "Person"; readonly person: PersonFace; readonly isStranger?: boolean }
   | { readonly kind: "Space"; readonly space: SpaceSummary };
 
 export interface SwitchResults {

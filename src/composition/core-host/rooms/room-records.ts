@@ -11,12 +11,12 @@ export function fromInviteCandidate(candidate: CoreInviteCandidate): InviteCandi
     : { kind, roomId: demanded(roomId, "a GroupDirectMessage candidate carries no room id"), ...face };
 }
 
-export function fromSwitchEntry({ kind, room, place, person, space }: Loose<SwitchEntry>): SwitchEntry {
+export function fromSwitchEntry({ kind, room, place, person, isStranger, space }: Loose<SwitchEntry>): SwitchEntry {
   switch (kind) {
     case "Room":
       return present({ kind, room: demanded(room, "a Room entry carries no room"), place });
     case "Person":
-      return { kind, person: demanded(person, "a Person entry carries no person") };
+      return present({ kind, person: demanded(person, "a Person entry carries no person"), isStranger });
     case "Space":
       return { kind, space: demanded(space, "a Space entry carries no space") };
   }

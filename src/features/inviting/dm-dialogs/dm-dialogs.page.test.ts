@@ -103,9 +103,9 @@ test("the keys alone lead from a name to its conversation", async () => {
   await vi.waitFor(async () => expect(await listed(page)).toHaveLength(3));
   await page.keyboard.press("Enter");
   await page.keyboard.type("e");
-  await vi.waitFor(async () => expect(await listed(page)).toHaveLength(4));
-  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
-  await vi.waitFor(async () => expect(await listed(page)).toHaveLength(3));
+  await vi.waitFor(async () => expect(await listed(page)).toEqual(["Jonas Weber", "Léa Fontaine", "Leander Holm"]));
+  for (const key of ["ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await vi.waitFor(async () => expect(await listed(page)).toContain("Priya Nair"));
   await page.keyboard.press("Enter");
   expect(await core.asked("openDirectMessage")).toEqual([people.lea.userId]);
   await dialog(page).waitFor({ state: "detached" });

@@ -1,18 +1,13 @@
+import { folded } from "./folded.ts";
+
 /** The distance of names that don't hold what was typed. */
 export const NO_MATCH = 3;
 
 /** No name is looked for by more letters. Each word of a pasted article would be looked for in each of thousands. */
 const MOST_LETTERS = 255;
 
-/** In small letters without accents: whoever is in a hurry types "lea" for Léa. */
-export const plainForm = (text: string): string =>
-  text
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .toLowerCase();
-
 /**
- * How near the nearest of some names is to what was typed, all in their plain form: 0 when it begins with that, 1 when its
+ * How near the nearest of some names is to what was typed, all folded: 0 when it begins with that, 1 when its
  * words begin with the words typed, 2 when it only holds them.
  */
 export function nameDistance(typed: string, ...names: readonly string[]): number {
@@ -26,4 +21,24 @@ export function nameDistance(typed: string, ...names: readonly string[]): number
     return words.every((word) => parts.some((part) => part.startsWith(word))) ? 1 : 2;
   };
   return Math.min(...names.map(distanceOf));
+}
+
+/** What a person is found by, folded. */
+export interface PersonWords {
+  readonly names: readonly string[];
+  readonly address: string;
+}
+
+export const personWords = (userId: string, ...names: readonly string[]): PersonWords => ({
+  names: names.map(folded),
+  address: folded(userId.slice(1)),
+});
+
+/**
+ * How near a person is to what was typed, by any of their names and by their address. What stands after its colon counts
+ * only for whoever types one: all of a homeserver's people have it.
+ */
+export function personDistance(typed: string, { names, address }: PersonWords): number {
+  const wanted = typed.replace(/^@/, "");
+  return nameDistance(wanted, ...names, wanted.includes(":") ? address : address.replace(/:.*/, ""));
 }

@@ -1,0 +1,92 @@
+/**
+ * The one form in which words are compared: small letters without accents, and one form of each letter, apostrophe,
+ * quotation mark and dash. Marks that make another letter to those who read it stay: й is no и, and が no か.
+ */
+export function folded(text: string): string {
+  if (PLAIN.test(text)) return text.toLowerCase();
+  return text.normalize("NFC").replace(OTHER_LETTER, foldedLetter).toLowerCase();
+}
+
+/** A folded text, and where each of its places lies in the text itself: from where its letter begins to where it ends. */
+interface FoldedPlaces {
+  readonly form: string;
+  readonly starts: readonly number[];
+  readonly ends: readonly number[];
+}
+
+/** The same, for whoever has to find the words again in the text as it was written, which must be in the form "NFC". */
+export function foldedPlaces(text: string): FoldedPlaces {
+  let form = "";
+  const starts: number[] = [];
+  const ends: number[] = [];
+  for (const { 0: letter, index } of text.matchAll(ANY_LETTER)) {
+    const end = index + letter.length;
+    form += folded(letter);
+    // A mark without a form of its own belongs to the letter before it.
+    if (starts.length === form.length && ends.length > 0) ends[ends.length - 1] = end;
+    while (starts.length < form.length) {
+      starts.push(index);
+      ends.push(end);
+    }
+  }
+  return { form, starts, ends };
+}
+
+const PLAIN = /^[\0-\x7f]*$/;
+/** The marks of narrow kana are letters of their own. */
+const OTHER_LETTER = /[^\0-\x7f][\uff9e\uff9f]?/gu;
+const ANY_LETTER = /.[\uff9e\uff9f]?/gsu;
+
+/** What has no other form of itself in Unicode, though whoever types takes it for one. */
+const ALIKE: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    "'": "‘’‚‛ʼʻʹ′´＇",
+    '"': "“”„‟«»″＂",
+    "-": "‐‑‒–—―−",
+    ae: "æǽ",
+    oe: "œ",
+    ss: "ß",
+    o: "øǿ",
+    d: "đð",
+    h: "ħ",
+    i: "ı",
+    l: "ł",
+    th: "þ",
+    σ: "ς",
+    е: "ёѐ",
+    и: "ѝ",
+    ا: "أإآٱ",
+    ي: "یى",
+    ك: "ک",
+  }).flatMap(([form, others]) => [...others].map((other) => [other, form] as const)),
+);
+
+/** Marks that stand by themselves: accents and stresses that no letter took up, and the vowel signs of Hebrew and Arabic. */
+const LOOSE_MARK =
+  /[\u0300-\u036f\u0591-\u05c7\u0610-\u061a\u0640\u064b-\u065f\u0670]|\p{Default_Ignorable_Code_Point}/u;
+const ACCENTED = /^([\p{Script=Latin}\p{Script=Greek}])\p{M}+$/u;
+/** The letters of Korean that stand alone are laughter and tears, and put together they would be syllables. */
+const JAMO = /[\u3130-\u318f]/;
+
+const known = new Map<string, string>();
+
+/** The form of one letter, whatever stands beside it. */
+function foldedLetter(letter: string): string {
+  let form = known.get(letter);
+  if (form === undefined) {
+    form = formOf(letter);
+    known.set(letter, form);
+  }
+  return form;
+}
+
+function formOf(letter: string): string {
+  const small = letter.toLowerCase();
+  const alike = ALIKE.get(small);
+  if (alike !== undefined) return alike;
+  if (LOOSE_MARK.test(letter)) return "";
+  if (JAMO.test(letter)) return letter;
+  const parts = small.normalize("NFKD");
+  const bare = ACCENTED.exec(parts)?.[1] ?? parts.normalize("NFC");
+  return bare === letter ? letter : folded(bare);
+}
