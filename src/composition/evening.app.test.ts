@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "playwright-core";
-import { expect, inject, it, onTestFinished } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
+import { startHomeserver } from "../../scripts/homeserver/homeserver.ts";
 import { openAppRun } from "../testing/app-run.ts";
 import { newAccount, type TestAccount } from "../testing/homeserver.ts";
 import { colourPicture } from "../testing/pictures.ts";
@@ -28,7 +29,9 @@ async function roomNamed(person: TestAccount, name: string): Promise<string> {
 }
 
 it("runs a community for an evening, and finds all of it again on a second device", { timeout: 480_000 }, async () => {
-  const homeserver = inject("homeserver");
+  // It lets everybody do only so much in a time, as most homeservers do.
+  const { address: homeserver, stop } = await startHomeserver("Own");
+  onTestFinished(stop);
   const { people, runs, driver: viggo, close } = await openTwoPeople(homeserver, ["Hedda Voss", "Lorenz Aki"]);
   onTestFinished(close);
   const [hedda, lorenz] = people;

@@ -192,6 +192,8 @@ export interface CoreSession extends Answering<"session"> {
   userId(): UserId;
   followState(onState: (state: SessionState) => void): Follower;
   followSync(onSync: (sync: SyncState) => void): Follower;
+  /** Hears until when the homeserver makes something wait that the reader did. */
+  followWaits(onWait: (untilMs: number) => void): Follower;
   /** Joins the channels that come to the reader's spaces, until the follower is closed. */
   keepChannelsJoined(): Follower;
   followAlerts(onAlert: (alert: Alert) => void): Promise<Follower>;

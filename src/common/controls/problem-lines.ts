@@ -12,5 +12,8 @@ export const SERVER_PROBLEMS = {
 
 /** The line for a failure; none when it is no core error, or of a kind that the lines lack. */
 export function problemLineOf(lines: ProblemLines, error: unknown): string | undefined {
-  return error instanceof CoreError && Object.hasOwn(lines, error.kind) ? lines[error.kind] : undefined;
+  if (!(error instanceof CoreError) || !Object.hasOwn(lines, error.kind)) return undefined;
+  // The core says for how long.
+  const [wait] = error.kind === "RateLimited" ? (/ for \d+ \w+$/.exec(error.message) ?? []) : [];
+  return wait ? `The homeserver asks to wait${wait} before the next try.` : lines[error.kind];
 }

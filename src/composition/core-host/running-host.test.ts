@@ -161,10 +161,11 @@ describe("the stop", () => {
     expect([page.closed, core.calls.at(-1)]).toEqual([true, "app.setTheme"]);
     saving.gives(undefined);
     await Promise.all([stopped, host.stop()]);
-    expect(core.calls.slice(-7)).toEqual([
+    expect(core.calls.slice(-8)).toEqual([
       "app.endCalls",
       "session.followState closed",
       "session.followSync closed",
+      "session.followWaits closed",
       "session.keepChannelsJoined closed",
       "session.followAlerts closed",
       "session.close",

@@ -8,6 +8,7 @@ import type { VerificationStore } from "../../common/core/encryption/verificatio
 import type { PageStores } from "../../common/core/page-stores.ts";
 import { useStore } from "../../common/core/use-store.ts";
 import type { EncryptionNotice } from "../../shared/core-port/encryption.ts";
+import { waitText } from "../../shared/wait-text.ts";
 import styles from "./notice-bar.module.css";
 import { SYNC_LINES } from "./sync-lines.ts";
 import { type RecoveryFlow, useRecoveryFlow } from "./use-recovery-flow.tsx";
@@ -29,6 +30,7 @@ export function NoticeBar({ core, encryption, lead }: NoticeBarProps) {
     <section ref={keptFocus} aria-label="Notices" aria-live="polite" tabIndex={-1} className={styles.bar}>
       {lead}
       <SyncNotice core={core} />
+      <WaitNotice core={core} />
       <VerificationNotice line={notice?.verification} core={core} verification={encryption.verification} />
       {notice?.recovery && <RecoveryNotice kind={notice.recovery} flow={flow} />}
       {flow.dialogs}
@@ -89,6 +91,41 @@ function SyncNotice({ core }: { readonly core: Core }) {
       </NoticeStrip>
     )
   );
+}
+
+/** A shorter wait, as that for the next message, is over before it is read of. */
+const WAIT_PATIENCE_MS = 5500;
+
+/** The homeserver lets everybody do only so much in a time. */
+function WaitNotice({ core }: { readonly core: Core }) {
+  const account = useStore(core.account);
+  const untilMs = account.kind === "SignedIn" ? account.waitsUntilMs : undefined;
+  const leftMs = useTimeLeft(untilMs);
+  if (leftMs === undefined) return null;
+  return (
+    <NoticeStrip>
+      <NoticeLine icon="Warning" tone="Warning">
+        The homeserver asks to wait. What you did goes on in <span aria-live="off">{waitText(leftMs)}</span>.
+      </NoticeLine>
+    </NoticeStrip>
+  );
+}
+
+/** How long it is until then, told anew each second; nothing when it was soon. */
+function useTimeLeft(untilMs = 0): number | undefined {
+  const [leftMs, setLeftMs] = useState<number>();
+  useEffect(() => {
+    const look = (): void => {
+      const left = untilMs - Date.now();
+      setLeftMs(left > 0 ? left : undefined);
+      if (left <= 0) clearInterval(timer);
+    };
+    if (untilMs - Date.now() < WAIT_PATIENCE_MS) return setLeftMs(undefined);
+    const timer = setInterval(look, 1000);
+    look();
+    return () => clearInterval(timer);
+  }, [untilMs]);
+  return leftMs;
 }
 
 interface RecoveryNoticeProps {

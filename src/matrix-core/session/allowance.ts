@@ -74,7 +74,7 @@ export class Allowance {
       return await request();
     } catch (error) {
       const waitMs = this.#heed(kind, error);
-      if (waitMs > 0) this.#readerWaitsUntil = Math.max(this.#readerWaitsUntil, performance.now() + waitMs);
+      if (waitMs > 0) this.#readerWaits(waitMs);
       throw error;
     }
   }
@@ -107,11 +107,13 @@ export class Allowance {
   }
 
   async #wait(ms: number, isBackground: boolean, end: AbortSignal): Promise<void> {
-    if (!isBackground) {
-      this.#readerWaitsUntil = Math.max(this.#readerWaitsUntil, performance.now() + ms);
-      this.#onWait(Date.now() + ms);
-    }
+    if (!isBackground) this.#readerWaits(ms);
     await pause(ms, end);
+  }
+
+  #readerWaits(ms: number): void {
+    this.#readerWaitsUntil = Math.max(this.#readerWaitsUntil, performance.now() + ms);
+    this.#onWait(Date.now() + ms);
   }
 }
 

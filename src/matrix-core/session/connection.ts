@@ -5,7 +5,7 @@ import { firstKeys, KEY_LISTS, readableKeys } from "../crypto/key-lists.ts";
 import { number, record, text } from "../matrix-event.ts";
 import { readUploaded } from "./answers.ts";
 import type { Query, Transport } from "./homeserver.ts";
-import { HomeserverError, type Refusal } from "./homeserver-error.ts";
+import { HomeserverError, type Refusal, waitLine } from "./homeserver-error.ts";
 import { Network } from "./network.ts";
 import { type SdkClient, sdkClient } from "./sdk-client.ts";
 
@@ -277,10 +277,12 @@ export function homeserverError(error: unknown): HomeserverError {
     return new HomeserverError({ kind: "Network", message: "the homeserver could not be reached" });
   }
   const body = record(data) ?? {};
+  const kind = kindOf(code, status ?? 0);
   const retryAfterMs = number(body.retry_after_ms) ?? retryAfter(error);
   // Whoever tells the reader ends the sentence.
-  const message = text(body.error)?.replace(/\.+$/, "") ?? `the homeserver answered with ${status}`;
-  return new HomeserverError(present({ kind: kindOf(code, status ?? 0), message, body, code, status, retryAfterMs }));
+  const reason = text(body.error)?.replace(/\.+$/, "") ?? `the homeserver answered with ${status}`;
+  const message = kind === "RateLimited" ? waitLine(retryAfterMs) : reason;
+  return new HomeserverError(present({ kind, message, body, code, status, retryAfterMs }));
 }
 
 function kindOf(code: string | undefined, status: number): Refusal["kind"] {
@@ -297,10 +299,11 @@ function isUnknownEndpoint(code: string | undefined, status: number): boolean {
   return code === "M_UNRECOGNIZED" || (code === undefined && (status === 404 || status === 405));
 }
 
+/** The header says it in seconds, or names the time. */
 function retryAfter(error: unknown): number | undefined {
-  const headers = (error as { httpHeaders?: Headers }).httpHeaders;
-  const seconds = Number(headers?.get("Retry-After") ?? Number.NaN);
-  return Number.isFinite(seconds) ? seconds * 1000 : undefined;
+  const said = (error as { httpHeaders?: Headers }).httpHeaders?.get("Retry-After") ?? "";
+  const ms = /^\d+$/.test(said) ? Number(said) * 1000 : Date.parse(said) - Date.now();
+  return Number.isFinite(ms) ? ms : undefined;
 }
 
 function plainQuery(query: Query = {}): Record<string, string | string[]> {

@@ -66,6 +66,7 @@ export function openSession(
   const closing = new AbortController();
   const state = told<SessionState>();
   const sync = told<SyncState>("Idle");
+  const waits = told<number>();
   const recoveryKey = recoveryKeyHolder();
   let endedBy: OpenSession["endedBy"];
 
@@ -94,7 +95,7 @@ export function openSession(
     onTokens: async (tokens) => files.keepTokens(tokens),
     onLoggedOut: (soft) => stopWith(soft ? { kind: "SoftLoggedOut" } : { kind: "Ended", reason: "UnknownToken" }),
   });
-  const allowance = new Allowance({ closing: closing.signal });
+  const allowance = new Allowance({ closing: closing.signal, onWait: waits.tell });
   const homeserver = homeserverOver(connection, record.userId, allowance);
   const rooms = new RoomStore(database);
   const events = new EventStore(database, vault);
@@ -192,6 +193,7 @@ export function openSession(
     userId: () => record.userId,
     followState: state.follow,
     followSync: sync.follow,
+    followWaits: waits.follow,
     reconnect: () => network.back(),
     resumeWay: () => record.way,
     closeWaitsForBackup: () => encryption.hasKeysToBackUp(),

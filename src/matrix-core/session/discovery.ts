@@ -1,5 +1,6 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { record, text } from "../matrix-event.ts";
+import { waitLine } from "./homeserver-error.ts";
 
 const TIMEOUT_MS = 20_000;
 const SERVER_NAME = /^(?:[a-z0-9](?:[a-z0-9.-]*[a-z0-9])?|\[[0-9a-f:.]+\])(?::\d{1,5})?$/i;
@@ -46,7 +47,7 @@ async function checkHomeserver(address: string): Promise<void> {
     throw new CoreError({ kind: "Network", message: "the homeserver could not be reached" });
   }
   if (answer.status >= 500) throw new CoreError({ kind: "Server", message: "the homeserver failed" });
-  if (answer.status === 429) throw new CoreError({ kind: "RateLimited", message: "the homeserver asks to wait" });
+  if (answer.status === 429) throw new CoreError({ kind: "RateLimited", message: waitLine() });
   const versions = record(await answer.json().catch(() => undefined))?.versions;
   if (!answer.ok || !Array.isArray(versions)) throw notFound(address);
 }

@@ -1,4 +1,5 @@
 import { CoreError } from "../../shared/core-error.ts";
+import { waitText } from "../../shared/wait-text.ts";
 import type { Content } from "../matrix-event.ts";
 
 /** How a request failed. The kind is what the page branches on; the rest is for whoever made the request. */
@@ -40,6 +41,10 @@ export class HomeserverError extends CoreError {
     return this.kind === "Network" || this.kind === "RateLimited" || this.kind === "Server";
   }
 }
+
+/** What is said where a homeserver takes no more for now. */
+export const waitLine = (retryAfterMs = 0): string =>
+  retryAfterMs > 0 ? `the homeserver asks to wait for ${waitText(retryAfterMs)}` : "the homeserver asks to wait";
 
 /** For a `catch`: goes on with something else where the homeserver refused for one of these reasons. */
 export function whereRefused<Result>(

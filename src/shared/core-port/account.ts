@@ -31,7 +31,13 @@ export type Account =
       readonly userId?: UserId;
       readonly isKeyless?: boolean;
     }
-  | { readonly kind: "SignedIn"; readonly userId: UserId; readonly sync: SyncState }
+  | {
+      readonly kind: "SignedIn";
+      readonly userId: UserId;
+      readonly sync: SyncState;
+      /** Until when the homeserver last made something wait that the reader did. */
+      readonly waitsUntilMs?: number;
+    }
   | {
       readonly kind: "SoftLoggedOut";
       readonly userId: UserId;

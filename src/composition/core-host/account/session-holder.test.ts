@@ -151,9 +151,10 @@ describe("signing in", () => {
     const account = page.follow("account");
     await expect(page.request("signInWithPassword", SERVER, "ada", "secret")).rejects.toMatchObject({ kind: "Failed" });
     expect(account.items.at(-1)).toEqual({ kind: "SignedOut" });
-    expect(core.calls.slice(-4)).toEqual([
+    expect(core.calls.slice(-5)).toEqual([
       "session.followState closed",
       "session.followSync closed",
+      "session.followWaits closed",
       "session.keepChannelsJoined closed",
       "session.close",
     ]);

@@ -18,6 +18,8 @@ import { SignInRegistry } from "./sign-in-registry.ts";
 
 const logger = new Logger("composition/core-host/account/session-holder");
 
+type SignedIn = Extract<Account, { kind: "SignedIn" }>;
+
 interface SignedInRecord {
   readonly session: CoreSession;
   readonly userId: UserId;
@@ -290,7 +292,12 @@ export class SessionHolder {
     const { userId } = record;
     this.#signedIn = record;
     this.#softLogout = undefined;
-    this.#setAccount({ kind: "SignedIn", userId, sync: "Idle" });
+    let account: SignedIn = { kind: "SignedIn", userId, sync: "Idle" };
+    const change = (news: Partial<Omit<SignedIn, "kind">>): void => {
+      account = { ...account, ...news };
+      if (this.#signedIn === record) this.#setAccount(account);
+    };
+    change({});
     try {
       this.#hold(
         record,
@@ -298,9 +305,11 @@ export class SessionHolder {
       );
       this.#hold(
         record,
-        session.followSync((sync) => {
-          if (this.#signedIn === record) this.#setAccount({ kind: "SignedIn", userId, sync });
-        }),
+        session.followSync((sync) => change({ sync })),
+      );
+      this.#hold(
+        record,
+        session.followWaits((waitsUntilMs) => change({ waitsUntilMs })),
       );
       this.#hold(record, session.keepChannelsJoined());
       this.#hold(record, await session.followAlerts((alert) => this.#toMain({ type: "alert", alert })));
