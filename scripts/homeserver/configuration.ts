@@ -21,6 +21,7 @@ rc_key_requests: ${UNLIMITED}
 rc_presence: { per_user: ${UNLIMITED} }
 rc_delayed_event_mgmt: ${UNLIMITED}
 rc_reports: ${UNLIMITED}
+rc_user_directory: ${UNLIMITED}
 `;
 
 /** The server's own settings. */
