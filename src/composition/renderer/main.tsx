@@ -2,6 +2,7 @@ import "../../common/look/base-look.ts";
 import { createRoot } from "react-dom/client";
 import { dropRing } from "../../common/controls/focus/drop-ring.ts";
 import { keepFocusAtScrollBar } from "../../common/controls/focus/scroll-bar-press.ts";
+import { holdSecondPress } from "../../common/controls/focus/second-press.ts";
 import { KeptViewsContext } from "../../common/controls/kept-view/kept-view.tsx";
 import { KeptViews } from "../../common/controls/kept-view/kept-views.ts";
 import { COMPOSING_EVENTS, noteComposing } from "../../common/core/composing.ts";
@@ -45,8 +46,7 @@ window.addEventListener("error", ({ error }) => error && logger.error("a failure
 window.addEventListener("unhandledrejection", ({ reason }) => {
   logger.error("a failure reached nobody", { error: reason });
 });
-window.addEventListener("mousedown", keepFocusAtScrollBar);
-window.addEventListener("mousedown", dropRing);
+for (const press of [keepFocusAtScrollBar, holdSecondPress, dropRing]) window.addEventListener("mousedown", press);
 for (const press of ["keydown", "pointerdown"]) window.addEventListener(press, noteInput, { capture: true });
 for (const event of COMPOSING_EVENTS) window.addEventListener(event, noteComposing, { capture: true });
 const portArrival = corePortArrival(window);

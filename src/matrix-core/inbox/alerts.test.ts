@@ -83,6 +83,27 @@ test.each([
 });
 
 test.each([
+  ["is none of what was said before", {}, ["after"]],
+  ["that only brings a new name is no arrival", { prev_content: { membership: "join" } }, ["before", "after"]],
+])("a join of the reader's %s", async (_, unsigned, told) => {
+  const { room, alerts } = followed();
+  const now = { origin_server_ts: Date.now() };
+  const more = { ...now, content: { "m.mentions": { user_ids: [KIM] } } };
+  const join = {
+    event_id: "$join",
+    type: "m.room.member",
+    sender: KIM,
+    state_key: KIM,
+    content: { membership: "join" },
+  };
+  // Of each room the newest is told.
+  room.take({ event: said("before", more) }, { event: { ...join, ...now, unsigned } });
+  room.take({ event: said("after", more) });
+  expect(alerts.map((alert) => alert.body)).toEqual(told);
+  await room.close();
+});
+
+test.each([
   ["is news", false, ["Invited you to Empty Room"]],
   ["that an account is filled with is none", true, []],
 ])("an invitation %s", async (_, initial, bodies) => {

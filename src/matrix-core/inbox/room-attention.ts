@@ -1,5 +1,14 @@
 import { Listeners } from "../../shared/listeners.ts";
-import { type Content, contentOf, number, relationOf, text, typeOf, VERIFICATION_REQUEST } from "../matrix-event.ts";
+import {
+  type Content,
+  contentOf,
+  type MatrixEvent,
+  number,
+  relationOf,
+  text,
+  typeOf,
+  VERIFICATION_REQUEST,
+} from "../matrix-event.ts";
 import { localPartOf } from "../people/face.ts";
 import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import { MUTE_END } from "../rooms/own-data.ts";
@@ -124,8 +133,10 @@ export function watchAttention({ database, own, rooms, events, changes, userId }
     }
     if (step.accountData.includes(IGNORED)) ignored = ignoredPeople(rooms);
     for (const change of step.rooms.values()) {
-      for (const { event, clear, live } of change.events) {
-        take(change, event, clear?.type ?? event.type, contentOf(event, clear), live);
+      // What was said before the reader came is no news to them.
+      const came = change.events.findLastIndex(({ event }) => isArrivalOf(userId, event));
+      for (const [index, { event, clear, live }] of change.events.entries()) {
+        take(change, event, clear?.type ?? event.type, contentOf(event, clear), live && index > came);
       }
       for (const eventId of change.changedEvents) {
         const stored = events.byId(eventId);
@@ -172,6 +183,13 @@ export function watchAttention({ database, own, rooms, events, changes, userId }
     },
   };
 }
+
+/** A new name or picture is a member event too, and no arrival. */
+const isArrivalOf = (userId: string, { type, state_key, content, unsigned }: MatrixEvent): boolean =>
+  type === "m.room.member" &&
+  state_key === userId &&
+  content.membership === "join" &&
+  unsigned?.prev_content?.membership !== "join";
 
 /** What only one of the sets has. */
 const differing = (now: ReadonlySet<string>, before: ReadonlySet<string>): readonly string[] => [

@@ -15,6 +15,8 @@ export function WidthHandle({ handle }: { readonly handle: WidthHandleState }) {
       data-dragging={dragging || undefined}
       className={styles.handle}
       {...handlers}
+      // A double click would select what stands beside it, and the next drag carry that away.
+      onMouseDown={(event) => event.preventDefault()}
     />
   );
 }

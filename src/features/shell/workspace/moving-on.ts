@@ -35,9 +35,15 @@ export function MovingOn({ core, chosenPlace }: MovingOnProps) {
   const isMissing = !isOnRail || (!isListed && rail !== undefined && list !== undefined);
   // The choice of a room that the reader asked for or reads, and not one to which only an old list has led them.
   const sought = useRef<ChosenPlace>(undefined);
+  // One in which the reader can have written. Where a room was gone before they came, its box holds words from then.
+  const written = useRef<ChosenPlace>(undefined);
   useEffect(() => {
-    if ((isListed && !isOld) || !chosen?.isLastOpen) sought.current = chosen;
-    if (chosen && isMissing && !isCovered) void moveOn(core, chosenPlace, chosen, sought.current === chosen);
+    const isAskedFor = !chosen?.isLastOpen;
+    if ((isListed && !isOld) || isAskedFor) sought.current = chosen;
+    if (isListed || isAskedFor) written.current = chosen;
+    if (!chosen || !isMissing || isCovered) return;
+    const isWriting = (): boolean => written.current === chosen && hasWordsInHand();
+    void moveOn(core, chosenPlace, chosen, sought.current === chosen, isWriting);
   }, [core, chosenPlace, chosen, isListed, isOld, isMissing, isCovered]);
   return null;
 }
@@ -46,7 +52,13 @@ export function MovingOn({ core, chosenPlace }: MovingOnProps) {
  * Leads on from a room or space that the reader is not in any more: after a kick, or a leave on another device. A room
  * that they chose or read there, and that is elsewhere now, is followed. Never fails.
  */
-async function moveOn(core: Core, chosenPlace: ChosenPlaceStore, from: ChosenPlace, isSought: boolean): Promise<void> {
+async function moveOn(
+  core: Core,
+  chosenPlace: ChosenPlaceStore,
+  from: ChosenPlace,
+  isSought: boolean,
+  isWriting: () => boolean,
+): Promise<void> {
   const { place, roomId } = from;
   try {
     const listing = roomId === undefined ? undefined : await core.roomPlace(roomId);
@@ -57,10 +69,10 @@ async function moveOn(core: Core, chosenPlace: ChosenPlaceStore, from: ChosenPla
     if (listing && roomId !== undefined) {
       const now = placeOfListing(listing, core.roomsPlacement.snapshot());
       if (isSamePlace(now, place)) return;
-      if (isPlaceGone || isSought || hasWordsInHand()) await chosenPlace.chooseRoomIn(now, roomId);
+      if (isPlaceGone || isSought || isWriting()) await chosenPlace.chooseRoomIn(now, roomId);
       // The reader came to the place, and not to a room that was open there once.
       else await openAfterLeaving(core, chosenPlace, roomId);
-    } else if (hasWordsInHand()) {
+    } else if (isWriting()) {
       // The rest of the sentence would go to other people. The Friends page has no message box.
       const kept = chosenPlace.choosePlace(HOME);
       chosenPlace.dropRoom();

@@ -1,3 +1,4 @@
+import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { LEAST_SIZE } from "../../../composition/main/window-zoom.ts";
 import { EDGE } from "../../../desktop-shell/windows/window-edges.ts";
@@ -40,6 +41,34 @@ test("the channel list is dragged within its bounds without drawing the content,
   await page.getByText("drawn 1", { exact: true }).waitFor();
   await edge.dblclick();
   await expect.poll(width).toBe(336);
+});
+
+/** A double click at a reader's pace: what the first press does shows before the second. */
+async function pressTwice(page: Page, target: Locator): Promise<void> {
+  await target.click();
+  await page.waitForTimeout(150);
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+}
+
+test("a double click on the channel list's edge selects nothing, and the edge can be dragged after it", async () => {
+  const page = await openPage(livelyAccount());
+  await page.getByText("The peppers are sulking, as every year.").waitFor();
+  const edge = page.getByRole("separator", { name: "Channel list width" });
+  await pressTwice(page, edge);
+  expect(await page.evaluate(() => getSelection()?.toString())).toBe("");
+  const box = await edge.boundingBox();
+  await page.mouse.down();
+  await page.mouse.move((box?.x ?? 0) - 56, 300, { steps: 5 });
+  await page.mouse.up();
+  await expect.poll(() => edge.getAttribute("aria-valuenow")).toBe("276");
+});
+
+test("a double click on what opens a dialogue leaves its first field the keyboard", async () => {
+  const page = await openPage(livelyAccount());
+  await pressTwice(page, page.getByRole("button", { name: "Join or create a space" }));
+  await page.keyboard.type("Garden");
+  expect(await page.getByRole("textbox", { name: "Name", exact: true }).inputValue()).toBe("Garden");
 });
 
 test("the window's edge, by which it is sized, covers no scroll bar's thumb", async () => {
@@ -241,8 +270,13 @@ test("a room or space that the reader is put out of closes, and leads nobody's s
 
   await page.getByRole("textbox", { name: "Message #welcome" }).click();
   await page.keyboard.type("You can all");
-  core.feeds("spaceTree", without(rooms.seedlings, rooms.welcome), spaces.garden.spaceId);
+  const left = without(rooms.seedlings, rooms.welcome);
+  core.answers("draft", "You can all").starts("spaceTree", left).feeds("spaceTree", left, spaces.garden.spaceId);
   await page.getByRole("region", { name: "Friends" }).waitFor();
+
+  // What stands in the box of the room that is gone keeps nobody out of its space.
+  await page.getByRole("button", { name: spaces.garden.displayName }).click();
+  await opened(rooms.watering);
 
   await page.getByRole("button", { name: "Night Radio" }).click();
   await page.getByRole("heading", { level: 1 }).waitFor();
