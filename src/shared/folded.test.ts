@@ -45,10 +45,13 @@ test.each([
   expect(folded(one)).not.toContain(folded(other));
 });
 
-test("a place in the folded text leads back to its letters", () => {
-  const text = "Die Straße zum за́мок".normalize("NFC");
-  const { form, starts, ends } = foldedPlaces(text);
+test("a part of the folded text leads back to its letters", () => {
+  const text = "Die Straße zum за́мок";
+  const { form, written } = foldedPlaces(text);
   expect(form).toBe(folded(text));
-  const written = (word: string) => text.slice(starts[form.indexOf(word)], ends[form.indexOf(word) + word.length - 1]);
-  expect(["strasse", "ras", "zum", "замок", "за"].map(written)).toEqual(["Straße", "raß", "zum", "за́мок", "за́"]);
+  const found = ["strasse", "ras", "zum", "замок", "за"].map((word) => {
+    const { start, end } = written(form.indexOf(word), form.indexOf(word) + word.length);
+    return text.slice(start, end);
+  });
+  expect(found).toEqual(["Straße", "raß", "zum", "за́мок", "за́"]);
 });

@@ -7,15 +7,15 @@ export function folded(text: string): string {
   return text.normalize("NFC").replace(OTHER_LETTER, foldedLetter).toLowerCase();
 }
 
-/** A folded text, and where each of its places lies in the text itself: from where its letter begins to where it ends. */
+/** A folded text, and what each part of it is in the text itself. */
 interface FoldedPlaces {
   readonly form: string;
-  readonly starts: readonly number[];
-  readonly ends: readonly number[];
+  readonly written: (start: number, end: number) => { readonly start: number; readonly end: number };
 }
 
 /** The same, for whoever has to find the words again in the text as it was written, which must be in the form "NFC". */
 export function foldedPlaces(text: string): FoldedPlaces {
+  if (PLAIN.test(text)) return { form: text.toLowerCase(), written: (start, end) => ({ start, end }) };
   let form = "";
   const starts: number[] = [];
   const ends: number[] = [];
@@ -29,7 +29,7 @@ export function foldedPlaces(text: string): FoldedPlaces {
       ends.push(end);
     }
   }
-  return { form, starts, ends };
+  return { form, written: (start, end) => ({ start: starts[start] ?? text.length, end: ends[end - 1] ?? 0 }) };
 }
 
 const PLAIN = /^[\0-\x7f]*$/;

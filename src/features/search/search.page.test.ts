@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import type { SearchQuery, SearchResults } from "../../shared/core-port/reading.ts";
+import type { ParsedSearch, SearchChip, SearchResults } from "../../shared/core-port/reading.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { drawnSince, notesDrawings } from "../../testing/drawings.ts";
 import { member, messageLine } from "../../testing/records.ts";
@@ -12,19 +12,19 @@ const openPage = builtPages();
 const kofi = member("Kofi Mensah");
 
 /** Takes out the few filters of these tests, as the core would. */
-function parse(text: string): SearchQuery {
-  const taken = (word: string): boolean => /^(?:from:.*kofi.*|has:link|on:\d{4}-\d\d-\d\d)$/i.test(word);
-  const words = text.split(" ").filter(Boolean);
-  const filters = words.filter(taken);
-  return {
-    words: words.filter((word) => !taken(word)).join(" "),
-    filters: {
-      from: filters.some((word) => word.startsWith("from:")) ? [kofi.userId] : [],
-      has: filters.includes("has:link") ? ["Link"] : [],
-      mentions: [],
-      authorTypes: [],
-    },
-  };
+function parse(text: string): ParsedSearch {
+  const chips: SearchChip[] = [];
+  const words = text.split(" ").filter((word) => {
+    const [, day] = /^on:(\d{4}-\d\d-\d\d)$/.exec(word) ?? [];
+    if (/^from:.*kofi/i.test(word)) chips.push({ kind: "Person", key: "from", userId: kofi.userId });
+    else if (word === "has:link") chips.push({ kind: "Content", content: "Link" });
+    else if (day) chips.push({ kind: "Day", key: "on", day });
+    else return word !== "";
+    return false;
+  });
+  const has = (kind: SearchChip["kind"]): boolean => chips.some((chip) => chip.kind === kind);
+  const filters = { from: has("Person") ? [kofi.userId] : [], has: has("Content") ? (["Link"] as const) : [] };
+  return { words: words.join(" "), chips, filters: { ...filters, mentions: [], authorTypes: [] } };
 }
 
 const found = (...counts: readonly (readonly [typeof rooms.welcome, number])[]): SearchResults => ({

@@ -1,9 +1,9 @@
-import { describe, expect, it } from "vitest";
-import type { SearchQuery } from "../../shared/core-port/reading.ts";
+import { expect, it } from "vitest";
+import type { SearchChip } from "../../shared/core-port/reading.ts";
 import { member } from "../../testing/records.ts";
-import { parsedField, withChip, withoutTypedWord } from "./field/field-value.ts";
-import { chipFace, chipOfWord, chipWord, type SearchChip } from "./field/search-chips.ts";
-import { suggestionsOf } from "./field/suggestions.ts";
+import { withChip } from "./field/field-value.ts";
+import { chipFace } from "./field/search-chips.ts";
+import { suggestionsOf, withoutTypedFilter } from "./field/suggestions.ts";
 import {
   NO_FILTERS,
   sectionsOfChips,
@@ -15,37 +15,9 @@ import {
 const ada = member("Ada Lovelace");
 const fromAda: SearchChip = { kind: "Person", key: "from", userId: ada.userId };
 const hasLink: SearchChip = { kind: "Content", content: "Link" };
-const query = (words: string, filters: Partial<SearchQuery["filters"]> = {}): SearchQuery => ({
-  ...{ words, filters: { from: [], mentions: [], has: [], authorTypes: [], ...filters } },
-});
-
-describe("the parts of an entered field", () => {
-  const value = { text: " tea  has:file tea", chips: [fromAda, hasLink] };
-
-  it("tells free words from filters, also where a word stands twice", () => {
-    expect(parsedField(value, "tea tea")).toEqual({ chips: [fromAda, hasLink], filterWords: ["has:file"] });
-  });
-  it("turns a chip back into text whose word the core takes for a free one", () => {
-    expect(parsedField(value, "has:link tea tea").chips).toEqual([fromAda]);
-  });
-});
-
-it.each([
-  ["FROM:ada", query("", { from: [ada.userId] }), `from:${ada.userId}`],
-  ["from:nobody", query("from:nobody"), undefined],
-  ["Has:image", query("", { has: ["Picture"] }), "has:picture"],
-  ["On:2026-1-5", query("", { fromMs: 1 }), "on:2026-1-5"],
-  ["AUTHORTYPE:Bot", query("", { authorTypes: ["Bot"] }), "authorType:bot"],
-  ["pinned:False", query("", { pinned: false }), "pinned:false"],
-  ["constructor:x", query(""), undefined],
-])("makes of the typed word %s the chip that it means", (word, parsed, made) => {
-  const chip = chipOfWord(word, parsed);
-  expect(chip && chipWord(chip)).toBe(made);
-});
-
 it("shows a person by name once they are known, and holds no filter twice", () => {
   expect([chipFace(fromAda, []).value, chipFace(fromAda, [ada]).value]).toEqual([ada.userId, "Ada Lovelace"]);
-  const held = withChip({ text: "tea from:ad", chips: [fromAda] }, fromAda, withoutTypedWord("tea from:ad"));
+  const held = withChip({ text: "tea from:ada lo", chips: [fromAda] }, fromAda, withoutTypedFilter("tea from:ada lo"));
   expect(held).toEqual({ text: "tea", chips: [fromAda] });
 });
 
@@ -57,6 +29,10 @@ it.each([
   ["from:nobody", undefined],
   ["from:ada ", undefined],
   ["wherefrom:ada", undefined],
+  ['from:"Adá love', "People"],
+  ["from:ada tea", undefined],
+  ["from:ada has:", "Link File Picture Video"],
+  ["has:link tea", undefined],
   ["has:", "Link File Picture Video"],
   ["has:pi", "Picture"],
   ["has:x", undefined],

@@ -390,9 +390,10 @@ test("what finds rooms and people", async () => {
 
 test("a search for messages", async () => {
   const filters = { from: [], mentions: [], has: ["Link" as const], authorTypes: [] };
+  const chips = [{ kind: "Content" as const, content: "Link" as const }];
   const hit = { eventId: "$tea", message: messageLine(jonas, "Tea?"), runs: [{ text: "Tea", isMatch: true }] };
   const core = livelyAccount()
-    .answers("parseSearchWords", (_, text) => ({ words: text.replace(/ ?has:link/, ""), filters }))
+    .answers("parseSearchWords", (_, text) => ({ words: text.replace(/ ?has:link/, ""), filters, chips }))
     .answers("searchMessages", { rooms: [{ room: room("general"), hits: [hit] }] });
   const { page, press, until, audit, dialog, menu, key, type } = await open(core);
   const field = page.getByRole("textbox", { name: "Search #seedlings" });

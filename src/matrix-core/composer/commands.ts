@@ -101,10 +101,10 @@ const MOST_LETTERS = 1000;
 
 /** Gives how far a name reaches at the text's start, whatever its accents and capitals; 0 when the text begins otherwise. */
 function nameReader(words: string): (name: string) => number {
-  const { form, ends } = foldedPlaces(words.slice(0, MOST_LETTERS));
+  const { form, written } = foldedPlaces(words.slice(0, MOST_LETTERS));
   return (name) => {
     const wanted = folded(name);
-    return form.startsWith(wanted) ? (ends[wanted.length - 1] ?? 0) : 0;
+    return wanted !== "" && form.startsWith(wanted) ? written(0, wanted.length).end : 0;
   };
 }
 

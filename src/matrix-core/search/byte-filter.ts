@@ -1,5 +1,5 @@
 /** Enough that a block of messages sets about a fifth of the bits. */
-const FILTER_BYTES = 4096;
+export const FILTER_BYTES = 4096;
 
 /**
  * Notes which sequences of three bytes stand somewhere in a text. Whoever looks for a word sees by the small filter that

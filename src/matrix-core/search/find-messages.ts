@@ -14,7 +14,7 @@ const LETTER = /[\p{L}\p{N}]/u;
 
 export interface MessageQuery {
   readonly rooms: ReadonlySet<number>;
-  /** In small letters. */
+  /** Folded. */
   readonly words: readonly string[];
   readonly filters: SearchFilters;
   /** The numbers of the rooms' pinned messages, where the filters ask for them. */
@@ -82,10 +82,10 @@ export async function findMessages(
     const more = index.read(best.number, pieces).filter((message) => matches(message, query));
     if (more.length > 0) {
       found.push(
-        ...more.map(([number, , time, , text]) => ({
+        ...more.map(([number, , time, , text, , form = text]) => ({
           number,
           time,
-          score: sort === "MostRelevant" ? scoreOf(text, words) : 0,
+          score: sort === "MostRelevant" ? scoreOf(form, words) : 0,
         })),
       );
       found = found.sort(inOrder).slice(0, MOST_HITS);
@@ -98,14 +98,14 @@ export async function findMessages(
 const isOne = (list: readonly string[]): boolean => list.length === 1;
 
 function matches(
-  [number, room, time, sender, text, marks]: SearchableMessage,
+  [number, room, time, sender, text, marks, form = text]: SearchableMessage,
   { rooms, words, filters, pinned, ignored }: MessageQuery,
 ): boolean {
   const { from, mentions, has, authorTypes } = filters;
   const isMarked = (mark: string): boolean => marks.includes(mark);
   return (
     rooms.has(room) &&
-    words.every((word) => text.includes(word)) &&
+    words.every((word) => form.includes(word)) &&
     time >= (filters.fromMs ?? 0) &&
     time < (filters.untilMs ?? Number.MAX_SAFE_INTEGER) &&
     (from.length === 0 || from.includes(sender)) &&

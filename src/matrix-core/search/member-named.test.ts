@@ -14,8 +14,16 @@ it("finds members by their names and ids, those who are there first", async () =
   member("@Cleo:test", "join", { odd: true });
   member("@d:test", "join", "Tilda Holm");
   member("@e:test", "join", "Nils Holm");
-  const named = ["örn", "ADA", "cleo", "test", "nobody", "tilda", "holm"];
-  const found = named.map((name) => memberNamed(context.database, room, name));
-  expect(found).toEqual(["@b:test", "@ada:test", "@Cleo:test", undefined, undefined, "@d:test", undefined]);
+  member("@f:test", "join", 'Zoë "Zo"  O’Neill');
+  const found = ["örn", "ADA", "cleo", "test", "nobody", "tilda", "holm", "orn"].map((name) => [name]);
+  const whole = ["Tilda Holm rose", '"Nils Holm"', "nils rose", "zoe zo o'neill", "“Zoë “Zo” O'Neill”", "@Tilda Holm"];
+  const named = [...found, ...whole.map((words) => words.split(" "))].map((words) => {
+    const person = memberNamed(context.database, room, words);
+    return person && `${person.userId} ${person.words}`;
+  });
+  expect(named).toEqual([
+    ...["@b:test 1", "@ada:test 1", "@Cleo:test 1", undefined, undefined, "@d:test 1", undefined, "@b:test 1"],
+    ...["@d:test 2", "@e:test 2", "@e:test 1", "@f:test 3", "@f:test 3", "@d:test 2"],
+  ]);
   await close();
 });

@@ -1,13 +1,19 @@
+import { folded } from "../../shared/folded.ts";
 import { givenName, localPartOf } from "../people/face.ts";
 import type { Database } from "../storage/database.ts";
+import type { NamedPerson } from "./search-words.ts";
+
+/** A name as it is compared: nobody types all the quotation marks that stand in one, and some put others round it. */
+const plainName = (name: string): string => folded(name).replace(/["']/g, "").trim().replace(/\s+/g, " ");
 
 /**
- * Finds whom a word after "from:" or "mentions:" means: by their name in the room, the first part of their id, or one word
- * of a longer name that nobody else there has. Somebody who is there comes before one who has left. It reads no more of a
- * member than the name, as a large room has thousands.
+ * Finds whom the words after "from:" or "mentions:" begin with: by a name of theirs, however many words it has, the first
+ * part of their id, or one word of a longer name that nobody else there has. Somebody who is there comes before one who has
+ * left. It reads no more of a member than the name, as a large room has thousands.
  */
-export function memberNamed(database: Database, room: number, name: string): string | undefined {
-  const wanted = name.toLowerCase();
+export function memberNamed(database: Database, room: number, words: readonly string[]): NamedPerson | undefined {
+  const typed = `${plainName(words.join(" ")).replace(/^@/, "")} `;
+  const isTyped = (name: string): boolean => name !== "" && typed.startsWith(`${name} `);
   const members = database
     .all<{ userId: string; name: string | null }>(
       `SELECT state_key AS userId,
@@ -15,8 +21,15 @@ export function memberNamed(database: Database, room: number, name: string): str
        FROM state WHERE room = ? AND type = 'm.room.member' AND membership IS NOT NULL ORDER BY membership <> 'join'`,
       room,
     )
-    .map(({ userId, name }) => ({ userId, name: givenName(name)?.toLowerCase() }));
-  const whole = members.find(({ userId, name }) => name === wanted || localPartOf(userId).toLowerCase() === wanted);
-  const [called, another] = members.filter(({ name }) => name?.split(/\s+/).includes(wanted));
-  return (whole ?? (another ? undefined : called))?.userId;
+    .map(({ userId, name }) => ({ userId, name: plainName(givenName(name) ?? "") }));
+  const whole = members
+    .flatMap(({ userId, name }) => [name, plainName(localPartOf(userId))].map((known) => ({ userId, known })))
+    .filter(({ known }) => isTyped(known))
+    .reduce<{ userId: string; known: string } | undefined>(
+      (best, one) => (best && best.known.length >= one.known.length ? best : one),
+      undefined,
+    );
+  if (whole) return { userId: whole.userId, words: whole.known.split(" ").length };
+  const [called, another] = members.filter(({ name }) => name.split(" ").some(isTyped));
+  return called && !another ? { userId: called.userId, words: 1 } : undefined;
 }

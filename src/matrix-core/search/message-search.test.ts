@@ -9,9 +9,10 @@ import type { MatrixEvent } from "../matrix-event.ts";
 import { Database } from "../storage/database.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { EventSource } from "../timeline/event-source.ts";
+import { filterOf } from "./byte-filter.ts";
 import { keepIndexed } from "./index-upkeep.ts";
 import { searchMessages } from "./message-search.ts";
-import { SearchIndex } from "./search-index.ts";
+import { pieceOf, SearchIndex } from "./search-index.ts";
 
 const ADA = "@ada:test";
 
@@ -88,13 +89,26 @@ it("follows edits, deletions and keys that come late, each at once", async () =>
   expect(await search("rose")).toEqual(["a red rose"]);
 });
 
-// Blocks of earlier builds hold messages so. If they change, a new step of the store's tables must make all due again.
-it("keeps a message in the form that the blocks on the disk have", () => {
-  const event = said("See https://example.org", { sender: ADA });
-  room.take({ event });
+// An update that doesn't come up gives way to the version before it, which goes on with the same index.
+it("keeps messages so that earlier versions find them too, and folds what these have written", async () => {
+  const { context, room: number } = room;
+  const events = [said("See https://example.org", { sender: ADA }), said("A Café")];
+  room.take(...events.map((event) => ({ event })));
   index.refresh(0);
-  const text = " see https://example.org";
-  expect(index.read(0)).toEqual([[1, room.room, event.origin_server_ts, ADA, text, ["Person", "Link"]]]);
+  const [link, cafe] = [" see https://example.org", " a café"].map((text, at) => [
+    ...[at + 1, number, events[at]?.origin_server_ts, ADA, text, at === 0 ? ["Person", "Link"] : ["Person"]],
+  ]);
+  expect(index.read(0)).toEqual([link, [...(cafe ?? []), " a cafe"]]);
+  expect(index.read(0, [pieceOf("café")])).toHaveLength(2);
+  expect(index.nextDue()).toBeUndefined();
+
+  const clear = Buffer.from(JSON.stringify([link, cafe]));
+  const sealed = [filterOf(clear), clear].map((bytes) => context.vault.seal("search", bytes));
+  context.database.run("INSERT OR REPLACE INTO search_text VALUES (0, ?, ?)", ...sealed);
+  index = new SearchIndex(context);
+  expect(index.nextDue()).toBe(0);
+  expect(await search("cafe")).toEqual(["A Café"]);
+  expect(index.nextDue()).toBeUndefined();
 });
 
 it("knows an account of before, and what came right before the process was killed", async () => {
@@ -134,6 +148,9 @@ it.each<[string, Asked, readonly string[]]>([
   ["a party", { sort: "MostRelevant" }, ["a party in the garden", "see the plan of the party", "Garden party"]],
   ["花", {}, ["今日は花見"]],
   ['"b', {}, ['say "b\\c"']],
+  ["dont", {}, []],
+  ["don't", {}, ["they don’t"]],
+  ["DON’T", {}, ["they don’t"]],
   ["", { from: ["@ben:test"] }, ["Garden party"]],
   ["garden", { from: [ADA] }, ["a party in the garden"]],
   ["", { mentions: ["@kim:test"] }, ["see the plan of the party"]],
@@ -155,6 +172,7 @@ it.each<[string, Asked, readonly string[]]>([
     },
     { event: said("今日は花見") },
     { event: said('say "b\\c"') },
+    { event: said("they don’t") },
     { event: said("see https://example.org") },
     { event: said("rose.png", { content: { msgtype: "m.image", url: "mxc://test/rose" } }) },
     { event: said("beep", { content: { msgtype: "m.notice" } }) },

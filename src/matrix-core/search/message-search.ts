@@ -1,5 +1,6 @@
 import type { SearchHit, SearchResults } from "../../shared/core-port/reading.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
+import { folded } from "../../shared/folded.ts";
 import { texts } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { ignoredPeople } from "../people/ignored.ts";
@@ -33,7 +34,7 @@ export async function searchMessages(
   end: AbortSignal,
 ): Promise<FoundMessages> {
   const { rooms, events } = context;
-  const words = search.words.toLowerCase().match(/\S+/g) ?? [];
+  const words = folded(search.words).match(/\S+/g) ?? [];
   const places = new Map<number, { readonly summary: RoomSummary; readonly view: RoomView }>();
   for (const summary of search.rooms) {
     const room = rooms.numberOf(summary.roomId);

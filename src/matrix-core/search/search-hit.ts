@@ -1,4 +1,5 @@
 import type { HitRun, SearchHit } from "../../shared/core-port/reading.ts";
+import { foldedPlaces } from "../../shared/folded.ts";
 import type { EventStore, StoredEvent } from "../storage/event-store.ts";
 import { mediaOf } from "../timeline/media-info.ts";
 import { currentContent, messageLineOf, onOneLine, textOf } from "../timeline/message-content.ts";
@@ -23,11 +24,11 @@ export function hitOf(
   return { eventId, message: messageLineOf(stored, view, events), runs: hitRuns(text, words) };
 }
 
-/** The text cut into what matches and what does not; a long one only around its first match. */
-export function hitRuns(text: string, words: readonly string[]): readonly HitRun[] {
-  const lower = text.toLowerCase();
-  // Letters whose small form is longer would shift every place after them.
-  const places = lower.length === text.length ? words.flatMap((word) => placesOf(lower, word)) : [];
+/** The text cut into what matches the folded words and what does not; a long one only around its first match. */
+export function hitRuns(written: string, words: readonly string[]): readonly HitRun[] {
+  const text = written.normalize("NFC");
+  const { form, written: writtenAt } = foldedPlaces(text);
+  const places = words.flatMap((word) => placesOf(form, word).map(({ start, end }) => writtenAt(start, end)));
   places.sort((a, b) => a.start - b.start);
   const first = places[0]?.start ?? 0;
   const start = first > AROUND_MATCH ? cutNear(text, first - AROUND_MATCH) : 0;

@@ -1,8 +1,9 @@
 import { Logger } from "../../shared/log.ts";
+import { sealedLength } from "../secrets/vault.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type RoomView, viewRoom } from "../timeline/room-view.ts";
-import { filterOf, mayHold } from "./byte-filter.ts";
-import { type SearchableMessage, searchableMessage } from "./searchable-message.ts";
+import { FILTER_BYTES, filterOf, mayHold } from "./byte-filter.ts";
+import { type SearchableMessage, searchableMessage, withFolded } from "./searchable-message.ts";
 
 const log = new Logger("matrix-core/search/search-index");
 
@@ -13,6 +14,12 @@ const BLOCK_EVENTS = 256;
 const STEP_MS = 8;
 
 const PURPOSE = "search";
+
+/**
+ * What the filter of a block ends with whose texts are folded. Earlier versions don't look at it, and write their blocks
+ * without it.
+ */
+const FOLDED = Buffer.of(1);
 
 /** A text or a mark as it stands in a block. */
 export const pieceOf = (text: string): Buffer => Buffer.from(JSON.stringify(text).slice(1, -1));
@@ -40,6 +47,7 @@ export interface IndexBlock {
  */
 export class SearchIndex {
   readonly #context: SessionContext;
+  #unfoldedBlocks: Set<number> | undefined;
 
   constructor(context: SessionContext) {
     this.#context = context;
@@ -82,7 +90,7 @@ export class SearchIndex {
       first,
       first + BLOCK_EVENTS - 1,
     );
-    if (due.length === 0) return true;
+    if (due.length === 0 && !this.#unfolded().has(block)) return true;
     const end = performance.now() + STEP_MS;
     const messages = new Map(this.read(block).map((message) => [message[0], message]));
     const views = new Map<number, RoomView>();
@@ -94,17 +102,18 @@ export class SearchIndex {
       last = number;
       if (performance.now() > end) break;
     }
-    const clear = Buffer.from(JSON.stringify([...messages.values()]));
+    const clear = Buffer.from(JSON.stringify([...messages.values()].map(withFolded)));
     database.transaction(() => {
       database.run("DELETE FROM search_due WHERE number BETWEEN ? AND ?", first, last);
       database.run(
         "INSERT OR REPLACE INTO search_text (block, filter, messages) VALUES (?, ?, ?)",
         block,
-        vault.seal(PURPOSE, filterOf(clear)),
+        vault.seal(PURPOSE, Buffer.concat([filterOf(clear), FOLDED])),
         vault.seal(PURPOSE, clear),
       );
     });
-    return last === due.at(-1)?.number;
+    this.#unfolded().delete(block);
+    return due.length === 0 || last === due.at(-1)?.number;
   }
 
   /** A block that has to be brought up to date, the newest first; none when the index is whole. */
@@ -112,7 +121,20 @@ export class SearchIndex {
     const { last } = this.#context.database.get<{ last: number | null }>(
       `SELECT max(number) / ${BLOCK_EVENTS} AS last FROM search_due`,
     ) ?? { last: null };
-    return last ?? undefined;
+    return last ?? this.#unfolded().values().next().value;
+  }
+
+  /** The blocks of an earlier version that are still as it wrote them, the newest first. */
+  #unfolded(): Set<number> {
+    this.#unfoldedBlocks ??= new Set(
+      this.#context.database
+        .all<{ block: number }>(
+          "SELECT block FROM search_text WHERE length(filter) < ? ORDER BY block DESC",
+          sealedLength(FILTER_BYTES + FOLDED.length),
+        )
+        .map(({ block }) => block),
+    );
+    return this.#unfoldedBlocks;
   }
 
   eventId(number: number): string | undefined {

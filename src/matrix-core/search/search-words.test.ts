@@ -8,6 +8,7 @@ const day = (month: number, date: number) => new Date(2026, month - 1, date).get
 test.each([
   ["garden  party", "garden party", {}],
   ["from:ada FROM:@ben:b.org hello", "hello", { from: ["@ada:a.org", "@ben:b.org"] }],
+  ["from:ada Lovelace hello", "hello", { from: ["@ada:a.org"] }],
   ["from:nobody mentions:ada", "from:nobody", { mentions: ["@ada:a.org"] }],
   ["has:image has:link has:cake authorType:bot", "has:cake", { has: ["Picture", "Link"], authorTypes: ["Bot"] }],
   ["pinned:true pinned:maybe", "pinned:maybe", { pinned: true }],
@@ -15,8 +16,24 @@ test.each([
   ["after:2026-05-01 before:2026-05-10", "", { fromMs: day(5, 2), untilMs: day(5, 10) }],
   ["before:2026-02-30 https://a.b/c:d", "before:2026-02-30 https://a.b/c:d", {}],
 ])("%s", (text, words, filters) => {
-  const personNamed = (name: string) => (name.startsWith("@") ? name : name === "ada" ? "@ada:a.org" : undefined);
-  expect(searchQueryOf(text, personNamed)).toEqual({ words, filters: { ...none, ...filters } });
+  const personNamed = ([name = "", next]: readonly string[]) => {
+    if (name.startsWith("@")) return { userId: name, words: 1 };
+    return name === "ada" ? { userId: "@ada:a.org", words: next === "Lovelace" ? 2 : 1 } : undefined;
+  };
+  expect(searchQueryOf(text, personNamed)).toMatchObject({ words, filters: { ...none, ...filters } });
+});
+
+test("filters are told in their order, as the search field shows them", () => {
+  const { chips } = searchQueryOf(
+    "tea PINNED:False On:2026-1-5 has:image AUTHORTYPE:Bot constructor:x",
+    () => undefined,
+  );
+  expect(chips).toEqual([
+    { kind: "Pinned", pinned: false },
+    { kind: "Day", key: "on", day: "2026-1-5" },
+    { kind: "Content", content: "Picture" },
+    { kind: "AuthorType", authorType: "Bot" },
+  ]);
 });
 
 test("a hit shows what matched, and of a long text the part around it", () => {
@@ -26,6 +43,10 @@ test("a hit shows what matched, and of a long text the part around it", () => {
     { text: " in the ", isMatch: false },
     { text: "Garden", isMatch: true },
   ]);
+  const marked = (text: string, word: string) =>
+    hitRuns(text, [word]).flatMap(({ text, isMatch }) => (isMatch ? [text] : []));
+  expect(marked("Ein Cafe\u0301, a café, ein CAFÉ", "cafe")).toEqual(["Café", "café", "CAFÉ"]);
+  expect(marked("I don’t, on the İstanbul road", "don't")).toEqual(["don’t"]);
   expect(
     hitRuns("abcabc", ["abca", "cab"])
       .map((run) => run.text)

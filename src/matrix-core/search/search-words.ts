@@ -1,4 +1,11 @@
-import type { SearchAuthorType, SearchContent, SearchFilters, SearchQuery } from "../../shared/core-port/reading.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type {
+  ParsedSearch,
+  SearchAuthorType,
+  SearchChip,
+  SearchContent,
+  SearchFilters,
+} from "../../shared/core-port/reading.ts";
 
 const CONTENTS: ReadonlyMap<string, SearchContent> = new Map([
   ["link", "Link"],
@@ -12,58 +19,86 @@ const AUTHORS: ReadonlyMap<string, SearchAuthorType> = new Map([
   ["bot", "Bot"],
 ]);
 
-/** Finds whom a word after "from:" or "mentions:" names. */
-type PersonNamed = (name: string) => string | undefined;
+/** Somebody whom words after "from:" or "mentions:" name, and how many of the words are theirs. */
+export interface NamedPerson {
+  readonly userId: string;
+  readonly words: number;
+}
+
+type PersonNamed = (words: readonly string[]) => NamedPerson | undefined;
 
 /**
  * Takes typed words apart: those of the form `key:value` that mean something are filters, all others are searched for.
  * A filter that says nothing we know stays a word, so that the reader sees it was not understood.
  */
-export function searchQueryOf(text: string, personNamed: PersonNamed): SearchQuery {
-  const filters = { from: [] as string[], mentions: [] as string[], has: [] as SearchContent[] };
-  const authorTypes: SearchAuthorType[] = [];
-  const rest: { pinned?: boolean; fromMs?: number; untilMs?: number } = {};
-
-  const isFilter = (word: string): boolean => {
-    const colon = word.indexOf(":");
-    if (colon <= 0) return false;
-    const key = word.slice(0, colon).toLowerCase();
-    const value = word.slice(colon + 1);
-    const day = key === "before" || key === "after" || key === "on" ? dayOf(value) : undefined;
-    switch (key) {
-      case "from":
-      case "mentions":
-        return added(filters[key], personNamed(value));
-      case "has":
-        return added(filters.has, CONTENTS.get(value.toLowerCase()));
-      case "authortype":
-        return added(authorTypes, AUTHORS.get(value.toLowerCase()));
-      case "pinned":
-        if (!/^(?:true|false)$/i.test(value)) return false;
-        rest.pinned = value.toLowerCase() === "true";
-        return true;
-      case "before":
-      case "after":
-      case "on":
-        if (!day) return false;
-        if (key !== "before") rest.fromMs = Math.max(rest.fromMs ?? 0, key === "after" ? day.end : day.start);
-        if (key !== "after") {
-          rest.untilMs = Math.min(rest.untilMs ?? Number.POSITIVE_INFINITY, key === "before" ? day.start : day.end);
-        }
-        return true;
-      default:
-        return false;
-    }
-  };
-
-  const words = text.split(/\s+/).filter((word) => word !== "" && !isFilter(word));
-  return { words: words.join(" "), filters: { ...filters, authorTypes, ...rest } satisfies SearchFilters };
+export function searchQueryOf(text: string, personNamed: PersonNamed): ParsedSearch {
+  const typed = text.split(/\s+/).filter(Boolean);
+  const words: string[] = [];
+  const chips: SearchChip[] = [];
+  for (let at = 0; at < typed.length; at += 1) {
+    const word = typed[at] ?? "";
+    const [, key = "", value = ""] = /^(from|mentions):(.*)$/is.exec(word) ?? [];
+    const person = key === "" ? undefined : personNamed([value, ...typed.slice(at + 1)]);
+    if (person) at += person.words - 1;
+    const chip: SearchChip | undefined = person
+      ? { kind: "Person", key: key.toLowerCase() as "from" | "mentions", userId: person.userId }
+      : chipOf(word);
+    if (chip) chips.push(chip);
+    else words.push(word);
+  }
+  return { words: words.join(" "), filters: filtersOf(chips), chips };
 }
 
-function added<Value>(list: Value[], value: Value | undefined): boolean {
-  if (value === undefined) return false;
-  if (!list.includes(value)) list.push(value);
-  return true;
+/** The filter that a word by itself stands for. */
+function chipOf(word: string): SearchChip | undefined {
+  const colon = word.indexOf(":");
+  const key = word.slice(0, Math.max(0, colon)).toLowerCase();
+  const value = word.slice(colon + 1);
+  const wanted = value.toLowerCase();
+  switch (key) {
+    case "has": {
+      const content = CONTENTS.get(wanted);
+      return content && { kind: "Content", content };
+    }
+    case "authortype": {
+      const authorType = AUTHORS.get(wanted);
+      return authorType && { kind: "AuthorType", authorType };
+    }
+    case "pinned":
+      return wanted === "true" || wanted === "false" ? { kind: "Pinned", pinned: wanted === "true" } : undefined;
+    case "before":
+    case "after":
+    case "on":
+      return dayOf(value) && { kind: "Day", key, day: value };
+    default:
+      return undefined;
+  }
+}
+
+/** What messages must pass. Of several days each counts, of all else one is enough. */
+function filtersOf(chips: readonly SearchChip[]): SearchFilters {
+  const each = <Value>(read: (chip: SearchChip) => Value | undefined): readonly Value[] => [
+    ...new Set(chips.map(read).filter((value) => value !== undefined)),
+  ];
+  const people = (key: string) =>
+    each((chip) => (chip.kind === "Person" && chip.key === key ? chip.userId : undefined));
+  const from: number[] = [];
+  const until: number[] = [];
+  for (const chip of chips) {
+    const day = chip.kind === "Day" ? dayOf(chip.day) : undefined;
+    if (chip.kind !== "Day" || !day) continue;
+    if (chip.key !== "before") from.push(chip.key === "after" ? day.end : day.start);
+    if (chip.key !== "after") until.push(chip.key === "before" ? day.start : day.end);
+  }
+  return present({
+    from: people("from"),
+    mentions: people("mentions"),
+    has: each((chip) => (chip.kind === "Content" ? chip.content : undefined)),
+    authorTypes: each((chip) => (chip.kind === "AuthorType" ? chip.authorType : undefined)),
+    pinned: each((chip) => (chip.kind === "Pinned" ? chip.pinned : undefined)).at(-1),
+    fromMs: from.length > 0 ? Math.max(...from) : undefined,
+    untilMs: until.length > 0 ? Math.min(...until) : undefined,
+  });
 }
 
 /** A day as the reader's clock counts it, from a date like 2026-05-31. */

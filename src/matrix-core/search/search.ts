@@ -1,4 +1,4 @@
-import type { SearchFilters, SearchQuery, SearchResults, SearchSort } from "../../shared/core-port/reading.ts";
+import type { ParsedSearch, SearchFilters, SearchResults, SearchSort } from "../../shared/core-port/reading.ts";
 import type { Place, RoomSummary } from "../../shared/core-port/rooms.ts";
 import type { AppParts } from "../app/app-operations.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
@@ -65,12 +65,12 @@ export function startSearch(
 
     moreSearchResults: async (): Promise<SearchResults | undefined> => last?.more,
 
-    async parseSearchWords(roomId: string, text: string): Promise<SearchQuery> {
+    async parseSearchWords(roomId: string, text: string): Promise<ParsedSearch> {
       const room = rooms.numberOf(roomId);
-      return searchQueryOf(text, (name) => {
-        if (/^@[^:]+:.+/.test(name)) return name;
-        const wanted = name.replace(/^@/, "");
-        return wanted === "" || room === undefined ? undefined : memberNamed(context.database, room, wanted);
+      return searchQueryOf(text, (words) => {
+        const [first = ""] = words;
+        if (/^@[^:]+:.+/.test(first)) return { userId: first, words: 1 };
+        return room === undefined ? undefined : memberNamed(context.database, room, words);
       });
     },
   };

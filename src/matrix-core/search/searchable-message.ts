@@ -1,4 +1,5 @@
 import type { SearchAuthorType, SearchContent } from "../../shared/core-port/reading.ts";
+import { folded } from "../../shared/folded.ts";
 import type { EventStore, StoredEvent } from "../storage/event-store.ts";
 import { mentionsOf } from "../text/message-text.ts";
 import { isMessage, isRedacted } from "../timeline/event-kinds.ts";
@@ -8,7 +9,8 @@ import type { RoomView } from "../timeline/room-view.ts";
 
 /**
  * All that a search asks of a message, as the index keeps it: a list, since a hundred thousand of them carry no names of
- * fields. The text is in small letters. The marks are what the message holds, who wrote it, and the ids of the people whom
+ * fields. The text is in small letters, as earlier versions look through it: an update may fall back to one. It stands there
+ * folded too where that is another text. The marks are what the message holds, who wrote it, and the ids of the people whom
  * it mentions.
  */
 export type SearchableMessage = readonly [
@@ -18,11 +20,18 @@ export type SearchableMessage = readonly [
   sender: string,
   text: string,
   marks: readonly string[],
+  folded?: string,
 ];
 
 /** Longer texts and lists are for machines, and would make a block too large to be read in one go. */
 const MOST_LETTERS = 20_000;
 const MOST_MENTIONED = 100;
+
+/** The message with its folded text, whatever version made it. */
+export function withFolded([number, room, time, sender, text, marks]: SearchableMessage): SearchableMessage {
+  const form = folded(text).slice(0, MOST_LETTERS);
+  return form === text ? [number, room, time, sender, text, marks] : [number, room, time, sender, text, marks, form];
+}
 
 const FILES = new Set<unknown>(["m.file", "m.audio", "m.video", "m.image"]);
 

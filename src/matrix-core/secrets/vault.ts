@@ -3,6 +3,8 @@ import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from "node:cr
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
+export const sealedLength = (clearLength: number): number => NONCE_BYTES + TAG_BYTES + clearLength;
+
 /**
  * Seals what an account keeps on the disk but nobody else may read. Every purpose ("drafts", "messages") has a key of
  * its own, derived from the account's master key; what one purpose sealed no other opens.

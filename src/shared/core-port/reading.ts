@@ -55,11 +55,23 @@ export interface SearchFilters {
   readonly untilMs?: number;
 }
 
-/** Typed search words, taken apart. */
+/** A filter as it stands in the search field. Its day is what the reader wrote. */
+export type SearchChip =
+  | { readonly kind: "Person"; readonly key: "from" | "mentions"; readonly userId: UserId }
+  | { readonly kind: "Content"; readonly content: SearchContent }
+  | { readonly kind: "Day"; readonly key: "before" | "after" | "on"; readonly day: string }
+  | { readonly kind: "AuthorType"; readonly authorType: SearchAuthorType }
+  | { readonly kind: "Pinned"; readonly pinned: boolean };
+
 export interface SearchQuery {
-  /** What no filter took. */
   readonly words: string;
   readonly filters: SearchFilters;
+}
+
+/** Typed search words, taken apart. */
+export interface ParsedSearch extends SearchQuery {
+  /** The filters in the order in which they were typed. The other words are what none of them took. */
+  readonly chips: readonly SearchChip[];
 }
 
 /** A piece of a found message's text. */

@@ -2,7 +2,7 @@ import type { OwnDevice, ResetConfirmation, SignOutRoute } from "./encryption.ts
 import type { DeviceId, EventId, FlowId, RoomId, SpaceId, UserId } from "./identifiers.ts";
 import type { MessageLine } from "./messages.ts";
 import type { CustomStatus, CustomStatusLimits, PresenceScope, StatusChoice } from "./people.ts";
-import type { MentionsPage, RoomFilePage, SearchFilters, SearchQuery, SearchResults, SearchSort } from "./reading.ts";
+import type { MentionsPage, ParsedSearch, RoomFilePage, SearchFilters, SearchResults, SearchSort } from "./reading.ts";
 import type { Place, RoomListing, RoomMode, SwitchEntry, SwitchResults, UnreadStart } from "./rooms.ts";
 import type { Routes } from "./route.ts";
 
@@ -145,7 +145,7 @@ export interface ReadingToolsRequests {
   searchMessages(place: Place, roomId: RoomId, words: string, filters: SearchFilters, sort: SearchSort): SearchResults;
   /** All results of the last search, once the homeserver has answered too; nothing if that brought nothing. */
   moreSearchResults(): SearchResults | undefined;
-  parseSearchWords(roomId: RoomId, text: string): SearchQuery;
+  parseSearchWords(roomId: RoomId, text: string): ParsedSearch;
   /** Opens the room's file listing in place of the one open before. */
   openRoomFiles(roomId: RoomId): void;
   loadMoreRoomFiles(roomId: RoomId): RoomFilePage;

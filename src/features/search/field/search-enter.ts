@@ -2,8 +2,7 @@ import type { Core } from "../../../common/core/core.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { SearchQuery } from "../../../shared/core-port/reading.ts";
 import { Logger } from "../../../shared/log.ts";
-import { fieldWords, parsedField, type SearchFieldValue, searchable, withChips } from "./field-value.ts";
-import { chipOfWord, type SearchChip } from "./search-chips.ts";
+import { EMPTY_FIELD, fieldWords, type SearchFieldValue, searchable, withChip } from "./field-value.ts";
 import type { SearchFieldState } from "./use-search-field-state.ts";
 
 const logger = new Logger("features/search/field/search-enter");
@@ -19,24 +18,15 @@ export interface SearchSources {
   readonly onSearch: (query: SearchQuery) => void;
 }
 
-/** The filters that were typed as words, in the order of the words. */
-async function chipsOf(core: ParsingCore, roomId: RoomId, words: readonly string[]): Promise<readonly SearchChip[]> {
-  const made = await Promise.all(
-    [...new Set(words)].map(async (word) => chipOfWord(word, await core.parseSearchWords(roomId, word))),
-  );
-  return made.filter((chip) => chip !== undefined);
-}
-
 /**
- * Has the core take the field apart, turns the filters that were typed into chips, and searches. What was typed
+ * Has the core take the field apart, so that the filters that were typed become chips, and searches. What was typed
  * meanwhile stays as it is, without a search. Never fails.
  */
 async function enter({ core, roomId, search, onSearch }: SearchSources, value: SearchFieldValue): Promise<void> {
   const revision = search.revision();
   try {
-    const query = await core.parseSearchWords(roomId, fieldWords(value).join(" "));
-    const { chips, filterWords } = parsedField(value, query.words);
-    const next = withChips({ text: query.words, chips }, await chipsOf(core, roomId, filterWords));
+    const { chips, ...query } = await core.parseSearchWords(roomId, fieldWords(value).join(" "));
+    const next = chips.reduce((held, chip) => withChip(held, chip, held.text), { ...EMPTY_FIELD, text: query.words });
     if (search.settle(revision, next)) onSearch(query);
   } catch (error) {
     logger.warn("the search field's words could not be parsed", { roomId, error });

@@ -9,15 +9,14 @@ import type { Core } from "../../../common/core/core.ts";
 import type { RoomSummary } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import { useStore } from "../../../common/core/use-store.ts";
-import type { SearchQuery } from "../../../shared/core-port/reading.ts";
+import type { SearchChip, SearchQuery } from "../../../shared/core-port/reading.ts";
 import { FieldChips } from "./field-chips.tsx";
-import { holdsNothing, withChip, withoutLastChip, withoutTypedWord } from "./field-value.ts";
+import { holdsNothing, withChip, withoutLastChip } from "./field-value.ts";
 import { SearchCard } from "./search-card.tsx";
-import type { SearchChip } from "./search-chips.ts";
 import { searchField } from "./search-enter.ts";
 import styles from "./search-field.module.css";
 import type { SuggestionPicks } from "./suggestion-rows.tsx";
-import { type SearchSuggestions, suggestionsOf } from "./suggestions.ts";
+import { type SearchSuggestions, suggestionsOf, withoutTypedFilter } from "./suggestions.ts";
 import { useRoomMembers } from "./use-room-members.ts";
 import type { SearchFieldState } from "./use-search-field-state.ts";
 
@@ -148,7 +147,7 @@ function picksOf(
 ): SuggestionPicks {
   const add = (chip: SearchChip): void => {
     const field = snapshot();
-    set(withChip(field, chip, withoutTypedWord(field.text)));
+    set(withChip(field, chip, withoutTypedFilter(field.text)));
   };
   return {
     filter: (pick) => (pick === "More" ? openFilters() : set({ ...snapshot(), text: `${pick}:` })),

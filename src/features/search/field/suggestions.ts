@@ -41,11 +41,15 @@ interface TypedFilter {
   readonly value: string;
 }
 
-/** The filter that is being typed at the end of the text. */
+/** The filter that is being typed at the end of the text. People's names may have several words. */
+const TYPED_FILTER = /(?:^|\s)(?:(has):(\S*)|(from|mentions):((?:(?!\s(?:from|mentions|has):).)*\S)?)$/i;
+
 function typedFilter(text: string): TypedFilter | undefined {
-  const [, key, value = ""] = /(?:^|\s)(from|mentions|has):(\S*)$/i.exec(text) ?? [];
+  const [, has, content, key = has, value = content ?? ""] = TYPED_FILTER.exec(text) ?? [];
   return key === undefined ? undefined : { key: key.toLowerCase() as TypedFilter["key"], value };
 }
+
+export const withoutTypedFilter = (text: string): string => text.replace(TYPED_FILTER, "").trimEnd();
 
 /** What could come next in the field; nothing while the reader types free words. */
 export function suggestionsOf(text: string, members: readonly MemberFace[]): SearchSuggestions | undefined {
@@ -58,6 +62,7 @@ export function suggestionsOf(text: string, members: readonly MemberFace[]): Sea
     const contents = SEARCH_CONTENTS.filter((content) => CONTENT_WORDS[content].startsWith(term));
     return contents.length > 0 ? { kind: "Contents", contents } : undefined;
   }
-  const people = members.filter((member) => personHoldsTerm(member, term)).slice(0, MOST_PEOPLE);
+  const name = term.replaceAll('"', "");
+  const people = members.filter((member) => personHoldsTerm(member, name)).slice(0, MOST_PEOPLE);
   return people.length > 0 ? { kind: "People", key, people } : undefined;
 }

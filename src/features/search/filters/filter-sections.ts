@@ -1,6 +1,6 @@
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
-import type { SearchAuthorType, SearchContent } from "../../../shared/core-port/reading.ts";
-import { chipWord, type DayKey, type PersonKey, type SearchChip } from "../field/search-chips.ts";
+import type { SearchAuthorType, SearchChip, SearchContent } from "../../../shared/core-port/reading.ts";
+import { chipWord, type DayKey, type PersonKey } from "../field/search-chips.ts";
 
 /** One date of the dialogue, with the day as it was typed. */
 interface DateRow {
