@@ -75,7 +75,7 @@ export function RecoveryStepPage({ core, refusal, verification, onHeld }: Recove
     ResetIdentity: { label: "Reset identity", kind: "Primary", run: () => void run(flow.resetIdentity) },
   };
   const buttons: readonly Answer[] = [
-    { label: "Set up recovery", kind: "Primary", run: () => void run(flow.setUp) },
+    { label: "Set up recovery", kind: "Primary", run: () => void run(() => flow.setUp(refusal)) },
     ...(refusal ? [answers[refusal]] : []),
     { label: "Sign out", kind: "Secondary", run: () => void signOut() },
   ];

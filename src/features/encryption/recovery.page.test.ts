@@ -77,7 +77,13 @@ it("keeps a new recovery key on the screen until the reader has it, whatever hap
 it("offers what fits when recovery can't simply be set up", async () => {
   core.starts("recoveryStep", { kind: "SetUp", refusal: "RecoveryKey" }).refuses("setUpRecovery", "BackupExists");
   const page = await openPage(core, { bridge });
+  const withoutBackup = dialog(page, "Go on without your key backup");
   await button(page, "Set up recovery").click();
+  await withoutBackup.getByRole("button", { name: "Cancel" }).click();
+  await settled(page);
+  expect(core.sent("setUpRecovery")).toEqual([]);
+  await button(page, "Set up recovery").click();
+  await withoutBackup.getByRole("button", { name: "Set up recovery" }).click();
   await core.asked("setUpRecovery");
   const sentence = page.getByRole("alert");
   await vi.waitFor(async () => expect(await sentence.textContent()).toMatch(/^This account already has a key backup/));

@@ -6,6 +6,7 @@ import { signedInUser } from "../../common/core/signed-in-user.ts";
 import type { System } from "../../common/core/system.ts";
 import { useStorePart } from "../../common/core/use-store.ts";
 import type { Account } from "../../shared/core-port/account.ts";
+import type { RecoveryRefusal } from "../../shared/core-port/encryption.ts";
 import type { UserId } from "../../shared/core-port/identifiers.ts";
 import { Logger } from "../../shared/log.ts";
 import { EnterRecoveryKeyDialog } from "./enter-recovery-key-dialog.tsx";
@@ -22,6 +23,13 @@ const CHANGE_KEY_QUESTION: ConfirmationQuestion = {
   text: "Your current recovery key stops working. Talvero shows the new one once; save it before you close it.",
   confirmLabel: "Change key",
   danger: false,
+};
+
+const WITHOUT_BACKUP_QUESTION: ConfirmationQuestion = {
+  title: "Go on without your key backup",
+  text: "Only its recovery key, or the passphrase that it was made from, opens your earlier encrypted messages. Talvero begins a new backup and won't ask for that key again.",
+  confirmLabel: "Set up recovery",
+  danger: true,
 };
 
 /** What goes on whatever the window shows: a new key must not be lost with the view that asked for it. */
@@ -113,8 +121,8 @@ export interface RecoveryFlow {
   readonly busy: boolean;
   /** The page that sets recovery up stays until this is over. */
   readonly unfinished: boolean;
-  /** Gives nothing also when the recovery step will say why it can't be set up. */
-  readonly setUp: () => Promise<string | undefined>;
+  /** Gives nothing also when the recovery step will say why it can't be set up. `refusal` is what it says now. */
+  readonly setUp: (refusal: RecoveryRefusal | undefined) => Promise<string | undefined>;
   readonly changeKey: () => Promise<string | undefined>;
   readonly enterKey: () => void;
   readonly resetIdentity: () => Promise<string | undefined>;
@@ -131,7 +139,10 @@ export function useRecoveryFlow(core: Core): RecoveryFlow {
   return {
     busy,
     unfinished,
-    setUp: () => makeKey(core.setUpRecovery, (error) => (refusalOf(error) ? undefined : SET_UP_PROBLEM)),
+    setUp: async (refusal) =>
+      refusal !== "RecoveryKey" || (await confirm(WITHOUT_BACKUP_QUESTION))
+        ? makeKey(core.setUpRecovery, (error) => (refusalOf(error) ? undefined : SET_UP_PROBLEM))
+        : undefined,
     changeKey: async () =>
       (await confirm(CHANGE_KEY_QUESTION)) ? makeKey(core.changeRecoveryKey, () => CHANGE_KEY_PROBLEM) : undefined,
     enterKey: () => setEntering(true),

@@ -1,5 +1,5 @@
 import { present } from "../../shared/core-port/present.ts";
-import { record, text } from "../matrix-event.ts";
+import { type Content, record, text } from "../matrix-event.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -25,21 +25,31 @@ export const WANTS_APPROVAL = "crypto/wants-approval";
 /** Kept once the homeserver turned out to keep no identities. */
 export const NO_IDENTITIES = "crypto/no-identities";
 
+/** Kept of a key backup that isn't what the account's data make of it. */
+export const BACKUP_VERDICT = "crypto/backup-verdict";
+
+export interface BackupVerdict {
+  readonly version: string;
+  /** The recovery key turned out not to open it, or its reader goes on without it. */
+  readonly state: "Apart" | "Locked";
+}
+
 /** Asks the encryption layer and the homeserver how the account's encryption stands. Fails without a network. */
 export async function readIdentityFacts(
   crypto: SdkCrypto,
   { homeserver, own, rooms, userId, deviceId }: SessionContext,
 ): Promise<IdentityFacts> {
-  const [hasIdentity, serverBackup] = await Promise.all([
+  const [hasIdentity, newest] = await Promise.all([
     crypto.userHasCrossSigningKeys(userId, true),
     readBackup(homeserver),
     forgetUntakenKey(own, homeserver),
   ]);
-  const [held, activeBackup, devices] = await Promise.all([
+  const [held, isUsed, devices] = await Promise.all([
     crypto.olmMachine.crossSigningStatus(),
-    activeBackupOf(crypto, serverBackup.version),
+    usesBackup(crypto, newest),
     verifiedDevices(crypto, userId),
   ]);
+  const backup = isUsed ? "Used" : unusedBackup(own, rooms, newest);
   return {
     hasIdentity,
     offersIdentity: hasIdentity || keptValue(own, NO_IDENTITIES) !== true,
@@ -48,9 +58,9 @@ export async function readIdentityFacts(
     isVerified: devices.has(deviceId),
     recoveryKey: whatRecoveryOpens(own, rooms, [
       ...(hasIdentity ? IDENTITY_SECRETS : []),
-      ...(serverBackup.isOffered ? [BACKUP_SECRET] : []),
+      ...(newest.isOffered && backup !== "Apart" ? [BACKUP_SECRET] : []),
     ]),
-    backup: backupState(serverBackup, activeBackup),
+    backup,
     hasOtherDevice: [...devices].some((device) => device !== deviceId),
   };
 }
@@ -59,30 +69,38 @@ interface ServerBackup {
   readonly isOffered: boolean;
   /** None while the account has no backup. */
   readonly version?: string;
+  /** Its public key, and how its key is made from a passphrase where it was. */
+  readonly about: Content;
 }
 
 /** The homeserver's newest key backup. */
 export async function readBackup(homeserver: Homeserver): Promise<ServerBackup> {
   return homeserver
     .keyBackup()
-    .then(({ version }) => present({ isOffered: true, version: text(version) }))
-    .catch(whereRefused(["NotFound"], () => ({ isOffered: true })))
-    .catch(whereNotOffered(() => ({ isOffered: false })));
+    .then(({ version, auth_data }) =>
+      present({ isOffered: true, version: text(version), about: record(auth_data) ?? {} }),
+    )
+    .catch(whereRefused(["NotFound"], () => ({ isOffered: true, about: {} })))
+    .catch(whereNotOffered(() => ({ isOffered: false, about: {} })));
 }
 
-function backupState({ isOffered, version }: ServerBackup, active: string | null): IdentityFacts["backup"] {
+function unusedBackup(own: Database, rooms: RoomStore, { isOffered, version }: ServerBackup): IdentityFacts["backup"] {
   if (!isOffered) return "NotOffered";
   if (!version) return "None";
-  return version === active ? "Used" : "Locked";
+  const verdict = keptValue<BackupVerdict>(own, BACKUP_VERDICT);
+  if (verdict?.version === version) return verdict.state;
+  return record(rooms.accountData(0, BACKUP_SECRET)?.encrypted) ? "Locked" : "Apart";
 }
 
-/** The version of the key backup in use. */
-async function activeBackupOf(crypto: SdkCrypto, newest: string | undefined): Promise<string | null> {
-  const active = await crypto.getActiveSessionBackupVersion();
-  if (newest === undefined || active === newest) return active;
+/** Whether this device hands its keys to the backup and can read what is in it. */
+export async function usesBackup(crypto: SdkCrypto, { version, about }: ServerBackup): Promise<boolean> {
+  if (version === undefined) return false;
   // The library looks for the backup once, as it opens, and finds none without a network.
-  await crypto.checkKeyBackupAndEnable();
-  return crypto.getActiveSessionBackupVersion();
+  if ((await crypto.getActiveSessionBackupVersion()) !== version) await crypto.checkKeyBackupAndEnable();
+  if ((await crypto.getActiveSessionBackupVersion()) !== version) return false;
+  // Also a backup whose key isn't here is used, where somebody signed it whom the reader trusts.
+  const { decryptionKey } = await crypto.olmMachine.getBackupKeys();
+  return decryptionKey?.megolmV1PublicKey.publicKeyBase64 === about.public_key;
 }
 
 /** The reader's devices that their identity has signed. */

@@ -109,7 +109,7 @@ export async function startIdentityReset(
     },
     async finish(password) {
       await approve(password);
-      const recoveryKey = await newRecovery(crypto, holder, context, true);
+      const recoveryKey = await newRecovery(crypto, holder, context);
       await watch.check().catch(() => undefined);
       return recoveryKey;
     },

@@ -30,7 +30,7 @@ export interface IdentityWatch {
 export function watchIdentity(context: SessionContext, link: CryptoLink): IdentityWatch {
   const facts = told<IdentityFacts>();
   let timer: NodeJS.Timeout | undefined;
-  /** What the recovery key opens stands in the account's data, which the first answer brings last. */
+  /** What the recovery key opens stands in the account's data, which the first answer brings. */
   let isSynced = false;
   let isClosed = false;
   let renewedSince: number | undefined;

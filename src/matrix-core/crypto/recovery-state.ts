@@ -19,8 +19,11 @@ export interface IdentityFacts {
   readonly isVerified: boolean;
   /** What a recovery key opens: nothing, as there is none; every secret; or not all of them. */
   readonly recoveryKey: "None" | "Opens" | "Lacks";
-  /** The homeserver's key backup: none, in use by this device, or one whose key is not here. Some offer no backup. */
-  readonly backup: "None" | "Used" | "Locked" | "NotOffered";
+  /**
+   * The homeserver's key backup: none, in use by this device, or one whose key is not here. Apart is one that only a key of
+   * its own opens, which its reader may have from an earlier client. Some offer no backup.
+   */
+  readonly backup: "None" | "Used" | "Locked" | "Apart" | "NotOffered";
   /** Another device of the reader's is verified and so holds the keys. */
   readonly hasOtherDevice: boolean;
 }
@@ -28,7 +31,7 @@ export interface IdentityFacts {
 export function recoveryStatusOf(facts: IdentityFacts | undefined): RecoveryStatus {
   if (!facts) return "Unknown";
   const { recoveryKey, hasIdentity, offersIdentity, backup } = facts;
-  if (recoveryKey === "None") return "Disabled";
+  if (recoveryKey === "None" || needsBackupKey(facts)) return "Disabled";
   // A recovery key that does not open everything is worth as much as none to a device that can make a new one.
   if (recoveryKey === "Lacks") return refusalOf(facts) ? "Incomplete" : "Disabled";
   if (lacksKeys(facts)) return "Incomplete";
@@ -36,17 +39,22 @@ export function recoveryStatusOf(facts: IdentityFacts | undefined): RecoveryStat
 }
 
 /** Keys of the account's are somewhere, but not here. */
-const lacksKeys = ({ hasIdentity, holdsIdentity, backup }: IdentityFacts): boolean =>
-  (hasIdentity && !holdsIdentity) || backup === "Locked";
+const lacksKeys = (facts: IdentityFacts): boolean => lacksIdentity(facts) || facts.backup === "Locked";
+const lacksIdentity = ({ hasIdentity, holdsIdentity }: IdentityFacts): boolean => hasIdentity && !holdsIdentity;
+
+/** Nothing but the key backup's own key gets the reader further. Whoever has lost it goes on without that backup. */
+export const needsBackupKey = (facts: IdentityFacts): boolean =>
+  facts.backup === "Apart" && !(lacksIdentity(facts) && (facts.recoveryKey === "Opens" || facts.hasOtherDevice));
 
 /** Why recovery can't be set up now; nothing when it can. */
 export function refusalOf(facts: IdentityFacts): RecoveryRefusal | undefined {
+  if (needsBackupKey(facts)) return "RecoveryKey";
   if (!facts.hasIdentity && facts.wantsApproval) return "ResetIdentity";
   if (!lacksKeys(facts)) return undefined;
   if (facts.recoveryKey === "Opens") return "RecoveryKey";
   if (facts.hasOtherDevice) return "OtherDevice";
   // A backup that nobody can open any more is simply replaced; an identity is replaced only when the reader says so.
-  return facts.holdsIdentity ? undefined : "ResetIdentity";
+  return lacksIdentity(facts) ? "ResetIdentity" : undefined;
 }
 
 /** `hasPassed` is what an earlier check had found, for the time until the next one. */

@@ -1,16 +1,24 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { RecoveryRefusal } from "../../shared/core-port/encryption.ts";
 import { Logger } from "../../shared/log.ts";
+import { type Content, count, record, text } from "../matrix-event.ts";
 import { whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import { NO_IDENTITIES, recoveryKeyId, WANTS_APPROVAL } from "./identity-facts.ts";
+import {
+  BACKUP_VERDICT,
+  type BackupVerdict,
+  NO_IDENTITIES,
+  readBackup,
+  recoveryKeyId,
+  WANTS_APPROVAL,
+} from "./identity-facts.ts";
 import { startIdentityReset } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { newRecovery } from "./new-recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
-import { type IdentityFacts, refusalOf } from "./recovery-state.ts";
+import { type IdentityFacts, needsBackupKey, refusalOf } from "./recovery-state.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
 import { forgetUnsavedKey } from "./unsaved-key.ts";
 
@@ -38,7 +46,18 @@ export function recoveryOperations(
   // The recovery key opens it, or another device hands its key over after a verification.
   link.whenOpen((crypto, { KeyBackupDecryptionKeyCached }) => {
     crypto.on(KeyBackupDecryptionKeyCached, () => restoreInBackground(crypto));
+    // A new backup takes the place of the others all the same, and somebody may yet find the key of one.
+    crypto.backupManager.deleteAllKeyBackupVersions = async () => undefined;
   });
+
+  /** Says whether there is a backup. */
+  const judgeBackup = async (state: BackupVerdict["state"]): Promise<boolean> => {
+    const { version } = await readBackup(homeserver);
+    if (version === undefined) return false;
+    const verdict: BackupVerdict = { version, state };
+    keepValue(own, BACKUP_VERDICT, verdict);
+    return true;
+  };
 
   /** Makes the account's first identity with its recovery; gives nothing when the reader has to approve it themselves. */
   const makeFirstIdentity = async (): Promise<string | undefined> => {
@@ -60,27 +79,82 @@ export function recoveryOperations(
 
   /** For a homeserver that keeps no identities. */
   const recoverBackupOnly = async ({ backup }: IdentityFacts): Promise<string> => {
-    if (backup !== "NotOffered") return newRecovery(await link.crypto(), holder, context, backup === "None");
+    if (backup !== "NotOffered") return newRecovery(await link.crypto(), holder, context);
     await watch.check();
     throw new CoreError({ kind: "NotOffered", message: "the homeserver keeps nothing that could be recovered" });
   };
 
+  const setUp = async (facts: IdentityFacts): Promise<string> => {
+    const refusal = refusalOf(facts);
+    if (refusal) throw new CoreError(REFUSALS[refusal]);
+    if (facts.hasIdentity) return newRecovery(await link.crypto(), holder, context);
+    const recoveryKey = await makeFirstIdentity().catch(
+      whereNotOffered(() => {
+        keepValue(own, NO_IDENTITIES, true);
+        return recoverBackupOnly(facts);
+      }),
+    );
+    if (recoveryKey !== undefined) return recoveryKey;
+    // The reset asks the reader for what the homeserver wants, so the recovery step offers it from now on.
+    keepValue(own, WANTS_APPROVAL, true);
+    throw new CoreError(REFUSALS[refusalOf(await watch.check()) ?? "ResetIdentity"]);
+  };
+
+  /** Opens a key backup by its own key; says whether it was that. */
+  const openBackup = async (typed: string): Promise<boolean> => {
+    const { version, about } = await readBackup(homeserver);
+    if (version === undefined) return false;
+    const { BackupDecryptionKey } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+    const made = { salt: about.private_key_salt, iterations: about.private_key_iterations };
+    const key = await typedKey(typed, made, async (key) => {
+      const { megolmV1PublicKey } = BackupDecryptionKey.fromBase64(
+        Buffer.from(key).toString("base64").replace(/=+$/, ""),
+      );
+      return megolmV1PublicKey.publicKeyBase64 === about.public_key;
+    });
+    if (!key) return false;
+    await (await link.crypto()).storeSessionBackupPrivateKey(key, version);
+    return true;
+  };
+
+  /** Opens what lies behind the recovery key that is held. */
+  const openSecrets = async (crypto: SdkCrypto, typed: string): Promise<void> => {
+    // Without our own public keys the private ones would not be taken.
+    const hasIdentity = await crypto.userHasCrossSigningKeys(crypto.olmMachine.userId.toString(), true);
+    const { hasMaster: hadIdentity } = await crypto.olmMachine.crossSigningStatus();
+    if (hasIdentity) {
+      // Where the recovery key does not open the identity, the next call would replace it.
+      if (!(await crypto.getCrossSigningStatus()).privateKeysInSecretStorage) throw wrongKey();
+      await crypto.bootstrapCrossSigning({});
+    }
+    try {
+      await crypto.loadSessionBackupPrivateKeyFromSecretStorage();
+    } catch (error) {
+      // Many made a passphrase for the backup first and took it for the recovery key later.
+      if (await openBackup(typed)) await crypto.bootstrapSecretStorage({});
+      else if (!hasIdentity) throw error;
+      else {
+        log.warn("the recovery key opens no key backup", { error });
+        if ((await judgeBackup("Apart")) && hadIdentity) throw wrongKey();
+      }
+    }
+    // Recovery is never set up without an identity where one can be had.
+    if (!hasIdentity) keepValue(own, NO_IDENTITIES, true);
+  };
+
   return {
+    /** Where only a key backup's own key is missing, the reader goes on without it. */
     async setUpRecovery(): Promise<string> {
       const facts = await watch.check();
-      const refusal = refusalOf(facts);
-      if (refusal) throw new CoreError(REFUSALS[refusal]);
-      if (facts.hasIdentity) return newRecovery(await link.crypto(), holder, context, true);
-      const recoveryKey = await makeFirstIdentity().catch(
-        whereNotOffered(() => {
-          keepValue(own, NO_IDENTITIES, true);
-          return recoverBackupOnly(facts);
-        }),
-      );
-      if (recoveryKey !== undefined) return recoveryKey;
-      // The reset asks the reader for what the homeserver wants, so the recovery step offers it from now on.
-      keepValue(own, WANTS_APPROVAL, true);
-      throw new CoreError(REFUSALS[refusalOf(await watch.check()) ?? "ResetIdentity"]);
+      if (!needsBackupKey(facts)) return setUp(facts);
+      await judgeBackup("Locked");
+      try {
+        return await setUp(await watch.check());
+      } catch (error) {
+        const isRefused = error instanceof CoreError && Object.values(REFUSALS).some(({ kind }) => kind === error.kind);
+        if (!isRefused) keepValue(own, BACKUP_VERDICT, undefined);
+        throw error;
+      }
     },
 
     async recoveryKeySaved(): Promise<void> {
@@ -88,33 +162,19 @@ export function recoveryOperations(
     },
 
     async changeRecoveryKey(): Promise<string> {
-      return newRecovery(await link.crypto(), holder, context, false);
+      return newRecovery(await link.crypto(), holder, context);
     },
 
-    async recover(recoveryKey: string): Promise<void> {
+    async recover(typed: string): Promise<void> {
       const id = recoveryKeyId(rooms) ?? (await defaultKeyId(homeserver));
-      const client = await link.client();
-      const [, description] = (id !== undefined && (await client.secretStorage.getKey(id))) || [];
-      if (id === undefined || !description) throw wrongKey();
-      const key = await decoded(recoveryKey);
-      if (!key || !(await client.secretStorage.checkKey(key, description))) throw wrongKey();
-
+      const { secretStorage } = await link.client();
+      const [, description] = (id !== undefined && (await secretStorage.getKey(id))) || [];
+      const key =
+        description &&
+        (await typedKey(typed, record(description.passphrase), (key) => secretStorage.checkKey(key, description)));
       const crypto = await link.crypto();
-      await holder.during({ id, key }, async () => {
-        // Without our own public keys the private ones would not be taken.
-        const hasIdentity = await crypto.userHasCrossSigningKeys(crypto.olmMachine.userId.toString(), true);
-        if (hasIdentity) {
-          // Where the recovery key does not open the identity, the next call would replace it.
-          if (!(await crypto.getCrossSigningStatus()).privateKeysInSecretStorage) throw wrongKey();
-          await crypto.bootstrapCrossSigning({});
-        }
-        await crypto.loadSessionBackupPrivateKeyFromSecretStorage().catch((error: unknown) => {
-          if (!hasIdentity) throw error;
-          log.warn("the recovery key opens no key backup", { error });
-        });
-        // Recovery is never set up without an identity where one can be had.
-        if (!hasIdentity) keepValue(own, NO_IDENTITIES, true);
-      });
+      if (id !== undefined && key) await holder.during({ id, key }, () => openSecrets(crypto, typed));
+      else if (!(await openBackup(typed))) throw wrongKey();
       await crypto.checkKeyBackupAndEnable();
       await watch.check();
     },
@@ -129,14 +189,27 @@ function restoreInBackground(crypto: SdkCrypto): void {
   );
 }
 
-async function decoded(recoveryKey: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
-  const { decodeRecoveryKey } = await import("matrix-js-sdk/lib/crypto-api/index.js");
+/** Far more rounds than any client asks for. The homeserver tells the number, and could keep this device busy for hours. */
+const MOST_ROUNDS = 5_000_000;
+
+/** The right key as it was typed, or as another client made it from the words that were: many people know only those. */
+async function typedKey(
+  typed: string,
+  { salt, iterations, bits = 256 }: Content = {},
+  isRight: (key: Uint8Array<ArrayBuffer>) => Promise<boolean>,
+): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  const { decodeRecoveryKey, deriveRecoveryKeyFromPassphrase } = await import("matrix-js-sdk/lib/crypto-api/index.js");
   try {
     // Notes and mails break the key's lines and put blanks of their own between its groups.
-    return decodeRecoveryKey(recoveryKey.replace(/[\s\p{Cf}]/gu, ""));
+    const key = decodeRecoveryKey(typed.replace(/[\s\p{Cf}]/gu, ""));
+    if (await isRight(key)) return key;
   } catch {
-    return undefined;
+    // These are words, or no key at all.
   }
+  const rounds = count(iterations) ?? 0;
+  if (text(salt) === undefined || rounds === 0 || rounds > MOST_ROUNDS || bits !== 256) return undefined;
+  const key = await deriveRecoveryKeyFromPassphrase(typed, salt as string, rounds);
+  return (await isRight(key)) ? key : undefined;
 }
 
 async function defaultKeyId(homeserver: SessionContext["homeserver"]): Promise<string | undefined> {

@@ -51,7 +51,10 @@ export interface SdkCrypto extends CryptoApi {
   readonly olmMachine: OlmMachine;
   readonly outgoingRequestProcessor: { makeOutgoingRequest(request: KeysQueryRequest | object): Promise<void> };
   readonly outgoingRequestsManager: { doProcessOutgoingRequests(): Promise<void> };
-  readonly backupManager: { readonly keyBackupCheckInProgress: Promise<unknown> | null };
+  readonly backupManager: {
+    readonly keyBackupCheckInProgress: Promise<unknown> | null;
+    deleteAllKeyBackupVersions(): Promise<void>;
+  };
   readonly perSessionBackupDownloader: { onDecryptionKeyMissingError(roomId: string, sessionId: string): void };
   onIncomingKeyVerificationRequest(sender: string, transactionId: string): void;
   onCryptoEvent(room: RoomStandIn, event: { getContent(): object }): Promise<void>;

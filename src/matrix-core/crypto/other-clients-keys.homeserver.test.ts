@@ -1,0 +1,138 @@
+import { createClient } from "matrix-js-sdk";
+import { type CryptoApi, deriveRecoveryKeyFromPassphrase } from "matrix-js-sdk/lib/crypto-api/index.js";
+import { encodeRecoveryKey } from "matrix-js-sdk/lib/crypto-api/recovery-key.js";
+import { expect, inject, onTestFinished, test } from "vitest";
+import { coreFolder, failureKind } from "../../testing/core-run.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { followRoom } from "../../testing/open-messages.ts";
+import { until } from "../../testing/plain-session.ts";
+import { SDK_LOG } from "../session/sdk.ts";
+
+const WORDS = "correct horse battery staple";
+const WRITTEN = "written elsewhere";
+const ROUNDS = 1000;
+
+/** Makes an account's keys as an earlier client did, and gives what its reader kept of them. */
+type KeyMaking = (crypto: CryptoApi, person: TestAccount) => Promise<string>;
+
+/** A device of another client's, which has written a message in an encrypted room and backed its key up. */
+async function writtenElsewhere(makeKeys: KeyMaking) {
+  const person = await newAccount(inject("homeserver"), "ada");
+  const room = await person.createRoom({ encrypted: true });
+  const { homeserver: baseUrl, userId, deviceId, accessToken } = person;
+  let held: [string, Uint8Array<ArrayBuffer>] | null = null;
+  const client = createClient({
+    baseUrl,
+    userId,
+    deviceId,
+    accessToken,
+    logger: SDK_LOG,
+    cryptoCallbacks: {
+      getSecretStorageKey: async () => held,
+      cacheSecretStorageKey: (id, _, key) => {
+        held = [id, key];
+      },
+    },
+  });
+  await client.initRustCrypto({ useIndexedDB: false });
+  const synced = new Promise<void>((resolve) => {
+    client.on("sync" as never, ((state: string) => state === "PREPARED" && resolve()) as never);
+  });
+  await client.startClient();
+  await synced;
+  const kept = await makeKeys(client.getCrypto() as CryptoApi, person);
+  await client.sendTextMessage(room, WRITTEN);
+  await expect.poll(() => person.call("GET", "/room_keys/version"), { timeout: 20_000 }).toMatchObject({ count: 1 });
+  client.stopClient();
+  return { person, room, kept };
+}
+
+const makeIdentity = (crypto: CryptoApi): Promise<void> =>
+  crypto.bootstrapCrossSigning({ authUploadDeviceSigningKeys: async (upload) => void (await upload(null)) });
+
+/** The account's secrets behind one key, as clients keep them since accounts have identities. */
+const behindOneKey =
+  (words?: string): KeyMaking =>
+  async (crypto) => {
+    await makeIdentity(crypto);
+    const key = await crypto.createRecoveryKeyFromPassphrase(words);
+    await crypto.bootstrapSecretStorage({ createSecretStorageKey: async () => key, setupNewKeyBackup: true });
+    return words ?? (key.encodedPrivateKey as string);
+  };
+
+/** A backup with a key of its own, as clients made it before. */
+const backupAlone =
+  (words?: string): KeyMaking =>
+  async (crypto, person) => {
+    const { BackupDecryptionKey } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+    const key = await deriveRecoveryKeyFromPassphrase(words ?? "nobody's", "salt", ROUNDS);
+    const { megolmV1PublicKey } = BackupDecryptionKey.fromBase64(Buffer.from(key).toString("base64").replace("=", ""));
+    const made = words ? { private_key_salt: "salt", private_key_iterations: ROUNDS } : {};
+    const { version } = await person.call<{ version: string }>("POST", "/room_keys/version", {
+      algorithm: "m.megolm_backup.v1.curve25519-aes-sha2",
+      auth_data: { public_key: megolmV1PublicKey.publicKeyBase64, ...made },
+    });
+    await crypto.storeSessionBackupPrivateKey(key, version);
+    await crypto.checkKeyBackupAndEnable();
+    return words ?? (encodeRecoveryKey(key) as string);
+  };
+
+/** An identity came later, and the backup's key never went behind its recovery key. */
+const identityBesideBackup: KeyMaking = async (crypto, person) => {
+  const kept = await backupAlone(WORDS)(crypto, person);
+  await makeIdentity(crypto);
+  const key = await crypto.createRecoveryKeyFromPassphrase(WORDS);
+  await crypto.bootstrapSecretStorage({ createSecretStorageKey: async () => key });
+  await person.call("PUT", `/user/${person.userId}/account_data/m.megolm_backup.v1`, {});
+  return kept;
+};
+
+async function signedIn(person: TestAccount) {
+  const folder = coreFolder();
+  onTestFinished(() => folder.remove());
+  const app = await folder.open();
+  const session = await app.loginWithPassword(person.homeserver, person.userName, person.password);
+  const last: { step?: object; status?: string } = {};
+  session.followRecoveryStep((step) => {
+    last.step = step;
+  });
+  session.followRecovery((status) => {
+    last.status = status;
+  });
+  const reach = (wanted: object) => expect.poll(() => last, { timeout: 20_000 }).toMatchObject(wanted);
+  return { session, reach };
+}
+
+const ASKED_BESIDE_THE_ROOMS = { step: { kind: "Passed" }, status: "Incomplete" };
+const ASKED_FIRST = { step: { kind: "SetUp", refusal: "RecoveryKey" } };
+
+test.each<[string, KeyMaking, typeof ASKED_BESIDE_THE_ROOMS | typeof ASKED_FIRST]>([
+  ["a recovery key", behindOneKey(), ASKED_BESIDE_THE_ROOMS],
+  ["a recovery key made from a passphrase", behindOneKey(WORDS), ASKED_BESIDE_THE_ROOMS],
+  ["a key backup's own key, without an identity", backupAlone(), ASKED_FIRST],
+  ["a key backup's own passphrase, without an identity", backupAlone(WORDS), ASKED_FIRST],
+  ["one passphrase for the identity and an older backup", identityBesideBackup, ASKED_BESIDE_THE_ROOMS],
+])("%s opens the history that was written in another client", async (_, makeKeys, asked) => {
+  const { person, room, kept } = await writtenElsewhere(makeKeys);
+  const backup = await person.call<object>("GET", "/room_keys/version");
+  const { session, reach } = await signedIn(person);
+  await reach(asked);
+  expect(await failureKind(session.recover("wrong horse"))).toBe("WrongRecoveryKey");
+  await session.recover(kept);
+  if (asked === ASKED_FIRST) await session.setUpRecovery();
+  await reach({ status: "Enabled" });
+  const chat = await followRoom(session, room);
+  await until(chat.texts, (texts) => texts.includes(WRITTEN));
+  expect(await person.call("GET", "/room_keys/version")).toMatchObject({ ...backup, etag: expect.anything() });
+});
+
+test("whoever goes on without an old backup's key loses nothing of it, and gets a new one", async () => {
+  const { person } = await writtenElsewhere(backupAlone());
+  const { version } = await person.call<{ version: string }>("GET", "/room_keys/version");
+  const { session, reach } = await signedIn(person);
+  await reach(ASKED_FIRST);
+  await session.setUpRecovery();
+  await reach({ status: "Enabled" });
+  expect(await person.call("GET", `/room_keys/version/${version}`)).toMatchObject({ count: 1 });
+  expect(await person.call("GET", "/room_keys/version")).not.toMatchObject({ version });
+});
