@@ -77,7 +77,7 @@ export function watchAttention({ database, own, rooms, events, changes, userId }
 
   const judgeEvent = (change: InRoom, event: NewEvent["event"], type: string, content: Content): Verdict => {
     if (!rules) {
-      // The first sync tells the rules last. Until then the sender's own word counts.
+      // Where no rules were told the sender's own word counts.
       const highlight = mentionsPerson(content, userId);
       return { notify: highlight, highlight };
     }

@@ -67,6 +67,16 @@ test("the keys are taken before anything is written, and the encryption goes on 
   expect(steps[0]?.rooms.get(ROOM)?.events[0]).toMatchObject({ clear: { type: "m.room.message" }, live: false });
 });
 
+test("a large account tells its rules and lists before its rooms, which are judged by them", async () => {
+  const join = Object.fromEntries(Array.from({ length: 150 }, (_, index) => [`!${index}:x`, {}]));
+  const account_data = { events: [{ type: "m.push_rules", content: {} }] };
+  await applySync({ next_batch: "1", rooms: { join }, account_data }, undefined, stores, encryption);
+  expect(steps.map((step) => [step.accountData, step.rooms.size])).toEqual([
+    [["m.push_rules"], 100],
+    [[], 50],
+  ]);
+});
+
 test("an answer is taken whole or not at all", async () => {
   await take("1", joined({}));
   const stop = stores.changes.derive(() => {

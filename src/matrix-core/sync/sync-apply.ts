@@ -78,8 +78,11 @@ export async function applySync(
   let start = 0;
   do {
     const batch = entries.slice(start, start + batchSize);
+    // The rooms are judged by the reader's rules and lists, so these go first.
+    const accountData = start === 0 ? (answer.account_data?.events ?? []) : [];
     start += batchSize;
-    await applyBatch(batch, start >= entries.length ? answer : undefined, since, stores, encryption, missed);
+    const end = start >= entries.length ? answer : undefined;
+    await applyBatch(batch, accountData, end, since, stores, encryption, missed);
     if (start < entries.length) await new Promise(setImmediate);
   } while (start < entries.length);
 }
@@ -97,9 +100,10 @@ function roomEntries({ rooms = {} }: SyncAnswer): RoomEntry[] {
   return entries;
 }
 
-/** Writes some rooms, and with the answer itself everything else and the new position: all of it or nothing. */
+/** Writes some account data and rooms, and with the answer itself the rest and the new position: all of it or nothing. */
 async function applyBatch(
   entries: readonly RoomEntry[],
+  accountData: readonly BareEvent[],
   answer: SyncAnswer | undefined,
   since: string | undefined,
   stores: SyncStores,
@@ -109,6 +113,7 @@ async function applyBatch(
   const clear = await decryptAll(entries, encryption);
   const changes = stores.database.transaction(() => {
     const rooms = new Map<string, RoomChange>();
+    const types = accountData.map((event) => writeAccountData(0, event, stores));
     for (const entry of entries) {
       const change =
         "room" in entry
@@ -121,7 +126,7 @@ async function applyBatch(
     }
     const changes: Changes = {
       rooms,
-      accountData: (answer?.account_data?.events ?? []).map((event) => writeAccountData(0, event, stores)),
+      accountData: types,
       presence: answer?.presence?.events ?? [],
       initial: since === undefined,
       missed,
