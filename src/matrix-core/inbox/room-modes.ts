@@ -50,11 +50,11 @@ export async function writeMode(
   mode: NextMode,
 ): Promise<void> {
   if (mode === "Muted") {
-    await homeserver.setPushRule("override", roomId, silenceOf(roomId));
+    await writeRule(homeserver, rules, "override", roomId, silenceOf(roomId));
     return;
   }
   if (mode === undefined) await deleteRule(homeserver, "room", roomId);
-  else if (mode !== "Unmuted") await homeserver.setPushRule("room", roomId, { actions: ROOM_ACTIONS[mode] });
+  else if (mode !== "Unmuted") await writeRule(homeserver, rules, "room", roomId, { actions: ROOM_ACTIONS[mode] });
   if (ruleOf(rules, "override", roomId)) await deleteRule(homeserver, "override", roomId);
 }
 
@@ -70,6 +70,19 @@ function ruleOf(rules: PushRules, kind: RuleKind, id: string): Content | undefin
 function withRule(rules: PushRules, kind: RuleKind, id: string, rule: Content | undefined): PushRules {
   const others = rulesOf(rules, kind).filter((other) => other.rule_id !== id);
   return { ...rules, global: { ...(rules.global as Content), [kind]: rule ? [rule, ...others] : others } };
+}
+
+/** Another client may have switched the rule off, and a homeserver keeps it so. */
+async function writeRule(
+  homeserver: Homeserver,
+  rules: PushRules,
+  kind: RuleKind,
+  id: string,
+  rule: object,
+): Promise<void> {
+  const isOff = rulesOf(rules, kind).some((known) => known.rule_id === id && known.enabled === false);
+  if (isOff) await deleteRule(homeserver, kind, id);
+  await homeserver.setPushRule(kind, id, rule);
 }
 
 async function deleteRule(homeserver: Homeserver, kind: RuleKind, id: string): Promise<void> {
