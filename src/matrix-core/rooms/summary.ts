@@ -135,7 +135,8 @@ function peopleOf(
   { userId, rooms, directWith }: Surroundings,
   content: (type: string) => Content,
 ): People {
-  const direct = directWith(room.roomId).filter((id) => id !== userId);
+  // Whoever was invited by mail stands there by that address, which is nobody's id.
+  const direct = directWith(room.roomId).filter((id) => id !== userId && id.startsWith("@"));
   const isDirect = directWith(room.roomId).length > 0;
   // Bots that serve the room are no part of the conversation.
   const servants = texts(content("io.element.functional_members").service_members);
