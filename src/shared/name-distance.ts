@@ -7,14 +7,15 @@ export const NO_MATCH = 3;
 const MOST_LETTERS = 255;
 
 /**
- * How near the nearest of some names is to what was typed, all folded: 0 when it begins with that, 1 when its
- * words begin with the words typed, 2 when it only holds them.
+ * How near the nearest of some names is to what was typed, all folded: -1 when it is that, 0 when it begins with that, 1
+ * when its words begin with the words typed, 2 when it only holds them.
  */
 export function nameDistance(typed: string, ...names: readonly string[]): number {
   if (typed.length > MOST_LETTERS) return NO_MATCH;
   const words = typed.split(/\s+/).filter(Boolean);
   const distanceOf = (whole: string): number => {
     const name = whole.replace(/^[#@!]/, "");
+    if (name === words.join(" ")) return -1;
     if (name.startsWith(words.join(" "))) return 0;
     if (!words.every((word) => name.includes(word))) return NO_MATCH;
     const parts = name.split(/[^\p{L}\p{N}]+/u);

@@ -39,9 +39,14 @@ test("somebody with several conversations is offered once, and nobody for a past
     room("adages"),
   ]);
   const found = await switcher.switchResults("ada");
-  expect(found.entries.slice(0, 2).map(({ kind }) => kind)).toEqual(["Room", "Person"]);
+  expect(found.entries.slice(0, 2).map(({ kind }) => kind)).toEqual(["Person", "Room"]);
   expect((await switcher.switchResults("ada ".repeat(10_000))).entries).toEqual([]);
   expect((await switcher.previousChannels()).map(({ kind }) => kind)).toEqual(["Person", "Room"]);
+});
+
+test("a name that is typed whole comes first, however much is said in rooms whose names go on", async () => {
+  const found = await switcherOf([room("Group 1"), room("Group 11"), room("Group 12")]).switchResults("group 1");
+  expect(found.entries[0]?.room?.displayName).toBe("Group 1");
 });
 
 test("a conversation with a name of its own is found by that name and by the person's", async () => {
