@@ -26,6 +26,25 @@ test("spaces that list one another, or themselves, are on the rail all the same,
   expect(shape([space("a", ["a"])])).toEqual([["a"]]);
 });
 
+test("a space that several spaces list is a category of each", () => {
+  const spaces = [space("a", ["shared"]), space("b", ["shared"], { since: 1 }), space("shared", [], { since: 2 })];
+  expect(shape(spaces)).toEqual([
+    ["a", "shared"],
+    ["b", "shared"],
+  ]);
+});
+
+test("a space within one that the reader is not in is a category too, and does not stand on the rail beside", () => {
+  const unjoined = {
+    spaceId: "unjoined",
+    displayName: "Unjoined",
+    children: [{ roomId: "deep", via: ["t"], isSuggested: false }],
+  };
+  expect(shape([space("deep", []), space("outer", ["unjoined"], { since: 1 })], [unjoined])).toEqual([
+    ["outer", "unjoined", "deep"],
+  ]);
+});
+
 test("the reader's order goes before the time of joining", () => {
   const spaces = [
     space("late", [], { since: 9 }),

@@ -36,16 +36,27 @@ export function mapSpaces(joined: readonly RoomEntry[], others: readonly SpaceNo
   const ordered = [...joined].sort(inRailOrder);
   const nodes = new Map<string, SpaceNode>();
   for (const node of [...others, ...ordered.map(nodeOf)]) nodes.set(node.spaceId, node);
-  const inner = new Set(ordered.flatMap((entry) => entry.children ?? []).map((child) => child.roomId));
+  const inner = new Set<string>();
+  const findInner = (children: readonly SpaceChild[] = []): void => {
+    for (const { roomId } of children) {
+      if (inner.has(roomId)) continue;
+      inner.add(roomId);
+      findInner(nodes.get(roomId)?.children);
+    }
+  };
+  for (const entry of ordered) findInner(entry.children);
   const seen = new Set<string>();
   const mapped = new Map<RoomEntry, MappedSpace>();
 
   const add = (entry: RoomEntry): void => {
     const categories: SpaceNode[] = [];
+    // One that several spaces list is a category of each.
+    const within = new Set([entry.summary.roomId]);
     const open = ({ children }: SpaceNode): void => {
       for (const { roomId } of children) {
         const category = nodes.get(roomId);
-        if (!category || seen.has(roomId)) continue;
+        if (!category || within.has(roomId)) continue;
+        within.add(roomId);
         seen.add(roomId);
         categories.push(category);
         open(category);
