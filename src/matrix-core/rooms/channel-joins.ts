@@ -1,7 +1,7 @@
 import { Logger } from "../../shared/log.ts";
 import { backgroundWork } from "../background-work.ts";
 import type { Follower } from "../interface.ts";
-import { HomeserverError } from "../session/homeserver-error.ts";
+import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { RoomBook } from "./room-book.ts";
 import { isJoinedSpace } from "./room-book.ts";
@@ -10,30 +10,60 @@ import type { SpaceDirectory } from "./space-tree.ts";
 const log = new Logger("matrix-core/rooms/channel-joins");
 
 const KEPT = "rooms/joined-for-spaces";
+/** Channels that the reader left only as they left their space. Whoever comes back to it finds them again. */
+export const LEFT_WITH_SPACES = "rooms/left-with-spaces";
 
 /**
- * Joins the channels that a space asks its members to join, in its categories too: all of them when the reader comes to the
- * space, later each new one. A channel is joined for the reader once only, so whoever leaves it stays out.
+ * Joins a space's own channels, in its categories too: those that open to its members, where it asks them to join. That is
+ * all of them when the reader comes to the space, later each new one. Whoever leads a space can list and recommend anything
+ * there; the rest waits for the reader. A channel is joined for them once only, so whoever was out of it stays out.
  */
 export function keepChannelsJoined(context: SessionContext, book: RoomBook, directory: SpaceDirectory): Follower {
-  const { homeserver, rooms, closing } = context;
+  const { homeserver, rooms, userId, closing } = context;
   const known = new Set(rooms.kept<readonly string[]>(KEPT));
   const isFirstRun = rooms.kept(KEPT) === undefined;
   const end = new AbortController();
   let joining: { readonly roomId: string; readonly end: AbortController } | undefined;
 
-  const suggested = (): { readonly spaceId: string; readonly roomId: string; readonly via: readonly string[] }[] =>
-    [...book.entries.values()]
+  const leftWithSpaces = (): ReadonlySet<string> => new Set(rooms.kept<readonly string[]>(LEFT_WITH_SPACES));
+  const suggested = (): { readonly spaceId: string; readonly roomId: string; readonly via: readonly string[] }[] => {
+    const comingBack = leftWithSpaces();
+    return [...book.entries.values()]
       .filter(isJoinedSpace)
       .flatMap(({ summary, children = [] }) =>
         children
-          .filter(({ roomId, isSuggested }) => isSuggested && !known.has(roomId))
+          .filter(({ roomId, isSuggested }) => isSuggested && (!known.has(roomId) || comingBack.has(roomId)))
           .map(({ roomId, via }) => ({ spaceId: summary.roomId, roomId, via })),
       );
+  };
   const isSuggested = (roomId: string): boolean => suggested().some((channel) => channel.roomId === roomId);
   const remember = (roomIds: readonly string[]): void => {
     for (const roomId of roomIds) known.add(roomId);
     rooms.keep(KEPT, [...known]);
+    rooms.keep(LEFT_WITH_SPACES, [...leftWithSpaces().difference(new Set(roomIds))]);
+  };
+
+  /** Whether a channel opens to the members of the space that lists it, or of the one round that, and not of another. */
+  const isOwn = async (spaceId: string, roomId: string, via: readonly string[]): Promise<boolean> => {
+    if (!directory.forMembers.has(roomId)) return false;
+    const told = await homeserver.background.roomSummary(roomId, via).catch(whereNotOffered(() => undefined));
+    const around = book.spaces.filter((space) => space.categories.some((category) => category.spaceId === spaceId));
+    const own = [spaceId, ...around.map((space) => space.spaceId)];
+    return told?.allowed_room_ids?.some((id) => own.includes(id)) ?? true;
+  };
+
+  /** Whether the reader has left a channel, on any device, or was put out. */
+  const wasOut = async (roomId: string): Promise<boolean> => {
+    if (leftWithSpaces().has(roomId)) return false;
+    const number = rooms.numberOf(roomId);
+    const known = number === undefined ? undefined : rooms.member(number, userId)?.event;
+    // Nobody is told of rooms that they were never in.
+    const own =
+      known ??
+      (await homeserver.background
+        .member(roomId, userId)
+        .catch(whereRefused(["Forbidden", "NotFound"], () => undefined)));
+    return own?.content.membership === "leave" || own?.content.membership === "ban";
   };
 
   /** A large space takes minutes, where the homeserver lets nobody join many rooms at once. */
@@ -47,18 +77,17 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
         if (isOffline(error)) throw error;
       }
     }
-    for (const { roomId, via } of wanted) {
+    for (const { spaceId, roomId, via } of wanted) {
       if (end.signal.aborted) return;
       // The reader may have left the space by now.
       if (!isSuggested(roomId)) continue;
-      const membership = book.entries.get(roomId)?.membership;
-      const isOpenToReader =
-        membership === "invite" || directory.joinable.has(roomId) || directory.categories.has(roomId);
-      if (membership !== "join" && isOpenToReader) {
+      const isIn = book.entries.get(roomId)?.membership === "join";
+      if (!isIn) {
         joining = { roomId, end: new AbortController() };
         const signal = AbortSignal.any([end.signal, joining.end.signal]);
         try {
-          await homeserver.background.joinRoom(roomId, via, signal);
+          if ((await isOwn(spaceId, roomId, via)) && !(await wasOut(roomId)))
+            await homeserver.background.joinRoom(roomId, via, signal);
         } catch (error) {
           log.debug("a channel of a space could not be joined", { roomId, error });
           if (isOffline(error)) throw error;

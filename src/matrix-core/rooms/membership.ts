@@ -3,6 +3,7 @@ import { atOnce } from "../at-once.ts";
 import { type MatrixEvent, record, text, texts } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { LEFT_WITH_SPACES } from "./channel-joins.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
 import { serverOf } from "./links.ts";
 import { roomsOfSpace } from "./rail.ts";
@@ -146,6 +147,9 @@ export function membershipOperations(
     try {
       await book.whileLeaving([spaceId, ...left], async () => {
         await begin;
+        rooms.keep(LEFT_WITH_SPACES, [
+          ...new Set([...(rooms.kept<readonly string[]>(LEFT_WITH_SPACES) ?? []), ...left]),
+        ]);
         await leaveAll(spaceId, left);
         await leave(spaceId);
       });

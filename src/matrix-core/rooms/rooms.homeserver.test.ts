@@ -221,6 +221,46 @@ test("leaving a space leaves its channels, but neither those of another space no
   await vi.waitFor(async () => expect(new Set(await joined())).toEqual(stay), 10_000);
 });
 
+test("a space's own channels are joined by themselves, and nothing that its reader was ever out of", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const suggest = async (name: string, spaceId: string, joinRule: object): Promise<string> => {
+    const roomId = await ada.createRoom({ name, open: true });
+    await ada.putState(roomId, "m.room.join_rules", "", joinRule);
+    await ada.putState(spaceId, "m.space.child", roomId, { via: ["talvero.test"], suggested: true });
+    return roomId;
+  };
+  const openTo = (spaceId: string) => ({
+    join_rule: "restricted",
+    allow: [{ type: "m.room_membership", room_id: spaceId }],
+  });
+  const [club, other] = await Promise.all(
+    ["Club", "Other"].map((name) => ada.createRoom({ name, space: true, open: true })),
+  );
+  if (club === undefined || other === undefined) throw new Error("no spaces");
+  const left = await suggest("left", club, { join_rule: "public" });
+  await kim.join(left);
+  await kim.leave(left);
+  await ada.putState(left, "m.room.join_rules", "", openTo(club));
+  await kim.join(other);
+  const reader = await syncedReader(kim);
+  reader.keepChannelsJoined();
+  await suggest("public", club, { join_rule: "public" });
+  await suggest("another space's", club, openTo(other));
+  await suggest("own", club, openTo(club));
+  const tree = latest<SpaceTree>((take) => reader.followSpace(club, take));
+  const joined = (): readonly string[] => tree()?.rooms.map((room) => room.displayName) ?? [];
+
+  await reader.joinSpaceRoom(club, ["talvero.test"]);
+  await until(joined, (names) => names.includes("own"));
+  await until(tree, (now) => now?.joinable.length === 3);
+  await reader.leaveSpace(club);
+  await reader.joinSpaceRoom(club, ["talvero.test"]);
+  await until(joined, (names) => names.includes("own"));
+  await suggest("later", club, openTo(club));
+  await until(joined, (names) => names.includes("later"));
+  expect(joined()).toHaveLength(2);
+});
+
 test("an invitation that is withdrawn before the reader declines it counts as declined", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const room = await ada.createRoom({ name: "Club", invite: [kim] });

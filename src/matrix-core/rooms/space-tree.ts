@@ -22,18 +22,18 @@ const MOST_PAGES = 5;
 export interface SpaceDirectory {
   /** Rooms that the reader may join, by id, with their names. */
   readonly joinable: ReadonlyMap<string, string>;
-  /** Spaces that are open to the members of the one that lists them. Without being in them nobody hears of their channels. */
-  readonly categories: ReadonlySet<string>;
+  /** The rooms and spaces among what was listed that open to the members of a space which the reader is in. */
+  readonly forMembers: ReadonlySet<string>;
   /** Asks the homeserver for everything below the space; gives the rooms found. */
   load(spaceId: string): Promise<readonly HierarchyRoom[]>;
 }
 
 export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext, book: RoomBook): SpaceDirectory {
   const joinable = new Map(store.kept<readonly (readonly [string, string])[]>(JOINABLE));
-  const categories = new Set<string>();
+  const forMembers = new Set<string>();
   const isForMembers = (room: HierarchyRoom): boolean => {
     const isRestricted = room.join_rule === "restricted" || room.join_rule === "knock_restricted";
-    // Older servers name no rooms there; they list only what the reader may see by being in one of them.
+    // Most servers name no rooms there; they list only what the reader may see by being in one of them.
     const { allowed_room_ids: allowed } = room;
     return isRestricted && (!allowed || allowed.some((id) => book.entries.get(id)?.membership === "join"));
   };
@@ -41,7 +41,7 @@ export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext,
     room.join_rule === "public" || book.entries.get(room.room_id)?.membership === "invite" || isForMembers(room);
   return {
     joinable,
-    categories,
+    forMembers,
     async load(spaceId) {
       const rooms: HierarchyRoom[] = [];
       let from: string | undefined;
@@ -54,6 +54,8 @@ export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext,
       const told = new Set(rooms.map((room) => room.room_id));
       const spaces: SpaceNode[] = [];
       for (const room of rooms) {
+        if (isForMembers(room)) forMembers.add(room.room_id);
+        else forMembers.delete(room.room_id);
         const name = givenName(room.name) ?? givenName(room.canonical_alias) ?? room.room_id;
         if (room.room_type === "m.space") {
           const children = spaceChildrenOf(room.children_state);
@@ -61,7 +63,6 @@ export function openSpaceDirectory({ homeserver, rooms: store }: SessionContext,
           if (from === undefined) for (const { roomId } of children) if (!told.has(roomId)) joinable.delete(roomId);
           if (room.room_id === spaceId) continue;
           spaces.push({ spaceId: room.room_id, displayName: name, children });
-          if (isForMembers(room)) categories.add(room.room_id);
         } else if (mayJoin(room)) joinable.set(room.room_id, name);
         else joinable.delete(room.room_id);
       }

@@ -82,12 +82,13 @@ export interface PublicRoom {
   readonly avatar_url?: string;
   readonly num_joined_members: number;
   readonly join_rule?: string;
+  /** The rooms whose members may join. Not every answer tells them. */
+  readonly allowed_room_ids?: readonly string[];
   readonly room_type?: string;
 }
 
 export interface HierarchyRoom extends PublicRoom {
   readonly children_state: readonly StrippedEvent[];
-  readonly allowed_room_ids?: readonly string[];
 }
 
 /** An event with the room that it stands in, which the homeserver tells where it looked in several. */
@@ -280,13 +281,8 @@ export function readHierarchy(answer: unknown) {
   const { rooms, next_batch } = record(answer) ?? {};
   const found = readList(rooms, (value): HierarchyRoom | undefined => {
     const room = readPublicRoom(value);
-    const { children_state, allowed_room_ids: allowed } = record(value) ?? {};
-    if (!room) return undefined;
-    return present({
-      ...room,
-      children_state: readList(children_state, readStrippedEvent),
-      allowed_room_ids: allowed == null ? undefined : texts(allowed),
-    });
+    const { children_state } = record(value) ?? {};
+    return room && { ...room, children_state: readList(children_state, readStrippedEvent) };
   });
   return present({ rooms: found, next_batch: placeOf(next_batch) });
 }
@@ -303,6 +299,7 @@ function readPublicRoom(value: unknown): PublicRoom | undefined {
     avatar_url: text(room.avatar_url),
     num_joined_members: count(room.num_joined_members) ?? 0,
     join_rule: text(room.join_rule),
+    allowed_room_ids: room.allowed_room_ids == null ? undefined : texts(room.allowed_room_ids),
     room_type: text(room.room_type),
   });
 }
