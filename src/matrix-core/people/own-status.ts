@@ -2,6 +2,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { CustomStatus, OwnStatus, PanelLine, StatusChoice } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import { atTime } from "../at-time.ts";
 import { backgroundWork } from "../background-work.ts";
 import { type Content, number, text } from "../matrix-event.ts";
@@ -25,6 +26,8 @@ const PRESENCE: Readonly<Record<StatusChoice, Presence>> = {
   DoNotDisturb: "unavailable",
   Invisible: "offline",
 };
+
+const PATIENCE_MS = 2000;
 
 interface OwnStatusKeeper {
   readonly status: Told<OwnStatus>;
@@ -109,7 +112,8 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
     }
     coming = { custom };
     try {
-      if (presence) await tellOthers().catch(whereNotOffered(() => undefined));
+      // Where the homeserver takes one in ten seconds, others hear of this one a little later.
+      if (presence) await within(PATIENCE_MS, tellOthers().catch(whereNotOffered(() => undefined)));
       await keep({ status: custom, clears_at: custom && clearAtMs });
     } finally {
       coming = undefined;
