@@ -158,7 +158,7 @@ export function creatingOperations(context: SessionContext, book: RoomBook, arri
     },
     async joinRoom(address: string): Promise<JoinedRoom> {
       const { target, via: servers } = roomAddressOf(address);
-      const { room_id: roomId } = await homeserver.joinRoom(target, servers);
+      const roomId = await arrivals.join(target, servers);
       await arrivals.welcomed(roomId);
       return { roomId, isSpace: book.entries.get(roomId)?.summary.isSpace ?? false };
     },

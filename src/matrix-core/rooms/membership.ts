@@ -21,7 +21,12 @@ const LEFT_AT_ONCE = 5;
 /** The spaces that the reader is leaving. A large one takes a slow homeserver minutes. */
 const SPACES_LEFT = "rooms/spaces-left";
 
+/** After a join that was not answered the reader may be in the room soon, and later where they have waited for long. */
+const UNANSWERED_LIMIT_MS = 5000;
+
 export interface Arrivals {
+  /** Joins a room and gives its id. Where no answer comes, its arrival by the sync is one. */
+  join(idOrAlias: string, via: readonly string[]): Promise<string>;
   /** Completes once the lists have it so. What never comes is not waited for for ever. */
   until(isThere: () => boolean, limitMs?: number): Promise<void>;
   /** Completes once the lists know the room as joined. */
@@ -33,13 +38,14 @@ export interface Arrivals {
 }
 
 /** Holds back the answers of operations that end in a room until the lists know it. */
-export function watchArrivals(book: RoomBook): Arrivals {
+export function watchArrivals({ homeserver, network }: SessionContext, book: RoomBook): Arrivals {
   const expected = new Map<string, Promise<void>>();
   const until = (isThere: () => boolean, limitMs = ARRIVAL_LIMIT_MS): Promise<void> => book.waitFor(isThere, limitMs);
+  const isJoined = (roomId: string): boolean => book.entries.get(roomId)?.membership === "join";
   const arrived = (roomId: string): Promise<void> => {
     let arrival = expected.get(roomId);
     if (!arrival) {
-      arrival = until(() => book.entries.get(roomId)?.membership === "join").finally(() => {
+      arrival = until(() => isJoined(roomId)).finally(() => {
         expected.delete(roomId);
       });
       expected.set(roomId, arrival);
@@ -51,6 +57,19 @@ export function watchArrivals(book: RoomBook): Arrivals {
     return !space?.children.some((child) => child.isSuggested) || roomsOfSpace(book, space).length > 0;
   };
   return {
+    async join(idOrAlias, via) {
+      const began = performance.now();
+      try {
+        return (await homeserver.joinRoom(idOrAlias, via)).room_id;
+      } catch (error) {
+        if (!isUnanswered(error) || network.isOut) throw error;
+        const tookMs = performance.now() - began;
+        const roomId = idOrAlias.startsWith("#") ? await homeserver.resolveAlias(idOrAlias) : idOrAlias;
+        await until(() => isJoined(roomId), Math.max(UNANSWERED_LIMIT_MS, 2 * tookMs));
+        if (!isJoined(roomId)) throw error;
+        return roomId;
+      }
+    },
     until,
     arrived,
     async welcomed(roomId) {
@@ -60,6 +79,10 @@ export function watchArrivals(book: RoomBook): Arrivals {
     settled: (roomId) => expected.get(roomId) ?? Promise.resolve(),
   };
 }
+
+/** What stands before a homeserver gives up on it before it is done, as we do. */
+const isUnanswered = (error: unknown): boolean =>
+  error instanceof HomeserverError && error.code === undefined && ["Network", "Server"].includes(error.kind);
 
 export function membershipOperations(
   context: SessionContext,
@@ -72,7 +95,7 @@ export function membershipOperations(
   /** Whoever leaves a channel and joins it again is in it then, however slow the homeserver is. */
   const inTurn = (roomId: string, work: () => Promise<void>): Promise<void> => turns.run(`member of ${roomId}`, work);
   const join = async (roomId: string, via: readonly string[]): Promise<void> => {
-    await inTurn(roomId, async () => void (await homeserver.joinRoom(roomId, via)));
+    await inTurn(roomId, async () => void (await arrivals.join(roomId, via)));
     await arrivals.arrived(roomId);
   };
 
@@ -177,7 +200,7 @@ export function membershipOperations(
       const invitation = room === undefined ? undefined : rooms.member(room, userId)?.event;
       // The inviter's server is the one that surely knows the room.
       const via = invitation ? [serverOf(invitation.sender)] : [];
-      await homeserver.joinRoom(roomId, via);
+      await arrivals.join(roomId, via);
       const welcomed = arrivals.welcomed(roomId);
       if (invitation?.content.is_direct === true) await markDirect(roomId, [invitation.sender]);
       await welcomed;

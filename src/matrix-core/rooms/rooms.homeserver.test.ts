@@ -294,3 +294,25 @@ test("a muted room, an upgraded one and one that was read elsewhere ask for noth
   expect(await reader.roomPlace(room)).toEqual({ isDirect: false });
   expect(byName.rows()).toHaveLength(2);
 });
+
+test("a join whose answer never comes is one all the same, once the sync has the room", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [kim, ada] = await Promise.all([newAccount(proxy.address, "kim"), person("ada")]);
+  const lobby = await ada.createRoom({ name: "lobby", open: true });
+  const club = await ada.createRoom({ name: "club", invite: [kim] });
+  const reader = await syncedReader(kim);
+  /** What stands before the homeserver gives up on it, which goes on. */
+  const giveUpOn = (roomId: string): void =>
+    proxy.intercept((_, path) => {
+      if (!path.includes("/join/")) return undefined;
+      proxy.intercept(undefined);
+      setTimeout(() => void kim.join(roomId), 1000);
+      return { status: 504, body: "<h1>Gateway Timeout</h1>" };
+    });
+  giveUpOn(lobby);
+  expect(await reader.joinRoom(lobby)).toEqual({ roomId: lobby, isSpace: false });
+  giveUpOn(club);
+  await reader.acceptInvitation(club);
+  expect(reader.list("RoomsByName").names()).toEqual(["club", "lobby"]);
+});

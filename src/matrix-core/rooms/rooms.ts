@@ -36,7 +36,7 @@ export function startRooms(
   const { rooms, userId, serverName } = context;
   const book = openRoomBook(context, attention);
   const directory = openSpaceDirectory(context, book);
-  const arrivals = watchArrivals(book);
+  const arrivals = watchArrivals(context, book);
   const latest = latestLines(context);
   const markDirect = openDirectRooms(context);
   const membership = membershipOperations(context, book, arrivals, markDirect);
