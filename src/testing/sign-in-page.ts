@@ -3,7 +3,11 @@ import { createServer, type IncomingMessage, type ServerResponse, request as sen
 import type { AddressInfo } from "node:net";
 import type { TestAccount } from "./homeserver.ts";
 
-/** A homeserver whose sign-in happens on a page of its own, in front of a real one that knows passwords only. */
+/**
+ * A homeserver whose sign-in happens on a page of its own, in front of a real one that knows passwords only. It says of a
+ * token that has run out what it says of a session that is over, as real ones do. A test that changes its answers puts a
+ * proxy (`homeserver-proxy.ts`) before it.
+ */
 export interface SignInPage {
   readonly address: string;
   /** How often tokens were renewed, and which kinds were revoked. */
@@ -11,14 +15,28 @@ export interface SignInPage {
   readonly revoked: readonly string[];
   /** The access tokens that were given out so far are void, unless they are renewed. */
   expire(): void;
-  /** The reader is signed out on the server: nothing renews the session. */
-  forget(): void;
+  /**
+   * From now on a refresh token is used up once it is handed in. Otherwise it is good until the tokens that it brought are
+   * used, for whoever lost the answer.
+   */
+  beStrict(): void;
+  /** The reader signs the device out from elsewhere. */
+  signOut(): Promise<void>;
   close(): Promise<void>;
 }
 
 interface Grant {
   readonly challenge: string;
   readonly deviceId: string;
+}
+
+interface TokenPair {
+  readonly access: string;
+  readonly refresh: string;
+  /** What they were given for. */
+  readonly before: string | undefined;
+  isUsed: boolean;
+  isExpired: boolean;
 }
 
 /** `account` is who signs in whenever the page is opened. */
@@ -29,17 +47,20 @@ export async function openSignInPage(homeserver: string, account: TestAccount): 
   let tokenBehind = "";
   let number = 0;
   let renewals = 0;
-  let valid = "";
-  let renewing = "";
+  let isStrict = false;
+  let pair: TokenPair | undefined;
 
   const tell = (answer: ServerResponse, status: number, body: object): void => {
     answer.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
   };
-  const newTokens = (answer: ServerResponse): void => {
+  const newTokens = (answer: ServerResponse, before?: string): void => {
     number += 1;
-    [valid, renewing] = [`access-${number}`, `renewal-${number}`];
-    tell(answer, 200, { access_token: valid, refresh_token: renewing, token_type: "Bearer", expires_in: 300 });
+    const [access, refresh] = [`access-${number}`, `renewal-${number}`];
+    pair = { access, refresh, before, isUsed: false, isExpired: false };
+    tell(answer, 200, { access_token: access, refresh_token: refresh, token_type: "Bearer", expires_in: 300 });
   };
+  const isGood = (refresh: string | null): boolean =>
+    refresh !== null && (refresh === pair?.refresh || (refresh === pair?.before && !pair.isUsed && !isStrict));
 
   /** The device named in the scope signs in behind the page. */
   const signIn = async ({ deviceId }: Grant): Promise<void> => {
@@ -54,9 +75,10 @@ export async function openSignInPage(homeserver: string, account: TestAccount): 
 
   const exchange = async (form: URLSearchParams, answer: ServerResponse): Promise<void> => {
     if (form.get("grant_type") === "refresh_token") {
-      if (form.get("refresh_token") !== renewing) return tell(answer, 400, { error: "invalid_grant" });
+      const refresh = form.get("refresh_token");
+      if (!isGood(refresh)) return tell(answer, 400, { error: "invalid_grant" });
       renewals += 1;
-      return newTokens(answer);
+      return newTokens(answer, refresh ?? undefined);
     }
     const grant = grants.get(form.get("code") ?? "");
     grants.delete(form.get("code") ?? "");
@@ -70,11 +92,12 @@ export async function openSignInPage(homeserver: string, account: TestAccount): 
 
   const forward = (question: IncomingMessage, answer: ServerResponse): void => {
     const given = question.headers.authorization;
-    if (given !== undefined && given !== `Bearer ${valid}`) {
+    if (given !== undefined && (given !== `Bearer ${pair?.access}` || pair?.isExpired)) {
       question.resume();
-      tell(answer, 401, { errcode: "M_UNKNOWN_TOKEN", error: "expired", soft_logout: true });
+      tell(answer, 401, { errcode: "M_UNKNOWN_TOKEN", error: "Token is not active", soft_logout: false });
       return;
     }
+    if (given !== undefined && pair) pair.isUsed = true;
     const headers = { ...question.headers, ...(given ? { authorization: `Bearer ${tokenBehind}` } : {}) };
     const { method, url: path } = question;
     const onward = send({ host: target.hostname, port: target.port, method, path, headers }, (reply) => {
@@ -87,6 +110,8 @@ export async function openSignInPage(homeserver: string, account: TestAccount): 
   };
 
   const server = createServer(async (question, answer) => {
+    // Whoever came by a proxy is sent on by it.
+    const address = `http://${question.headers.host}`;
     const url = new URL(question.url ?? "/", address);
     switch (url.pathname) {
       case "/_matrix/client/v1/auth_metadata":
@@ -123,17 +148,23 @@ export async function openSignInPage(homeserver: string, account: TestAccount): 
     }
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
   return {
-    address,
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     renewals: () => renewals,
     revoked,
     expire() {
-      valid = "none";
+      if (pair) pair.isExpired = true;
     },
-    forget() {
-      [valid, renewing] = ["none", "none"];
+    beStrict() {
+      isStrict = true;
+    },
+    async signOut() {
+      pair = undefined;
+      await fetch(`${homeserver}/_matrix/client/v3/logout`, {
+        method: "POST",
+        headers: { authorization: `Bearer ${tokenBehind}` },
+      });
     },
     async close() {
       const closed = new Promise((resolve) => server.close(resolve));

@@ -10,6 +10,7 @@ import { deviceOperations } from "./devices.ts";
 import { recoveryKeyId } from "./identity-facts.ts";
 import { startIdentityReset } from "./identity-reset.ts";
 import { watchIdentity } from "./identity-watch.ts";
+import { keepDeviceKnown } from "./known-device.ts";
 import { recoveryOperations } from "./recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import { recoveryNoticeOf, recoveryStatusOf, recoveryStepOf } from "./recovery-state.ts";
@@ -35,6 +36,7 @@ export function startEncryption(
 ) {
   const { own, rooms } = context;
   const watch = watchIdentity(context, link);
+  keepDeviceKnown(context, link);
   const verifying = startVerifying(context, link, watch, conversationWith);
 
   const hasPassed = (): boolean => keptValue(own, PASSED) === true && !isKeyLost(own, recoveryKeyId(rooms));

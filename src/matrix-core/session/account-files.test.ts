@@ -184,7 +184,8 @@ test.each<[string, () => void]>([
   files.close();
   harm();
   const again = await accounts.open();
-  expect([again?.record, again?.tokens()]).toEqual([KIM, TOKENS]);
+  // Newer ones may have been used since.
+  expect([again?.record, again?.tokens()]).toEqual([KIM, { ...TOKENS, isHandedIn: true }]);
   expect(keptValue(again?.own as Database, "words 499")).toBe("of some length");
   again?.close();
 

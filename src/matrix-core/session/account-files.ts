@@ -6,15 +6,16 @@ import { CoreError, reasonOf } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { isDiskFull } from "../../shared/node/disk-space.ts";
 import { syncFolder } from "../../shared/node/sync-folder.ts";
+import { SIGNED_IN_AGAIN } from "../crypto/known-device.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
 import { Vault } from "../secrets/vault.ts";
 import { Database, isDamage, removeDatabase, versionOf } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
 import { MEDIA_FOLDER, SESSION_TABLES } from "../storage/session-tables.ts";
-import type { Tokens } from "./connection.ts";
 import { hasUnsent } from "./left-words.ts";
-import { copyOwnFile, hasOwnFile, OWN, openOwnFile, RECORD, type SessionRecord, STORE } from "./own-file.ts";
+import { copyOwnFile, HANDED_IN, hasOwnFile, OWN, openOwnFile, RECORD, type SessionRecord, STORE } from "./own-file.ts";
+import type { Tokens } from "./renewal.ts";
 import { asideOf, holdsWords, keepWordsOnly, type TakenOver, takeEarlierWords } from "./set-aside.ts";
 
 const log = new Logger("matrix-core/session/account-files");
@@ -250,12 +251,13 @@ export class AccountStore {
 
 const recordIn = (own: Database): SessionRecord => keptValue(own, RECORD) as SessionRecord;
 
-function writeTokens(own: Database, vault: Vault, tokens: Tokens): void {
+function writeTokens(own: Database, vault: Vault, { isHandedIn, ...tokens }: Tokens): void {
   own.run(
     "INSERT INTO meta (name, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value",
     TOKENS,
     vault.sealJson("tokens", tokens),
   );
+  keepValue(own, HANDED_IN, isHandedIn || undefined);
 }
 
 function openFiles(
@@ -282,7 +284,7 @@ function openFiles(
     tokens() {
       const row = own.get<{ value: Uint8Array }>("SELECT value FROM meta WHERE name = ?", TOKENS);
       if (!row) throw new CoreError({ kind: "SessionLost", message: "the stored session has no tokens" });
-      return vault.openJson("tokens", row.value);
+      return { ...vault.openJson<Tokens>("tokens", row.value), isHandedIn: keptValue<true>(own, HANDED_IN) };
     },
     giveUpStore: () => note(STORE_DAMAGED, true),
     keepTokens: (tokens) => own.durably(() => writeTokens(own, vault, tokens)),
@@ -290,6 +292,7 @@ function openFiles(
     signedInAgain(changed, tokens) {
       own.durably(() => {
         keepValue(own, RECORD, changed);
+        keepValue(own, SIGNED_IN_AGAIN, true);
         writeTokens(own, vault, tokens);
       });
       return openFiles(folder, changed, own, database, vault);

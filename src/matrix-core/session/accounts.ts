@@ -7,12 +7,13 @@ import type { SecretStore } from "../secrets/secret-store.ts";
 import { isDamage } from "../storage/database.ts";
 import { type AccountFiles, AccountStore } from "./account-files.ts";
 import { startBrowserLogin } from "./browser-login.ts";
-import { connect, type Tokens } from "./connection.ts";
+import { connect } from "./connection.ts";
 import { type OpenSession, openSession } from "./core-session.ts";
 import { findHomeserver } from "./discovery.ts";
 import { logOutOn } from "./log-out.ts";
 import type { SessionRecord } from "./own-file.ts";
 import { logIn, signInWayOf } from "./password-login.ts";
+import type { Tokens } from "./renewal.ts";
 
 const log = new Logger("matrix-core/session/accounts");
 
@@ -138,7 +139,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
       async startLogin(homeserver) {
         await secrets.check();
         const baseUrl = await untilEnd(findHomeserver(homeserver));
-        const attempt = await untilEnd(startBrowserLogin(baseUrl, undefined, undefined));
+        const attempt = await untilEnd(startBrowserLogin(baseUrl, undefined));
         return browserLogin(attempt, ({ userId, deviceId, tokens, oauthClientId }) =>
           beginNew({ userId, deviceId, baseUrl, way: "Browser", oauthClientId }, tokens),
         );
@@ -146,7 +147,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
 
       async startOAuthResume() {
         const record = stored();
-        const attempt = await untilEnd(startBrowserLogin(record.baseUrl, record.oauthClientId, deviceToResume(record)));
+        const attempt = await untilEnd(startBrowserLogin(record.baseUrl, deviceToResume(record)));
         return browserLogin(attempt, ({ userId, deviceId, tokens, oauthClientId }) =>
           resumeStored({ ...record, userId, deviceId, oauthClientId }, tokens),
         );
@@ -201,7 +202,7 @@ function browserLogin(
 
 /** Ends a sign-in that nothing can come of, so that the account lists no device that nobody has. */
 async function takeBack({ baseUrl, way, oauthClientId }: SessionRecord, tokens: Tokens): Promise<void> {
-  const connection = connect({ baseUrl, tokens, oauthClientId });
+  const connection = connect({ baseUrl, tokens, way, oauthClientId });
   try {
     await logOutOn(connection, way);
   } catch (error) {

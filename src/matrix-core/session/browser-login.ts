@@ -4,7 +4,8 @@ import type { AddressInfo } from "node:net";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import { readSignedIn } from "./answers.ts";
-import { connect, homeserverError, type Tokens } from "./connection.ts";
+import { connect, homeserverError } from "./connection.ts";
+import type { Tokens } from "./renewal.ts";
 import { sdk } from "./sdk.ts";
 
 const log = new Logger("matrix-core/session/browser-login");
@@ -46,17 +47,14 @@ const cancelled = (): CoreError => new CoreError({ kind: "LoginCancelled", messa
  * takes one answer with the right state, refuses everything else and closes whatever happens. With a device id the
  * session of that device goes on.
  */
-export async function startBrowserLogin(
-  baseUrl: string,
-  knownClientId: string | undefined,
-  deviceId: string | undefined,
-): Promise<BrowserAttempt> {
+export async function startBrowserLogin(baseUrl: string, deviceId: string | undefined): Promise<BrowserAttempt> {
   const { OAuth2 } = await sdk();
   const connection = connect({ baseUrl });
   try {
     const client = await connection.client();
     const metadata = await client.getAuthMetadata();
-    const clientId = knownClientId ?? (await OAuth2.registerClient(metadata, { ...ABOUT } as never));
+    // Each time: the homeserver may have forgotten this app since.
+    const clientId = await OAuth2.registerClient(metadata, { ...ABOUT } as never);
     const oauth = new OAuth2(metadata, { clientId, ...(deviceId === undefined ? {} : { deviceId }) });
     const state = randomBytes(24).toString("base64url");
     const listener = await listenForCode(state);

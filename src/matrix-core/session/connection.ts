@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
+import type { ResumeWay } from "../../shared/core-port/account.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { firstKeys, KEY_LISTS, readableKeys } from "../crypto/key-lists.ts";
 import { number, record, text } from "../matrix-event.ts";
@@ -7,22 +8,19 @@ import { readUploaded } from "./answers.ts";
 import type { Query, Transport } from "./homeserver.ts";
 import { HomeserverError, type Refusal, waitLine } from "./homeserver-error.ts";
 import { Network } from "./network.ts";
+import { openRenewal, postForm, type Tokens } from "./renewal.ts";
 import { type SdkClient, sdkClient } from "./sdk-client.ts";
-
-/** What signs the session's requests. */
-export interface Tokens {
-  readonly accessToken: string;
-  readonly refreshToken?: string | undefined;
-}
 
 interface ConnectionOptions {
   readonly baseUrl: string;
   readonly userId?: string;
   readonly deviceId?: string;
   readonly tokens?: Tokens;
+  /** How the session was signed in: the tokens of one in the browser are renewed. */
+  readonly way?: ResumeWay;
   /** The client id of a browser sign-in, with which tokens are renewed. */
   readonly oauthClientId?: string | undefined;
-  /** Must have kept the new tokens when it completes: the old ones are void then. */
+  /** Must have kept them when it completes: others may be void then. */
   readonly onTokens?: (tokens: Tokens) => Promise<void>;
   /** The homeserver does not know the session any more; `soft` when the reader may sign in to it again. */
   readonly onLoggedOut?: (soft: boolean) => void;
@@ -38,6 +36,10 @@ interface ConnectionOptions {
  */
 export interface Connection extends Transport {
   client(): Promise<SdkClient>;
+  /** Completes once no new tokens are on their way. */
+  settled(): Promise<void>;
+  /** Ends a session that was signed in by the browser. */
+  revoke(): Promise<void>;
   /** Every call under way fails at once, and every later one, but those of the key backup. */
   endCalls(): void;
   /** Every call fails from now on. */
@@ -135,8 +137,28 @@ export function connect(options: ConnectionOptions): Connection {
     }
   };
 
+  const signInPlace = async (name: "token_endpoint" | "revocation_endpoint"): Promise<string> => {
+    try {
+      return (await (await client()).getAuthMetadata())[name];
+    } catch (error) {
+      if (isRequestFailure(error)) throw homeserverError(error);
+      throw new HomeserverError({ kind: "Server", message: "the homeserver doesn't tell how it signs people in" });
+    }
+  };
+  const { tokens, oauthClientId: clientId, onTokens } = options;
+  const renewal =
+    tokens &&
+    options.way === "Browser" &&
+    openRenewal({
+      tokens,
+      clientId,
+      place: () => signInPlace("token_endpoint"),
+      cut: () => AbortSignal.any([all.signal, network.cut]),
+      keep: async (tokens) => onTokens?.(tokens),
+    });
+
   const make = async (): Promise<SdkClient> => {
-    const { baseUrl, userId, deviceId, tokens, oauthClientId, cryptoCallbacks, onTokens, onLoggedOut, begin } = options;
+    const { baseUrl, userId, deviceId, cryptoCallbacks, onLoggedOut, begin } = options;
     await begin;
     return sdkClient(
       present({
@@ -144,13 +166,9 @@ export function connect(options: ConnectionOptions): Connection {
         userId,
         deviceId,
         accessToken: tokens?.accessToken,
-        refreshToken: tokens?.refreshToken,
-        oauthClientId,
-        onTokenRefresh:
-          onTokens && (({ accessToken, refreshToken }: Tokens) => onTokens({ accessToken, refreshToken })),
         cryptoCallbacks,
         onLoggedOut: (soft: boolean) => onLoggedOut?.(soft),
-        fetchFn: fetchOn,
+        fetchFn: renewal ? renewal.over(fetchOn) : fetchOn,
       }),
     );
   };
@@ -169,6 +187,22 @@ export function connect(options: ConnectionOptions): Connection {
 
   return {
     client,
+    async settled() {
+      if (renewal) await renewal.settled();
+    },
+    async revoke() {
+      if (!renewal || !clientId) return;
+      const [place, { accessToken, refreshToken }] = await Promise.all([
+        signInPlace("revocation_endpoint"),
+        renewal.settled(),
+      ]);
+      const revoke = async (token: string | undefined, token_type_hint: string): Promise<void> => {
+        if (token === undefined) return;
+        const { ok, status } = await postForm(place, { token, token_type_hint, client_id: clientId }, all.signal);
+        if (!ok) throw new Error(`the homeserver answered with ${status}`);
+      };
+      await Promise.all([revoke(accessToken, "access_token"), revoke(refreshToken, "refresh_token")]);
+    },
     request: send,
     async download(path, { query, prefix, timeoutMs, signal, most } = {}) {
       const { http } = await client();

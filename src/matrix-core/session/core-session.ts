@@ -179,6 +179,7 @@ export function openSession(
       await loop.stop();
       await families.close();
       await encryption.close();
+      await connection.settled();
     };
     const done = work().catch((error: unknown) => log.warn("the session did not end cleanly", { error }));
     await within(CLOSE_LIMIT_MS, done);

@@ -1,5 +1,5 @@
 import { present } from "../../shared/core-port/present.ts";
-import type { Content } from "../matrix-event.ts";
+import { type Content, record } from "../matrix-event.ts";
 import { Allowance, kindOf } from "./allowance.ts";
 import {
   readContent,
@@ -252,6 +252,12 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     // The account and its devices
     uploadIdentity: (body: object) => post("/keys/device_signing/upload", body),
     keyBackup: () => get("/room_keys/version"),
+    /** The public keys of one of the reader's devices, as others get them. */
+    deviceKeys: async (deviceId: string) => {
+      const { device_keys } = readContent(await post("/keys/query", { device_keys: { [userId]: [deviceId] } }));
+      return record(record(record(device_keys)?.[userId])?.[deviceId]);
+    },
+    uploadDeviceKeys: (keys: object) => post("/keys/upload", { device_keys: keys }),
     capabilities: () => get("/capabilities"),
     devices: () => get("/devices"),
     renameDevice: (deviceId: string, name: string) => put(path`/devices/${deviceId}`, { display_name: name }),

@@ -8,7 +8,7 @@ const LIMIT_MS = 4000;
 /** Ends the connection's session on the homeserver. Fails when that does not confirm it in time. */
 export async function logOutOn(connection: Connection, way: ResumeWay): Promise<void> {
   const logOut = async (): Promise<void> => {
-    if (way === "Browser") await (await connection.client()).http.revokeOAuthTokens();
+    if (way === "Browser") await connection.revoke();
     else await connection.request("POST", "/logout", { body: {} });
   };
   if (!(await within(LIMIT_MS, logOut()))) throw new Error("the homeserver did not answer in time");

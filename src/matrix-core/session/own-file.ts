@@ -4,7 +4,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { ResumeWay } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
 import { Database, isDamage, removeDatabase } from "../storage/database.ts";
-import { keptValue } from "../storage/kept-values.ts";
+import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
 import { takeFromStore } from "./earlier-account.ts";
 
@@ -32,6 +32,9 @@ export interface SessionRecord {
 /** Under which the file says who is signed in; without that it is of no use. */
 export const RECORD = "session/record";
 
+/** Kept while the session's refresh token may be used up. */
+export const HANDED_IN = "session/tokens-handed-in";
+
 export const hasOwnFile = (folder: string): boolean => [OWN, COPY].some((name) => existsSync(join(folder, name)));
 
 /**
@@ -48,7 +51,9 @@ export function openOwnFile(folder: string): Database {
   log.warn("the account's own file is damaged, and its copy takes its place");
   removeDatabase(file);
   copyFileSync(copy, file);
-  return openSound(file, store);
+  const own = openSound(file, store);
+  keepValue(own, HANDED_IN, true);
+  return own;
 }
 
 const isLost = (error: unknown): boolean => isDamage(error) || (error instanceof CoreError && error.kind === "Damaged");

@@ -2,8 +2,9 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { SignInWay } from "../../shared/core-port/account.ts";
 import { record } from "../matrix-event.ts";
 import { readContent, readSignedIn, readTokens } from "./answers.ts";
-import { connect, homeserverError, type Tokens } from "./connection.ts";
+import { connect, homeserverError } from "./connection.ts";
 import { HomeserverError } from "./homeserver-error.ts";
+import type { Tokens } from "./renewal.ts";
 
 interface SignedIn {
   readonly userId: string;

@@ -2,15 +2,13 @@ import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
 import type { IHttpOpts, MatrixHttpApi } from "matrix-js-sdk/lib/http-api/index.js";
 import type { ValidatedAuthMetadata } from "matrix-js-sdk/lib/oauth/index.js";
 import type { ServerSideSecretStorage } from "matrix-js-sdk/lib/secret-storage.js";
-import { present } from "../../shared/core-port/present.ts";
 import type { SdkCrypto } from "../crypto/sdk-crypto.ts";
 import { SDK_LOG, sdk } from "./sdk.ts";
 
-interface SdkClientOptions extends Pick<IHttpOpts, "accessToken" | "refreshToken" | "onTokenRefresh"> {
+interface SdkClientOptions extends Pick<IHttpOpts, "accessToken"> {
   readonly baseUrl: string;
   readonly userId?: string;
   readonly deviceId?: string;
-  readonly oauthClientId?: string;
   readonly fetchFn: typeof fetch;
   readonly cryptoCallbacks?: CryptoCallbacks;
   readonly onLoggedOut: (soft: boolean) => void;
@@ -28,7 +26,7 @@ export interface SdkClient {
 
 /** Makes the line of one homeserver; the SDK loads for it when nothing has needed it yet. */
 export async function sdkClient(options: SdkClientOptions): Promise<SdkClient> {
-  const { userId = "", deviceId, oauthClientId, onLoggedOut, cryptoCallbacks = {}, ...connection } = options;
+  const { userId = "", deviceId, onLoggedOut, cryptoCallbacks = {}, ...connection } = options;
   const { initRustCrypto, isValidAuthMetadata, MatrixHttpApi, retryNetworkOperation, ServerSideSecretStorageImpl } =
     await sdk();
 
@@ -46,8 +44,6 @@ export async function sdkClient(options: SdkClientOptions): Promise<SdkClient> {
   };
   const http = new MatrixHttpApi(listener as never, {
     ...connection,
-    ...(oauthClientId === undefined ? {} : { oauth2ClientConfig: present({ clientId: oauthClientId, deviceId }) }),
-    authMetadataCallback: getAuthMetadata,
     prefix: "/_matrix/client/v3",
     onlyData: true,
     useAuthorizationHeader: true,

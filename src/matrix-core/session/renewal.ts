@@ -1,0 +1,200 @@
+import { Logger } from "../../shared/log.ts";
+import { record, text } from "../matrix-event.ts";
+import { HomeserverError } from "./homeserver-error.ts";
+import { waitAfter } from "./wait-after.ts";
+
+const log = new Logger("matrix-core/session/renewal");
+
+/** What signs the session's requests. */
+export interface Tokens {
+  readonly accessToken: string;
+  readonly refreshToken?: string | undefined;
+  /** The refresh token was handed in and the new ones didn't come: it may be used up. */
+  readonly isHandedIn?: boolean | undefined;
+}
+
+export interface RenewalOptions {
+  readonly tokens: Tokens;
+  /** As whom this app is known where tokens are renewed. */
+  readonly clientId: string | undefined;
+  /** Where tokens are renewed. Fails with a `HomeserverError`. */
+  readonly place: () => Promise<string>;
+  /** Ends a request to that place early. */
+  readonly cut: () => AbortSignal;
+  /** Has them on the disk when it completes. */
+  readonly keep: (tokens: Tokens) => Promise<void>;
+}
+
+export interface Renewal {
+  /** The same requests under the session's newest token. What can't be signed now fails as one that may succeed later. */
+  over(send: typeof fetch): typeof fetch;
+  /** The newest tokens, once none are on their way any more. */
+  settled(): Promise<Tokens>;
+}
+
+/** What a homeserver does at its worst: it renews the session, and takes no request under the new tokens either. */
+const REFUSED_ALL = new HomeserverError({ kind: "Server", message: "the homeserver refuses the tokens that it gave" });
+
+/** How long the place may take: a request that is broken off may be answered all the same. */
+const RENEWAL_MS = 30_000;
+
+/** Why the session is over; `soft` when the reader may sign in to it again. */
+interface End {
+  readonly soft: boolean;
+}
+
+/**
+ * Renews the tokens of a session that was signed in by the browser. Homeservers say of a token that has run out what they
+ * say of a session that is over, so only the place that renews it is believed, and no clock. A refresh token is good for one
+ * time, and for another one where the answer was lost, as long as nobody has used what that brought. Not every homeserver
+ * is so kind: where it refuses one that was handed in before, the reader signs in again, and nothing is deleted.
+ */
+export function openRenewal({ tokens: stored, clientId, place, cut, keep }: RenewalOptions): Renewal {
+  let tokens = stored;
+  /** They came, but the disk didn't take them yet. */
+  let fresh: Tokens | undefined;
+  /** The access token that the homeserver takes no more. */
+  let refused: string | undefined;
+  let end: End | undefined;
+  let renewing: Promise<void> | undefined;
+  /** Renewals in a row that failed, or brought nothing that the homeserver took. */
+  let failures = 0;
+  let failure = REFUSED_ALL;
+  let nextAt = 0;
+
+  const ask = async (): Promise<Tokens | End> => {
+    const { refreshToken, isHandedIn } = tokens;
+    if (refreshToken === undefined || clientId === undefined) return { soft: true };
+    const url = await place();
+    if (!isHandedIn) await keep({ ...tokens, isHandedIn: true });
+    tokens = { ...tokens, isHandedIn: true };
+    const form = { grant_type: "refresh_token", client_id: clientId, refresh_token: refreshToken };
+    const answer = await postForm(url, form, cut());
+    const { access_token, refresh_token, error } = record(await answer.json().catch(() => undefined)) ?? {};
+    const accessToken = text(access_token);
+    if (answer.ok && accessToken) return { accessToken, refreshToken: text(refresh_token) ?? refreshToken };
+    const isRefusal = answer.status >= 400 && answer.status < 500;
+    if (isRefusal && !isHandedIn) {
+      // It did nothing with the token.
+      tokens = { ...tokens, isHandedIn: false };
+      await keep(tokens);
+    }
+    if (isRefusal && error === "invalid_grant") return { soft: isHandedIn === true };
+    // It doesn't know this app any more, which says nothing of the reader.
+    if (isRefusal && (error === "invalid_client" || error === "unauthorized_client")) return { soft: true };
+    const { status } = answer;
+    const seconds = Number(answer.headers.get("retry-after") ?? Number.NaN);
+    throw new HomeserverError({
+      kind: status === 429 ? "RateLimited" : "Server",
+      message: `the homeserver could not renew the session: ${status} ${text(error) ?? ""}`,
+      ...(Number.isFinite(seconds) ? { retryAfterMs: seconds * 1000 } : {}),
+    });
+  };
+
+  const renew = async (): Promise<void> => {
+    failures += 1;
+    try {
+      const answer = fresh ?? (await ask());
+      if ("soft" in answer) {
+        end = answer;
+        log.warn("the session can't be renewed any more", { soft: answer.soft });
+        return;
+      }
+      fresh = answer;
+      await keep(fresh);
+      tokens = fresh;
+      fresh = undefined;
+      failure = REFUSED_ALL;
+      nextAt = performance.now() + waitAfter(undefined, failures);
+    } catch (error) {
+      if (failures === 1) log.warn("the session could not be renewed", { error });
+      const isAnswer = error instanceof HomeserverError;
+      failure = isAnswer ? error : new HomeserverError({ kind: "Server", message: "the new tokens could not be kept" });
+      // Where there is no network the next request tells when it is back.
+      nextAt = failure.kind === "Network" ? 0 : performance.now() + waitAfter(failure, failures);
+    }
+  };
+
+  /** Renews what the homeserver takes no more, if now is the time for that. */
+  const renewed = async (signal: AbortSignal | null | undefined): Promise<void> => {
+    if (!renewing && (performance.now() < nextAt || end)) return;
+    renewing ??= renew().finally(() => {
+      renewing = undefined;
+    });
+    // Whoever made the request may stop waiting, but nothing breaks a renewal off.
+    await Promise.race([renewing, aborted(signal)]);
+  };
+
+  const notNow = (): Response => {
+    if (failure.kind === "Network") throw failure;
+    const status = failure.kind === "RateLimited" ? 429 : 503;
+    return Response.json(
+      { error: failure.message, retry_after_ms: Math.max(0, nextAt - performance.now()) },
+      { status },
+    );
+  };
+
+  return {
+    over: (send) => async (resource, init) => {
+      const headers = new Headers(init?.headers);
+      if (!headers.has("authorization")) return send(resource, init);
+      for (;;) {
+        if (refused === tokens.accessToken) await renewed(init?.signal);
+        if (end)
+          return Response.json(
+            { errcode: "M_UNKNOWN_TOKEN", error: "the session is over", soft_logout: end.soft },
+            { status: 401 },
+          );
+        const { accessToken } = tokens;
+        if (refused === accessToken) return notNow();
+        headers.set("authorization", `Bearer ${accessToken}`);
+        const answer = await send(resource, { ...init, headers });
+        const said = answer.status === 401 ? await answer.text() : undefined;
+        if (said === undefined || !isUnknownToken(said)) {
+          if (accessToken === tokens.accessToken) [failures, nextAt] = [0, 0];
+          return said === undefined ? answer : new Response(said, answer);
+        }
+        refused = accessToken;
+      }
+    },
+    async settled() {
+      await renewing;
+      return tokens;
+    },
+  };
+}
+
+/** Sends a form to a place of the homeserver's sign-in. Fails with a `HomeserverError` when no answer comes. */
+export async function postForm(
+  url: string,
+  form: Readonly<Record<string, string>>,
+  cut: AbortSignal,
+): Promise<Response> {
+  try {
+    return await fetch(url, {
+      method: "POST",
+      headers: { accept: "application/json" },
+      body: new URLSearchParams(form),
+      // It holds secrets that are for this place only.
+      redirect: "manual",
+      signal: AbortSignal.any([cut, AbortSignal.timeout(RENEWAL_MS)]),
+    });
+  } catch {
+    throw new HomeserverError({ kind: "Network", message: "the homeserver's sign-in could not be reached" });
+  }
+}
+
+function isUnknownToken(said: string): boolean {
+  try {
+    return record(JSON.parse(said))?.errcode === "M_UNKNOWN_TOKEN";
+  } catch {
+    return false;
+  }
+}
+
+function aborted(signal: AbortSignal | null | undefined): Promise<never> {
+  return new Promise((_, reject) => {
+    if (signal?.aborted) reject(signal.reason);
+    signal?.addEventListener("abort", () => reject(signal.reason), { once: true });
+  });
+}
