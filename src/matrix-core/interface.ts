@@ -29,6 +29,7 @@ import type {
   OwnStatus,
   PanelLine,
   PersonPresence,
+  StatusRefusal,
   TypingPerson,
 } from "../shared/core-port/people.ts";
 import type {
@@ -215,6 +216,7 @@ export interface CoreSession extends Answering<"session"> {
   followSpace(spaceId: SpaceId, onTree: (tree: SpaceTree) => void): Follower;
   followOwnProfile(onProfile: (profile: OwnProfile) => void): Follower;
   followOwnStatus(onStatus: (status: CoreOwnStatus) => void): Follower;
+  followStatusRefusals(onRefusal: (refusal: StatusRefusal) => void): Follower;
   followPresence(onPresence: (presence: PersonPresence) => void): Follower;
   followTyping(roomId: RoomId, onTyping: (people: readonly TypingPerson[]) => void): Follower;
   followInboxUnread(onUnread: (rooms: readonly UnreadRoom[]) => void): Follower;

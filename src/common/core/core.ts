@@ -17,6 +17,7 @@ import type {
   OwnProfile,
   OwnStatus,
   PersonPresence,
+  StatusRefusal,
   TypingPerson,
 } from "../../shared/core-port/people.ts";
 import type { FileNews, PinnedList, RoomFilePage, RoomPins, ThreadEntry } from "../../shared/core-port/reading.ts";
@@ -217,6 +218,7 @@ export interface Core
   readonly followTyping: (roomId: RoomId, listener: (people: readonly TypingPerson[]) => void) => Cancel;
   readonly followVerification: (start: VerificationStart, follower: StageFollower) => Cancel;
   readonly verifyPerson: (userId: UserId, follower: StageFollower) => Cancel;
+  readonly followStatusRefusals: (listener: (refusal: StatusRefusal) => void) => Cancel;
   readonly followIncomingRequests: (listener: (request: IncomingRequest) => void) => Cancel;
 
   /** The item ids of the made-up messages in the settings' preview. No real row has them. */

@@ -141,6 +141,7 @@ export function openPortCore(port: MessagePort, standIn: () => string | undefine
     followVerification: followStages,
     verifyPerson: (userId, follower) => followStages({ kind: "Person", userId } satisfies VerificationStart, follower),
     followIncomingRequests: (listener) => followSession(client, "incomingRequests", [], listener),
+    followStatusRefusals: (listener) => followSession(client, "statusRefusals", [], listener),
     followMembers: (roomId, follower) =>
       follow(
         "members",

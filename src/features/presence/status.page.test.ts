@@ -28,6 +28,8 @@ test("the reader picks a status, and hears when their other devices can't be tol
   await choose("Do Not Disturb");
   await until("Your status could not be saved for your other devices: no connection");
   expect(core.sent("setStatus")).toEqual([["DoNotDisturb"]]);
+  core.feeds("statusRefusals", { change: "Set", reason: "not allowed" });
+  await until("Your status could not be set: not allowed");
 
   core.answers("setStatus", undefined).starts("ownStatus", {
     ...{ ...status, supported: false, choice: "DoNotDisturb", canSetCustomStatus: false, customStatus: planting },
@@ -66,14 +68,15 @@ test("a custom status keeps its end as long as the reader chooses no other, and 
   expect(await field.inputValue()).toBe("  Harvesting  ");
   const saving = core.holds("setCustomStatus");
   await press("Save");
-  const { args, answer } = await saving;
+  const { args, refuse } = await saving;
   expect(args).toEqual([{ emoji: "🌱", text: "Harvesting" }, clearsAtMs]);
 
   // The dialogue that is open by the time the answer comes is another one.
   await key("Escape");
   await openCard(page);
   await choose("Set Custom Status");
-  answer(undefined);
+  refuse("Store", "the disk is full");
+  await until("Your status could not be set: the disk is full");
   await type("x".repeat(257));
   await until("257 / 256");
   expect(await dialog.getByRole("button", { name: "Save" }).isDisabled()).toBe(true);

@@ -1,13 +1,15 @@
 import { useState } from "react";
 import { useAttempt } from "../../common/controls/dialogs/use-attempt.ts";
-import { useOwnClose } from "../../common/controls/dialogs/use-own-close.ts";
 import type { PresenceHost } from "../../common/controls/people/profile-host.ts";
+import { useToast } from "../../common/controls/toasts/use-toast.ts";
+import { useIsShown } from "../../common/controls/use-is-shown.ts";
 import { useRead } from "../../common/controls/use-read.ts";
 import type { StatusCore } from "../../common/core/core.ts";
 import { reasonOf } from "../../shared/core-error.ts";
 import type { CustomStatus, CustomStatusLimits } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
 import { type ClearAfter, clearAtOf, startingClearAfter } from "./clear-after.ts";
+import { FAILED_WORDS } from "./presence-actions.ts";
 import { NO_LIMITS, savedStatusOf, statusLimitsOf } from "./status-limits.ts";
 
 const logger = new Logger("features/presence/use-status-draft");
@@ -29,7 +31,8 @@ export function useStatusDraft({ core, clock }: Pick<PresenceHost, "core" | "clo
   const [typed, setTyped] = useState(opened?.customStatus ?? NOTHING);
   const [clearAfter, chooseClearAfter] = useState<ClearAfter>(() => startingClearAfter(opened));
   const { busy: saving, problem, attempt } = useAttempt();
-  const ownClose = useOwnClose(onClose);
+  const isShown = useIsShown();
+  const toast = useToast();
   const read = useRead(core, [], readLimits);
   const limits = read === "Reading" || !read ? NO_LIMITS : statusLimitsOf(typed, read);
   const canSave = !saving && !limits.overLimits;
@@ -37,11 +40,13 @@ export function useStatusDraft({ core, clock }: Pick<PresenceHost, "core" | "clo
   const write = async (): Promise<void> => {
     const saved = savedStatusOf(typed);
     await core.setCustomStatus(saved, saved && clearAtOf(clearAfter, clock()));
-    ownClose();
+    if (isShown()) onClose();
   };
   const failed = (error: unknown): string => {
     logger.warn("the custom status could not be set", { error });
-    return `Your status could not be set: ${reasonOf(error)}`;
+    const text = `${FAILED_WORDS.Set}: ${reasonOf(error)}`;
+    if (!isShown()) toast({ kind: "Failure", text });
+    return text;
   };
 
   return {

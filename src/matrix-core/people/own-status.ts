@@ -1,25 +1,31 @@
-import { CoreError } from "../../shared/core-error.ts";
-import type { CustomStatus, OwnStatus, PanelLine, StatusChoice } from "../../shared/core-port/people.ts";
+import { CoreError, reasonOf } from "../../shared/core-error.ts";
+import type { CustomStatus, OwnStatus, PanelLine, StatusChoice, StatusRefusal } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
+import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
-import { within } from "../../shared/within.ts";
 import { atTime } from "../at-time.ts";
 import { backgroundWork } from "../background-work.ts";
-import { type Content, number, text } from "../matrix-event.ts";
-import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
+import type { Follower } from "../interface.ts";
+import { type Content, number } from "../matrix-event.ts";
+import { pause } from "../pause.ts";
+import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { waitAfter } from "../session/wait-after.ts";
+import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { changeAccountData } from "../sync/own-step.ts";
 import type { Presence } from "../sync/sync-loop.ts";
 import { type Told, told } from "../told.ts";
 import { isWithinLimits, STATUS_FIELD, statusLine, statusOfField } from "./custom-status.ts";
 import type { ServerFeatures } from "./server-features.ts";
+import { CHOICES, choiceIn, customIn, type StatusWord, stampAfter, statusIn, withWord } from "./status-data.ts";
 
 const log = new Logger("matrix-core/people/own-status");
 
-/** The reader's status on all their devices: {choice, status, clears_at}. */
+/** The reader's status on all their devices. */
 const TYPE = "io.talvero.status";
+const WORD = "people/status-word";
+const REFUSAL = "people/status-refusal";
 
-const CHOICES: readonly StatusChoice[] = ["Online", "Idle", "DoNotDisturb", "Invisible"];
 const PRESENCE: Readonly<Record<StatusChoice, Presence>> = {
   Online: "online",
   Idle: "unavailable",
@@ -27,68 +33,62 @@ const PRESENCE: Readonly<Record<StatusChoice, Presence>> = {
   Invisible: "offline",
 };
 
-const PATIENCE_MS = 2000;
-
 interface OwnStatusKeeper {
   readonly status: Told<OwnStatus>;
   readonly isQuiet: () => boolean;
-  setStatus(choice: StatusChoice): Promise<void>;
+  setStatus(choice: StatusChoice): void;
   setIdle(idle: boolean): void;
-  setCustomStatus(status?: CustomStatus, clearAtMs?: number): Promise<void>;
+  setCustomStatus(status?: CustomStatus, clearAtMs?: number): void;
+  /** Tells once of each word that the homeserver refused, also of one from before. */
+  followRefusals(onRefusal: (refusal: StatusRefusal) => void): Follower;
   /** The first sync is through, and the homeserver's features have been read where it told them. */
   featuresCame(): void;
   close(): void;
 }
 
-/** The status that the reader chose, what others see of it, and their custom status until it clears. */
+/**
+ * The status that the reader chose, what others see of it, and their custom status until it clears. The reader's word
+ * counts once it is on the disk; the homeserver follows, at the next start if need be.
+ */
 export function keepOwnStatus(context: SessionContext, features: () => ServerFeatures): OwnStatusKeeper {
-  const { homeserver, rooms, changes, turns, closing, setSyncPresence } = context;
+  const { homeserver, own, rooms, changes, turns, network, closing, setSyncPresence } = context;
   let isIdle = false;
+  const featuresRead = Promise.withResolvers<void>();
   let hasFeatures = false;
   let endWait: (() => void) | undefined;
   const status = told<OwnStatus>();
+  const refusals = new Listeners<[StatusRefusal]>();
 
-  const kept = (): Content => rooms.accountData(0, TYPE) ?? {};
-  let choice = choiceOf(kept());
-  let keptChoice = choice;
-  /** Choices on their way to the reader's other devices. */
-  let choosing = 0;
-  /** The custom status that others are being told, until the account's data has it. */
-  let coming: { readonly custom: CustomStatus | undefined } | undefined;
-
-  const effective = (): StatusChoice => (choice === "Online" && isIdle ? "Idle" : choice);
-  /** Each telling waits for the one before and says what is in force by then, so that others are left with the latest. */
-  const tellOthers = (): Promise<unknown> =>
-    turns.run("own presence", () => {
-      const custom = coming ? coming.custom : customOf(kept(), Date.now());
-      return homeserver.setPresence(PRESENCE[effective()], custom ? statusLine(custom) : "");
-    });
-  /** Homeservers take whoever doesn't sync as online any more for online still, for half a minute, unless they are told. */
-  const disappear = (): void => {
-    tellOthers().catch((error: unknown) => {
-      log.debug("the homeserver was not told that the reader is invisible now", { error });
-    });
+  let word = keptValue<StatusWord>(own, WORD) ?? {};
+  const keepWord = (next: StatusWord): void => {
+    own.durably(() => keepValue(own, WORD, next.chosen || next.custom ? next : undefined));
+    word = next;
   };
+  const inForce = (): Content => withWord(rooms.accountData(0, TYPE) ?? {}, word);
+  const choice = (): StatusChoice => choiceIn(inForce());
+  const custom = (): CustomStatus | undefined => statusIn(inForce(), Date.now());
+  const effective = (): StatusChoice => (choice() === "Online" && isIdle ? "Idle" : choice());
+
   const look = (): void => {
     const { presence, profileFields } = features();
-    const now = Date.now();
-    const clearsAtMs = number(kept().clears_at);
-    const custom = customOf(kept(), now);
-    const isQuiet = choice === "DoNotDisturb";
-    const panelLine: PanelLine = custom
-      ? { kind: "Custom", custom }
+    const data = inForce();
+    const clearsAtMs = number(data.clears_at);
+    const customStatus = custom();
+    const isQuiet = choice() === "DoNotDisturb";
+    const panelLine: PanelLine = customStatus
+      ? { kind: "Custom", custom: customStatus }
       : presence || isQuiet
         ? { kind: "Status", status: effective() }
         : { kind: "UserId" };
     const next = present({
       supported: presence,
-      choice,
+      choice: choice(),
       effective: effective(),
       panelDot: presence || isQuiet ? effective() : undefined,
       panelLine,
       canSetCustomStatus: presence || profileFields,
-      customStatus: custom,
-      clearsAtMs: custom && clearsAtMs,
+      customStatus,
+      clearsAtMs: customStatus && clearsAtMs,
     });
     const before = status.value?.effective ?? "Invisible";
     if (JSON.stringify(next) !== JSON.stringify(status.value)) status.tell(next);
@@ -96,78 +96,139 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
     if (presence && before !== "Invisible" && effective() === "Invisible") disappear();
     endWait?.();
     if (clearsAtMs === undefined) return;
-    if (clearsAtMs > now) endWait = atTime(clearsAtMs, look);
-    else if (hasFeatures) clear();
+    if (clearsAtMs > Date.now()) endWait = atTime(clearsAtMs, look);
+    // Another device, or the next start, clears it when this one can't. What was said since then stays.
+    else if (hasFeatures)
+      say({ custom: { set_at: Math.max(clearsAtMs, number(data.set_at) ?? 0) }, before: undefined });
   };
 
-  /** Keeps the status for the reader's other devices. */
-  const keep = (change: Content): Promise<void> =>
-    changeAccountData(context, TYPE, (before) => present({ ...before, ...change }));
+  /** Asks until the homeserver has taken it, or refuses it for good. */
+  const insist = async (ask: () => Promise<unknown>): Promise<void> => {
+    for (let failures = 1; ; failures += 1) {
+      try {
+        await ask();
+        return;
+      } catch (error) {
+        if (closing.aborted || !(error instanceof HomeserverError) || !error.mayPass) throw error;
+        const wait = waitAfter(error, failures);
+        await (error.kind === "Network" ? network.wait(wait, closing) : pause(wait, closing));
+      }
+    }
+  };
 
-  const writeCustomStatus = async (custom?: CustomStatus, clearAtMs?: number): Promise<void> => {
+  let isTold = true;
+  /** Homeservers may take this every ten seconds only. Each try says what is in force by then, for all who wait. */
+  const tellOthers = (): Promise<void> => {
+    isTold = false;
+    return turns.run("own presence", () =>
+      insist(async () => {
+        if (isTold) return;
+        const said = custom();
+        isTold = true;
+        try {
+          await homeserver.setPresence(PRESENCE[effective()], said ? statusLine(said) : "");
+        } catch (error) {
+          isTold = false;
+          throw error;
+        }
+      }),
+    );
+  };
+  /** Homeservers take whoever doesn't sync as online any more for online still, for half a minute, unless they are told. */
+  const disappear = (): void => {
+    tellOthers().catch((error: unknown) => {
+      log.debug("the homeserver was not told that the reader is invisible now", { error });
+    });
+  };
+  const writeData = (): Promise<void> => changeAccountData(context, TYPE, (latest) => withWord(latest, word));
+  const writeProfile = async (): Promise<void> => {
+    const said = custom();
+    if (said) await homeserver.setProfileField(STATUS_FIELD, said);
+    else await homeserver.deleteProfileField(STATUS_FIELD).catch(whereRefused(["NotFound"], () => undefined));
+  };
+
+  const spread = backgroundWork("telling the reader's status", closing, async () => {
+    await featuresRead.promise;
+    const { chosen, custom, before } = word;
     const { presence, profileFields } = features();
-    if (profileFields) {
-      if (custom) await homeserver.setProfileField(STATUS_FIELD, custom);
-      else await homeserver.deleteProfileField(STATUS_FIELD);
-    }
-    coming = { custom };
     try {
-      // Where the homeserver takes one in ten seconds, others hear of this one a little later.
-      if (presence) await within(PATIENCE_MS, tellOthers().catch(whereNotOffered(() => undefined)));
-      await keep({ status: custom, clears_at: custom && clearAtMs });
-    } finally {
-      coming = undefined;
+      if (chosen || custom) await insist(writeData);
+      if (custom && profileFields) await insist(writeProfile);
+      if (custom && presence) await tellOthers().catch(whereNotOffered(() => undefined));
+    } catch (error) {
+      if (!(error instanceof HomeserverError) || error.mayPass) throw error;
+      log.warn("the homeserver refuses the reader's status", { error });
+      const reason = reasonOf(error);
+      if (custom && before) {
+        // A newer word is already on its way.
+        if (word.custom !== custom) return;
+        refuse({ change: custom.status ? "Set" : "Clear", reason });
+        say({ custom: { ...before, set_at: stampAfter(custom.set_at) }, before: undefined });
+      } else if (chosen) refuse({ change: "Pick", reason });
+      // There is nothing to go back to: it counts here, and the next start tries again.
+      return;
     }
+    const isLatest = word.custom === custom;
+    keepWord({
+      chosen: word.chosen === chosen ? undefined : word.chosen,
+      custom: isLatest ? undefined : word.custom,
+      before: isLatest ? undefined : word.before,
+    });
+  });
+  const say = (news: StatusWord): void => {
+    keepWord({ ...word, ...news });
+    look();
+    spread();
   };
-  const inTurn = (write: () => Promise<void>): Promise<void> => turns.run("custom status", write);
-  /** Another device, or the next start, clears it when this one can't. */
-  const clear = backgroundWork("clearing the custom status", closing, () =>
-    inTurn(async () => {
-      if (!hasRunOut(kept(), Date.now())) return;
-      // Another device may have written a newer one, which the sync has yet to tell: after a sleep of this one, say.
-      const latest = await homeserver.accountData(TYPE).catch(whereRefused(["NotFound"], (): Content => ({})));
-      if (hasRunOut(latest, Date.now())) await writeCustomStatus();
-    }),
-  );
+
+  const refuse = (refusal: StatusRefusal): void => {
+    keepValue(own, REFUSAL, refusal);
+    tellRefusal();
+  };
+  const tellRefusal = (): void => {
+    const refusal = keptValue<StatusRefusal>(own, REFUSAL);
+    if (!refusal || refusals.isEmpty) return;
+    keepValue(own, REFUSAL, undefined);
+    refusals.tell(refusal);
+  };
 
   const unfollow = changes.follow(({ accountData }) => {
-    if (!accountData.includes(TYPE)) return;
-    const next = choiceOf(kept());
-    // Only another device's choice counts here: what was kept before takes back nothing that was chosen since.
-    if (next !== keptChoice && choosing === 0) choice = next;
-    keptChoice = next;
-    look();
+    if (accountData.includes(TYPE)) look();
   });
   look();
+  spread();
 
   return {
     status,
-    isQuiet: () => choice === "DoNotDisturb",
-    /** In force at once; it fails when the reader's other devices can't be told. */
-    async setStatus(next) {
+    isQuiet: () => choice() === "DoNotDisturb",
+    setStatus(next) {
       if (!CHOICES.includes(next)) throw new CoreError({ kind: "InvalidSetting", message: "that is no status" });
-      choice = next;
-      look();
-      choosing += 1;
-      try {
-        await keep({ choice: next });
-      } finally {
-        choosing -= 1;
-      }
+      say({ chosen: { choice: next, chosen_at: stampAfter(inForce().chosen_at) } });
     },
     setIdle(idle) {
       isIdle = idle;
       look();
     },
-    async setCustomStatus(given, clearAtMs) {
+    setCustomStatus(given, clearAtMs) {
       const trimmed = given && { emoji: given.emoji.trim(), text: given.text.trim() };
       if (trimmed && !isWithinLimits(trimmed)) {
         throw new CoreError({ kind: "InvalidSetting", message: "the status is too long" });
       }
-      await inTurn(() => writeCustomStatus(trimmed && statusOfField(trimmed), clearAtMs));
+      const status = trimmed && statusOfField(trimmed);
+      const data = inForce();
+      say({
+        custom: present({ status, clears_at: status && clearAtMs, set_at: stampAfter(data.set_at) }),
+        before: word.before ?? customIn(data),
+      });
+    },
+    followRefusals(onRefusal) {
+      const close = refusals.add(onRefusal);
+      tellRefusal();
+      return { close };
     },
     featuresCame() {
       hasFeatures = true;
+      featuresRead.resolve();
       look();
     },
     close() {
@@ -175,16 +236,4 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
       unfollow();
     },
   };
-}
-
-function choiceOf(content: Content): StatusChoice {
-  return CHOICES.find((choice) => choice === text(content.choice)) ?? "Online";
-}
-
-const hasRunOut = ({ clears_at }: Content, now: number): boolean =>
-  (number(clears_at) ?? Number.POSITIVE_INFINITY) <= now;
-
-/** The custom status in force. */
-function customOf(content: Content, now: number): CustomStatus | undefined {
-  return hasRunOut(content, now) ? undefined : statusOfField(content.status);
 }

@@ -1,8 +1,9 @@
 import { expect, inject, onTestFinished, test } from "vitest";
+import { startHomeserver } from "../../../scripts/homeserver/homeserver.ts";
 import type { MemberGroups, OwnProfile, OwnStatus, PersonPresence } from "../../shared/core-port/people.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
-import { latest, syncedReader } from "../../testing/plain-reader.ts";
+import { latest, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
@@ -59,6 +60,34 @@ test("two people see each other's names, statuses and presence", async () => {
   expect(ignored()).toEqual([ada.userId]);
   await first.unignore(ada.userId);
   expect(ignored()).toEqual([]);
+});
+
+test("a status counts at once and reaches others also where the homeserver takes only one in ten seconds", async () => {
+  const { address, stop } = await startHomeserver("Own");
+  onTestFinished(stop);
+  const [kim, ada] = await Promise.all([newAccount(address, "kim"), newAccount(address, "ada")]);
+  const dm = await ada.createRoom({ direct: true, invite: [kim] });
+  const [first, second] = await Promise.all([syncedReader(kim), syncedReader(ada)]);
+  await first.acceptInvitation(dm);
+  const heard = new Map<string, PersonPresence>();
+  first.followPresence((presence) => heard.set(presence.userId, presence));
+  const ofAda = (): string | undefined => heard.get(ada.userId)?.customStatus?.text;
+  const status = latest<OwnStatus>((take) => second.followOwnStatus(take));
+
+  for (const text of ["at the sea", "at home", "at work"]) {
+    await second.setCustomStatus({ emoji: "", text });
+    expect(status()?.customStatus?.text).toBe(text);
+    if (text === "at the sea") await until(ofAda, (now) => now === text);
+  }
+  await until(ofAda, (now) => now === "at work");
+  await second.setCustomStatus();
+  expect(status()?.customStatus).toBeUndefined();
+  await second.close();
+  expect(ofAda()).toBe("at work");
+  const next = plainReader(ada, second.context.folder);
+  expect(latest<OwnStatus>((take) => next.followOwnStatus(take))()?.customStatus).toBeUndefined();
+  await next.sync();
+  await until(ofAda, (now) => now === undefined);
 });
 
 test("members stand in the groups of their roles, and a moderator can do what the role allows", async () => {

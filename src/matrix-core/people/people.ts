@@ -5,6 +5,7 @@ import type {
   MemberGroups,
   OwnStatus,
   StatusChoice,
+  StatusRefusal,
 } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
@@ -85,9 +86,10 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     ...profile.operations,
     ...spaceProfileOperations(context, book, roomProfiles, profile.own),
     followOwnStatus: (onStatus: (status: OwnStatus) => void): Follower => status.status.follow(onStatus),
-    setStatus: (choice: StatusChoice): Promise<void> => status.setStatus(choice),
+    followStatusRefusals: (onRefusal: (refusal: StatusRefusal) => void): Follower => status.followRefusals(onRefusal),
+    setStatus: async (choice: StatusChoice): Promise<void> => status.setStatus(choice),
     setIdle: (idle: boolean): void => status.setIdle(idle),
-    setCustomStatus: (custom?: CustomStatus, clearAtMs?: number): Promise<void> =>
+    setCustomStatus: async (custom?: CustomStatus, clearAtMs?: number): Promise<void> =>
       status.setCustomStatus(custom, clearAtMs),
     customStatusLimits: async (): Promise<CustomStatusLimits> => STATUS_LIMITS,
     followPresence: presence.followPresence,

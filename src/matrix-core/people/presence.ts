@@ -5,6 +5,7 @@ import { Listeners } from "../../shared/listeners.ts";
 import type { Follower } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { STATUS_FIELD, statusOfField, statusOfLine } from "./custom-status.ts";
 import type { ServerFeatures } from "./server-features.ts";
@@ -15,6 +16,8 @@ const ASKED_AT_ONCE = 3;
 /** How long an answer stands where the homeserver tells no changes. */
 const STANDS_MS = 10 * 60_000;
 const ROUND_MS = 60_000;
+/** After so long somebody is asked about again whose presence the homeserver could not tell. */
+const AGAIN_MS = 30_000;
 
 const STATES: ReadonlyMap<unknown, PresenceState> = new Map([
   ["online", "Online"],
@@ -27,6 +30,8 @@ interface Known {
   readonly presence: PersonPresence;
   /** When it was asked for; none for what the homeserver told by itself. */
   readonly askedAt?: number;
+  /** There was no answer, but there may be one later. */
+  readonly hasFailed?: boolean;
 }
 
 interface PresenceWatch {
@@ -47,6 +52,8 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
   const known = new Map<string, Known>();
   const scopes = new Map<PresenceScope, readonly string[]>();
   const listeners = new Listeners<[PersonPresence]>();
+  /** Of whom listeners have heard. They go on showing that, also where a view no longer names the person. */
+  const heardOf = new Set<string>();
   let partners = new Set<string>();
   let isPaused = false;
   let isAsking = false;
@@ -67,28 +74,35 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
   const isSeen = (person: string): boolean =>
     partners.has(person) || [...scopes.values()].some((people) => people.includes(person));
 
-  const take = (presence: PersonPresence, askedAt?: number): void => {
-    const before = known.get(presence.userId)?.presence;
-    known.set(presence.userId, askedAt === undefined ? { presence } : { presence, askedAt });
-    if (!isSeen(presence.userId) || JSON.stringify(before) === JSON.stringify(presence)) return;
+  const tell = (presence: PersonPresence): void => {
+    heardOf.add(presence.userId);
     listeners.tell(presence);
   };
+  const take = (presence: PersonPresence, askedAt?: number): void => {
+    const { userId } = presence;
+    const before = known.get(userId)?.presence;
+    known.set(userId, askedAt === undefined ? { presence } : { presence, askedAt });
+    if (JSON.stringify(before) !== JSON.stringify(presence) && (isSeen(userId) || heardOf.has(userId))) tell(presence);
+  };
 
-  const ask = async (person: string): Promise<PersonPresence> => {
+  /** Gives nothing where there is no answer now. */
+  const ask = async (person: string): Promise<PersonPresence | undefined> => {
     try {
       const { presence, profileFields } = features();
       if (presence) return presenceOf(person, await homeserver.presence(person));
       const customStatus = profileFields ? statusOfField((await homeserver.profile(person))[STATUS_FIELD]) : undefined;
       return present({ userId: person, state: "Unknown" as const, customStatus });
-    } catch {
+    } catch (error) {
+      if (!(error instanceof HomeserverError) || error.mayPass) return undefined;
       // People who share no room with the reader keep their presence to themselves.
       return { userId: person, state: "Unknown" };
     }
   };
   const isOutdated = (person: string): boolean => {
-    const { askedAt } = known.get(person) ?? {};
+    const { askedAt, hasFailed } = known.get(person) ?? {};
     if (!known.has(person)) return true;
-    return askedAt !== undefined && !features().presence && Date.now() - askedAt > STANDS_MS;
+    const standsMs = hasFailed ? AGAIN_MS : features().presence ? Number.POSITIVE_INFINITY : STANDS_MS;
+    return askedAt !== undefined && Date.now() - askedAt > standsMs;
   };
   const askAboutOthers = async (): Promise<void> => {
     if (isAsking) return;
@@ -110,7 +124,9 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
         known.set(person, before);
         const answer = await ask(person);
         // What the homeserver told by itself meanwhile is newer.
-        if (known.get(person) === before) take(answer, Date.now());
+        if (known.get(person) !== before) continue;
+        if (answer) take(answer, Date.now());
+        else known.set(person, { ...before, askedAt: Date.now(), hasFailed: true });
         await sleep(20);
       }
     };
@@ -131,7 +147,7 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
     const news = [...partners].filter((person) => !earlier.has(person));
     for (const person of news) {
       const heard = known.get(person)?.presence;
-      if (heard) listeners.tell(heard);
+      if (heard) tell(heard);
     }
     if (news.length > 0) void askAboutOthers();
   });
@@ -141,7 +157,11 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
   return {
     followPresence(onPresence) {
       const close = listeners.add(onPresence);
-      for (const { presence } of known.values()) if (isSeen(presence.userId)) onPresence(presence);
+      for (const { presence } of known.values()) {
+        if (!isSeen(presence.userId)) continue;
+        heardOf.add(presence.userId);
+        onPresence(presence);
+      }
       void askAboutOthers();
       return { close };
     },
@@ -150,7 +170,7 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
       scopes.set(scope, userIds);
       for (const person of userIds) {
         const heard = known.get(person)?.presence;
-        if (heard && !before.has(person)) listeners.tell(heard);
+        if (heard && !before.has(person)) tell(heard);
       }
       void askAboutOthers();
     },

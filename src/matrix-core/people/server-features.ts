@@ -1,6 +1,6 @@
 import { Logger } from "../../shared/log.ts";
 import { type Content, record, texts } from "../matrix-event.ts";
-import { whereNotOffered } from "../session/homeserver-error.ts";
+import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 
 const log = new Logger("matrix-core/people/server-features");
@@ -37,7 +37,7 @@ export async function readFeatures(context: SessionContext, isVisible: boolean):
       ? homeserver
           .presence(userId)
           .then((own) => own.presence !== "offline" || own.last_active_ago !== undefined)
-          .catch(whereNotOffered(() => false))
+          .catch(whereRefused(["NotOffered", "Forbidden"], () => false))
           .catch((error: unknown) => {
             log.debug("the homeserver told no presence", { error });
             return before.presence;

@@ -224,8 +224,9 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     setProfileField: (field: string, value: unknown) => put(path`/profile/${userId}/${field}`, { [field]: value }),
     deleteProfileField: (field: string) => request("DELETE", path`/profile/${userId}/${field}`),
     presence: (person: string) => get(path`/presence/${person}/status`),
+    /** Its caller repeats it, and the reader, whose word counts already, is told of no wait. */
     setPresence: (presence: "online" | "unavailable" | "offline", statusText?: string) =>
-      put(path`/presence/${userId}/status`, { presence, status_msg: statusText }),
+      transport.request("PUT", path`/presence/${userId}/status`, { body: { presence, status_msg: statusText } }),
     mutualRooms: async (person: string, options: RequestOptions) =>
       readContent(
         await requestNow("GET", "/mutual_rooms", { ...options, query: { user_id: person }, prefix: CLIENT_V1 }),

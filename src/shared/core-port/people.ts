@@ -74,6 +74,13 @@ export interface OwnStatus {
   readonly clearsAtMs?: number;
 }
 
+/** What the homeserver would not take of the reader's status, and why. */
+export interface StatusRefusal {
+  /** Whether a status was picked, or a custom one set or cleared. */
+  readonly change: "Pick" | "Set" | "Clear";
+  readonly reason: string;
+}
+
 export interface OwnProfile extends Face {
   readonly displayName: string;
 }

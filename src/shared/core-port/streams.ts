@@ -12,7 +12,15 @@ import type {
 import type { EventId, RoomId, SpaceId, UserId } from "./identifiers.ts";
 import type { ListedRoom } from "./listed-room.ts";
 import type { MessageItem } from "./messages.ts";
-import type { Friend, MemberGroups, OwnProfile, OwnStatus, PersonPresence, TypingPerson } from "./people.ts";
+import type {
+  Friend,
+  MemberGroups,
+  OwnProfile,
+  OwnStatus,
+  PersonPresence,
+  StatusRefusal,
+  TypingPerson,
+} from "./people.ts";
 import type { FileNews, PinnedList, RoomPins, ThreadEntry } from "./reading.ts";
 import type { Rail, SpaceTree, UnreadRoom } from "./rooms.ts";
 
@@ -36,6 +44,8 @@ interface Streams {
   spaceTree(spaceId: SpaceId): SpaceTree;
   ownProfile(): OwnProfile;
   ownStatus(): OwnStatus;
+  /** Each refusal once, also one that came while nobody followed. */
+  statusRefusals(): StatusRefusal;
   /** One watched person's presence at a time. */
   presence(): PersonPresence;
   /** A room's timeline, from its end or around an event; or a thread of the room whose timeline is followed. */
@@ -77,6 +87,7 @@ export const STREAMS = {
   spaceTree: "session",
   ownProfile: "session",
   ownStatus: "session",
+  statusRefusals: "session",
   presence: "session",
   timeline: "session",
   typing: "session",

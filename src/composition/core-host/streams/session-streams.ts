@@ -75,6 +75,7 @@ const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
   spaceTree: (session, sink, _, spaceId) => session.followSpace(spaceId, sink.item),
   ownProfile: (session, sink) => session.followOwnProfile(sink.item),
   ownStatus: (session, sink) => session.followOwnStatus(handOn(sink, fromOwnStatus)),
+  statusRefusals: (session, sink) => session.followStatusRefusals(sink.item),
   presence: (session, sink) => session.followPresence(sink.item),
   timeline: (session, sink, { timelines }, key, aroundEventId) =>
     timelines.follow(session, key, aroundEventId, { rows: handOn(sink, fromBindingDiffs), end: sink.end }),

@@ -9,6 +9,7 @@ import type { PresenceHost } from "../../../common/controls/people/profile-host.
 import { useStore } from "../../../common/core/use-store.ts";
 import type { UserId } from "../../../shared/core-port/identifiers.ts";
 import type { OwnStatus } from "../../../shared/core-port/people.ts";
+import { useStatusRefusals } from "../../presence/presence-actions.ts";
 import { StatusCard } from "../../presence/status-card.tsx";
 import styles from "./user-panel.module.css";
 
@@ -31,6 +32,7 @@ interface UserPanelProps {
 /** The reader's own card at the foot of the lists. */
 export function UserPanel({ host, onOpenSettings, onEditProfile, onSetStatus }: UserPanelProps) {
   const { core, readerId, avatars } = host;
+  useStatusRefusals(core);
   const profile = useStore(core.ownProfile);
   const status = useStore(core.ownStatus);
   const content = useAvatarContent(avatars, profile ?? NO_FACE, AVATAR_SIZE);
