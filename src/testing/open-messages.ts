@@ -78,7 +78,6 @@ export function openMessages(account: TestAccount, folder?: string) {
   return {
     context: session.context,
     ...messages.operations,
-    sendToRoom: messages.sendToRoom,
     sync: session.sync,
     async follow(roomId: string, aroundEventId?: string): Promise<FollowedRows> {
       return followRows(await messages.operations.openTimeline(roomId, aroundEventId));

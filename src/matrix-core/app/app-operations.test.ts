@@ -158,6 +158,9 @@ test("emoji come by section, in the reader's skin tone, and are found by what pe
     "👍🏽",
     undefined,
   ]);
+  expect([":-)", ":-P", ":'-(", "xD", "<3"].map((face) => ofEmoticon(face, "Default"))).not.toContain(undefined);
+  const words = ["XP", "8D", "D:", "8)", "8#", ">0)", ":s", ":-"];
+  expect(words.filter((word) => ofEmoticon(word, "Default"))).toEqual([]);
   for (const used of ["🦊", "🦊", "👋🏿", "not an emoji"]) app.emojiUsed(used);
   await expect.poll(() => operations.quickReactions(3)).toEqual(["🦊", "👋🏽", "👍🏽"]);
   expect(await openAppParts(folder).operations.quickReactions(1)).toEqual(["🦊"]);

@@ -19,6 +19,11 @@ const SECTIONS: readonly (readonly [EmojiCategory, readonly number[]])[] = [
 
 const FREQUENT_COUNT = 27;
 
+/** Emoticons that are also words, places or code: "Windows XP", "seat 8D", the drive "D:", "8)" in a list, "x >0)". */
+const WORDS = /^(?!xD$)[a-z0-9]+$|^(?:D:|8.|>0\)|[%x]\(|:[bcejlsxz])$/i;
+/** With it none of them is anything but a face. */
+const NOSE = /(?<=^[>O}]?[:;]'?)-(?=.$)/i;
+
 interface Entry {
   readonly category: EmojiCategory;
   /** Without a skin tone. */
@@ -70,7 +75,9 @@ export async function openEmojiBook(uses: EmojiUses): Promise<EmojiBook> {
       if (entry) uses.add(entry.emoji);
     },
     ofEmoticon(text, tone) {
-      const entry = emoticons.get(text);
+      const face = text.replace(NOSE, "");
+      if (face === text && WORDS.test(text)) return undefined;
+      const entry = emoticons.get(text) ?? emoticons.get(face);
       return entry && inTone(entry.emoji, tone);
     },
   };

@@ -8,6 +8,7 @@ import { withEmoticons } from "./emoticons.ts";
 test.each([
   ["/me waves", { command: "Me", rest: "waves" }],
   ["/shrug", { command: "Shrug", rest: "" }],
+  ["/Me waves", { command: "Me", rest: "waves" }],
   ["/spoiler two\nlines", { command: "Spoiler", rest: "two\nlines" }],
   ["/usr/bin/env", undefined],
   ["/meow", undefined],
@@ -50,6 +51,10 @@ test("emoticons turn into emoji where they stand alone, and never in code", () =
   const document = documentOfMarkdown("> hi :)\n**:)** a:) `:)`");
   const turned = withEmoticons(document, (text) => (text === ":)" ? "🙂" : undefined));
   expect(markdownOf(turned)).toBe("> hi 🙂\n**🙂** a:) `:)`");
+  const edited = (before: string, text: string) =>
+    markdownOf(withEmoticons(documentOfMarkdown(text), () => "🙂", documentOfMarkdown(before)));
+  expect(edited("hi 🙂", "hi :)"), "put back").toBe("hi :)");
+  expect(edited("hi :)", "hi :) :D"), "only the new one").toBe("hi :) 🙂");
 });
 
 test("a spoiler hides all that was written, code and hidden words in it too", () => {

@@ -1,6 +1,12 @@
 import type { ComposerCommand } from "../../shared/core-port/composing.ts";
 import { folded, foldedPlaces } from "../../shared/folded.ts";
-import { type EditorDocument, joinedLine, type Line, PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import {
+  type EditorDocument,
+  joinedLine,
+  type Line,
+  PERMALINK_PREFIX,
+  pillNode,
+} from "../../shared/markup/document.ts";
 import { PillLinks } from "../../shared/markup/pill-link.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
@@ -35,8 +41,8 @@ export const GESTURES: Partial<Readonly<Record<ComposerCommand, string>>> = {
 
 /** The command that a text begins with, and the rest of the text. A slash before any other word is plain text. */
 export function commandOf(markdown: string): { readonly command: ComposerCommand; readonly rest: string } | undefined {
-  const [, name, rest] = /^\/([a-z]+)(?:$|\s+)(.*)$/s.exec(markdown.trimStart()) ?? [];
-  const found = COMMANDS.find((one) => one.name === name);
+  const [, name, rest] = /^\/([a-z]+)(?:$|\s+)(.*)$/is.exec(markdown.trimStart()) ?? [];
+  const found = COMMANDS.find((one) => one.name === name?.toLowerCase());
   return found && { command: found.command, rest: rest ?? "" };
 }
 
@@ -108,12 +114,12 @@ function nameReader(words: string): (name: string) => number {
   };
 }
 
-/** The whole text as spoilers. Code would stay readable, since no mark lies on it: it becomes plain text. */
+/** The whole text as spoilers. Code in them becomes plain text. */
 export function hidden(document: EditorDocument): EditorDocument {
   const cover = (line: Line): Line =>
     joinedLine(
       line.map((node) =>
-        node.type === "pill" ? node : { ...node, marks: [...node.marks.filter((mark) => mark !== "code"), "spoiler"] },
+        node.type === "pill" ? pillNode(node.pill, ["spoiler"]) : { ...node, marks: [...node.marks, "spoiler"] },
       ),
     );
   return document.flatMap((block): EditorDocument => {

@@ -50,11 +50,11 @@ interface ComposerParts {
   readonly typingNotice: TypingNotice;
   readonly completions: Completions;
   readonly uploadLimit: UploadLimit;
-  /** Turns emoticons into emoji, if the reader wants that. */
-  readonly withEmoji: (document: EditorDocument) => Promise<EditorDocument>;
+  /** Turns emoticons into emoji, if the reader wants that; in an edited text those that weren't there before. */
+  readonly withEmoji: (document: EditorDocument, before?: EditorDocument) => Promise<EditorDocument>;
   readonly emojiUsed: (emoji: string) => void;
   /** Sends a text to somebody; gives the conversation that it went to. */
-  readonly sendToPerson: (userId: string, markdown: string) => Promise<string>;
+  readonly sendToPerson: (userId: string, document: EditorDocument) => Promise<string>;
 }
 
 /** The message box of an open timeline: everything that the reader writes there goes through it. */
@@ -147,7 +147,8 @@ export class Composer implements CoreComposer {
 
   async edit(itemId: ItemId, markdown: string): Promise<void> {
     const { timeline, acting, outbox, withEmoji } = this.#parts;
-    const document = await withEmoji(documentOfMarkdown(markdown));
+    const before = documentOfMarkdown(await timeline.editTextOf(itemId));
+    const document = await withEmoji(documentOfMarkdown(markdown), before);
     const refused = timeline.refused(itemId);
     if (!refused) return acting.edit(timeline.stored(itemId), document);
     const { transactionId, content } = refused;
@@ -263,7 +264,7 @@ export class Composer implements CoreComposer {
     if (person.kind === "Unknown") return refused("NotInRoom", person.name);
     if (person.kind === "Several") return refused("SeveralPeople", person.name);
     if (person.rest === "") return refused("NeedsText");
-    return { kind: "Messaged", roomId: await this.#parts.sendToPerson(person.userId, person.rest) };
+    return { kind: "Messaged", roomId: await this.#parts.sendToPerson(person.userId, documentOfMarkdown(person.rest)) };
   }
 
   async #people(memberships: readonly Membership[]) {

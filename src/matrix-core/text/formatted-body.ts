@@ -145,7 +145,8 @@ class BlockReader {
         break;
       case "pre":
         this.#endBlock();
-        this.#kind = "Code";
+        // A code block has no cover: what a spoiler hides stays text.
+        if (this.#styles.spoiler === 0) this.#kind = "Code";
         this.#preformatted += 1;
         break;
       case "code":
@@ -179,7 +180,7 @@ class BlockReader {
     if (this.#leftOut > 0 || text === "") return;
     this.#length += text.length;
     if (this.#preformatted > 0) {
-      this.#runs.push(run(text));
+      this.#runs.push(run(text, this.#style()));
       return;
     }
     const lines = text.split(/[ \t]*[\r\n][ \t\r\n]*/);

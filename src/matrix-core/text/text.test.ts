@@ -84,11 +84,49 @@ describe("a message of our own", () => {
     `hello [Ann](${ann}), see [general](${PERMALINK_PREFIX}!r:example.org)`,
     "@room and @here: \\*not italic\\* a\\\\\\*",
     "a  b   https://example.org/a_b_c?d=e&f=<g>",
+    `||the **b** [Ann](${ann}) @room|| did it`,
+    "مرحبا [Ann](https://matrix.to/#/@ann:example.org) שלום 👩‍👩‍👧 (**a**, “*b*”)",
   ])("comes back to the editor as it was written: %j", (markdown) => {
     const content = writtenText(documentOfMarkdown(markdown));
     const { blocks } = messageText({ ...content }, nameOf);
     const expected = markdown === "```\n```" ? "" : markdown;
     expect(markdownOf(documentOfBlocks(blocks))).toBe(expected);
+  });
+
+  test.each([
+    "if (a || b || c) return 2**3 * x*y*z;",
+    "ls *.txt *.md; find . -name \"*foo*\" -o -name '*'; x=`date`",
+    "def f(*args, **kwargs): return g(*args, **kwargs)",
+    "SELECT COUNT(*), MAX(*) FROM t WHERE a || '||' || b = '||'",
+    `const greeting = \`hello \${name}\`, c = a ?? \`\${b}\`;`,
+    'int *p = a*b; char *q = "a*"; /* c */ return *p;',
+    "\\\\server\\share\\* C:\\*\\x src/**/*.ts test/**/*.ts",
+    '||a||b||c||\na|*|b|*|c\n"a","b**c","d**e"\n1;2*3;4*5',
+    "| a | b |\n|---|:-:|\n| x\\|y | 2 |",
+    "--- a/x\n+++ b/x\n@@ -1 +1 @@\n-a = b*c*d\n+a = b * c",
+    "α*β*γ = 2·π*r*h; a_1 + b_2 ≤ x^{2}; \\frac{a}{b}",
+    "  /\\_/\\  ~~~~\n ( o.o ) ***\n  > ^ <   ¯\\_(ツ)_/¯",
+    "https://a.org/_b_/*c*d?e=~~f~~g&h=[i](j)",
+    "\\*no format\\* <p><u>x</u></p> #1 1. 2) - +",
+  ])("keeps what was pasted as it was, at every reader's and when it is edited: %j", (text) => {
+    const document = documentOfMarkdown(text, "Elsewhere");
+    const content = writtenText(document);
+    expect(content.body).toBe(text);
+    const { blocks, body } = messageText({ ...content }, nameOf);
+    expect(body).toBe(text);
+    expect(writtenText(documentOfMarkdown(markdownOf(documentOfBlocks(blocks))))).toEqual(content);
+  });
+
+  test("covers all that one spoiler hides by one, code and mentions too", () => {
+    const written = writtenText(documentOfMarkdown(`||a \`b\` **c** [Ann](${ann})|| d`));
+    expect(written.formatted_body).toBe(
+      `<span data-mx-spoiler>a b <strong>c</strong> <a href="${ann}">Ann</a></span> d`,
+    );
+    expect(written.body).toBe("[Spoiler] d");
+    const foreign = '<span data-mx-spoiler>a <code>b</code><pre><code class="language-js">c</code></pre></span>';
+    const { blocks } = blocksOfHtml(foreign, context);
+    expect(sketch(blocks)).toEqual(["{spoiler|a }{code+spoiler|b}", "{spoiler|c}"]);
+    expect(markdownOf(documentOfBlocks(blocks))).toBe("||a b||\n||c||");
   });
 
   test("names whom it addresses and hides what a spoiler hides", () => {

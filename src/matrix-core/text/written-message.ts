@@ -8,7 +8,9 @@ import {
   type Line,
   MARK_ORDER,
   type Mark,
+  marksOf,
   PERMALINK_PREFIX,
+  pillNode,
   pillText,
 } from "../../shared/markup/document.ts";
 
@@ -21,16 +23,17 @@ export interface WrittenText {
   readonly "m.mentions": { readonly user_ids?: readonly string[]; readonly room?: true };
 }
 
-const TAGS: Readonly<Record<Mark, readonly [string, string]>> = {
+const TAGS: Readonly<Record<Exclude<Mark, "spoiler">, readonly [string, string]>> = {
   bold: ["<strong>", "</strong>"],
   italic: ["<em>", "</em>"],
   underline: ["<u>", "</u>"],
   strike: ["<del>", "</del>"],
-  spoiler: ["<span data-mx-spoiler>", "</span>"],
   code: ["<code>", "</code>"],
 };
 
 const LINE_BREAK = "<br />";
+
+const isHidden = (node: InlineNode | undefined): boolean => marksOf(node).includes("spoiler");
 
 /** The document as a message's content. Somebody whom it mentions is named, so that they are alerted. */
 export function writtenText(document: EditorDocument, alsoMentioned: readonly string[] = []): WrittenText {
@@ -68,7 +71,7 @@ function isFormatted(document: EditorDocument): boolean {
   return document.some(
     (block) =>
       block.type !== "paragraph" ||
-      block.line.some((node) => (node.type === "pill" ? "href" in node.pill : node.marks.length > 0)),
+      block.line.some((node) => marksOf(node).length > 0 || (node.type === "pill" && "href" in node.pill)),
   );
 }
 
@@ -82,10 +85,8 @@ function plainBlock(block: Block): string {
 function plainLine(line: Line): string {
   return line
     .map((node, index) => {
-      if (node.type === "pill") return pillText(node.pill);
-      if (!node.marks.includes("spoiler")) return node.text;
-      const before = line[index - 1];
-      return before?.type === "text" && before.marks.includes("spoiler") ? "" : "[Spoiler]";
+      if (isHidden(node)) return isHidden(line[index - 1]) ? "" : "[Spoiler]";
+      return node.type === "pill" ? pillText(node.pill) : node.text;
     })
     .join("");
 }
@@ -109,20 +110,27 @@ function htmlOf(document: EditorDocument): string {
   return html;
 }
 
+/** What is hidden together is one spoiler, whatever formats it holds: clients uncover each of them by itself. */
 function htmlLine(line: Line): string {
   return line
-    .map((node) => {
-      if (node.type === "text") {
-        const tags = node.marks.map((mark) => TAGS[mark]);
-        const opened = tags.map(([open]) => open).join("");
-        return `${opened}${escaped(node.text)}${tags.reduceRight((closed, [, close]) => closed + close, "")}`;
-      }
-      const { pill } = node;
-      if (!("href" in pill)) return pillText(pill);
-      // By custom a person's link shows the bare name.
-      return `<a href="${escaped(pill.href)}">${escaped(pill.kind === "Member" ? pill.label : pillText(pill))}</a>`;
+    .map((node, index) => {
+      const opens = isHidden(node) && !isHidden(line[index - 1]);
+      const closes = isHidden(node) && !isHidden(line[index + 1]);
+      return `${opens ? "<span data-mx-spoiler>" : ""}${htmlNode(node)}${closes ? "</span>" : ""}`;
     })
     .join("");
+}
+
+function htmlNode(node: InlineNode): string {
+  if (node.type === "text") {
+    const tags = node.marks.filter((mark) => mark !== "spoiler").map((mark) => TAGS[mark]);
+    const opened = tags.map(([open]) => open).join("");
+    return `${opened}${escaped(node.text)}${tags.reduceRight((closed, [, close]) => closed + close, "")}`;
+  }
+  const { pill } = node;
+  if (!("href" in pill)) return pillText(pill);
+  // By custom a person's link shows the bare name.
+  return `<a href="${escaped(pill.href)}">${escaped(pill.kind === "Member" ? pill.label : pillText(pill))}</a>`;
 }
 
 function escaped(text: string): string {
@@ -170,14 +178,14 @@ function linesOfBlock(block: RichBlock): readonly Line[] {
 }
 
 function inlineNodes(run: TextRun): readonly InlineNode[] {
+  const marks = MARK_ORDER.filter((mark) => run[mark]);
   if (run.mention !== undefined) {
     const pill = { kind: "Member", label: run.text.replace(/^@/, ""), href: PERMALINK_PREFIX + run.mention } as const;
-    return [{ type: "pill", pill }];
+    return [pillNode(pill, marks)];
   }
-  if (run.roomMention) return [{ type: "pill", pill: { kind: run.text === "@here" ? "HereMention" : "RoomMention" } }];
-  const marks = MARK_ORDER.filter((mark) => run[mark]);
+  if (run.roomMention) return [pillNode({ kind: run.text === "@here" ? "HereMention" : "RoomMention" }, marks)];
   if (run.link?.startsWith(PERMALINK_PREFIX) && /^[!#][^/]+$/.test(run.link.slice(PERMALINK_PREFIX.length))) {
-    return [{ type: "pill", pill: { kind: "Room", label: run.text.replace(/^#/, ""), href: run.link } }];
+    return [pillNode({ kind: "Room", label: run.text.replace(/^#/, ""), href: run.link }, marks)];
   }
   const showsItsAddress =
     run.link === undefined ||

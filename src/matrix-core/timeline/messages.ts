@@ -79,22 +79,24 @@ export function startMessages(options: MessagesOptions) {
     new Acting(context, view(roomId), underWay).endPoll(poll),
   );
 
-  const withEmoji = async (document: EditorDocument): Promise<EditorDocument> => {
+  const withEmoji = async (document: EditorDocument, before?: EditorDocument): Promise<EditorDocument> => {
     if (!app.settings.isOn("ConvertEmoticons")) return document;
     const emoji = await app.emoji();
     const tone = app.settings.read("emojiSkinTone");
-    return withEmoticons(document, (text) => emoji.ofEmoticon(text, tone));
+    return withEmoticons(document, (text) => emoji.ofEmoticon(text, tone), before);
   };
 
-  const sendToRoom = async (roomId: string, markdown: string, place: MessagePlace = {}): Promise<void> => {
-    // Replies to notifications and words on a person's card are typed into plain fields.
-    const content = textContent(await withEmoji(documentOfMarkdown(markdown, "Elsewhere")), place);
+  /** Replies to notifications and words on a person's card are typed into plain fields. */
+  const typedPlainly = (text: string): EditorDocument => documentOfMarkdown(text, "Elsewhere");
+
+  const sendToRoom = async (roomId: string, document: EditorDocument, place: MessagePlace = {}): Promise<void> => {
+    const content = textContent(await withEmoji(document), place);
     if (content) outbox.add({ roomId, thread: place.thread?.rootId, type: "m.room.message", content });
   };
 
-  const sendToPerson = async (person: string, markdown: string): Promise<string> => {
+  const sendToPerson = async (person: string, document: EditorDocument): Promise<string> => {
     const roomId = await openDirectMessage(person);
-    await sendToRoom(roomId, markdown);
+    await sendToRoom(roomId, document);
     return roomId;
   };
 
@@ -163,14 +165,14 @@ export function startMessages(options: MessagesOptions) {
       async loadAround(roomId: string, eventId: string): Promise<void> {
         await source.around(view(roomId).roomId, eventId);
       },
-      sendToPerson,
+      sendToPerson: (person: string, text: string): Promise<string> => sendToPerson(person, typedPlainly(text)),
       sendRoomLink: (groupId: string, roomId: string): Promise<void> =>
-        sendToRoom(groupId, inviteLink(rooms, roomId, serverName)),
+        sendToRoom(groupId, typedPlainly(inviteLink(rooms, roomId, serverName))),
 
-      async replyToAlert(roomId: string, eventId: string, markdown: string): Promise<void> {
+      async replyToAlert(roomId: string, eventId: string, text: string): Promise<void> {
         const stored = events.byId(eventId);
         const rootId = stored && threadRootOf(stored);
-        await sendToRoom(roomId, markdown, {
+        await sendToRoom(roomId, typedPlainly(text), {
           answers: eventId,
           alerts: stored?.event.sender,
           thread: rootId === undefined ? undefined : { rootId, latestId: eventId },
@@ -182,8 +184,6 @@ export function startMessages(options: MessagesOptions) {
       },
       markAlertRead: reading.markRead,
     },
-    /** Sends a text into a room, through the outbox. */
-    sendToRoom,
     source,
     markRead: reading.markRead,
     allSettled: (atMostMs: number): Promise<void> => outbox.allSettled(atMostMs),

@@ -29,6 +29,8 @@ interface TextNode {
 interface PillNode {
   readonly type: "pill";
   readonly pill: Pill;
+  /** A spoiler round it hides it too. It carries no other mark. */
+  readonly isHidden?: true;
 }
 
 export type InlineNode = TextNode | PillNode;
@@ -63,11 +65,18 @@ export const EMPTY_DOCUMENT: EditorDocument = [{ type: "paragraph", line: [] }];
 /** The list of each set of marks, made once: a long line has thousands of texts and few sets. */
 const markLists = new Map<number, readonly Mark[]>();
 
-/** The marks in their fixed order, each once; whatever is no mark falls away. Equal sets give the very same list. */
+const SPOILER = 1 << MARK_ORDER.indexOf("spoiler");
+const CODE = 1 << MARK_ORDER.indexOf("code");
+
+/**
+ * The marks in their fixed order, each once; whatever is no mark falls away. Equal sets give the very same list. Code is
+ * written without other marks, so what is hidden is no code: it would lie open.
+ */
 export function orderedMarks(marks: readonly string[]): readonly Mark[] {
   let set = 0;
   for (const mark of marks) set |= 1 << (MARK_ORDER.indexOf(mark as Mark) + 1);
   set >>= 1;
+  if (set & SPOILER) set &= ~CODE;
   let list = markLists.get(set);
   if (!list) {
     list = MARK_ORDER.filter((_, place) => (set & (1 << place)) !== 0);
@@ -102,6 +111,17 @@ export function joinedLine(nodes: readonly InlineNode[]): Line {
   endText();
   return line;
 }
+
+const HIDDEN = orderedMarks(["spoiler"]);
+
+/** The marks of a node; none where there is none. */
+export function marksOf(node: InlineNode | undefined): readonly Mark[] {
+  if (node?.type === "pill") return node.isHidden ? HIDDEN : [];
+  return node?.marks ?? [];
+}
+
+export const pillNode = (pill: Pill, marks: readonly string[]): PillNode =>
+  marks.includes("spoiler") ? { type: "pill", pill, isHidden: true } : { type: "pill", pill };
 
 /** The text by which a reader sees a pill. */
 export function pillText(pill: Pill): string {

@@ -5,9 +5,11 @@ import {
   type InlineNode,
   joinedLine,
   type Line,
+  marksOf,
   orderedMarks,
   PILL_KINDS,
   type Pill,
+  pillNode,
 } from "./document.ts";
 
 /** A node of the document tree that the rich-text editor gives and takes. */
@@ -45,13 +47,15 @@ export function inlineJson(node: InlineNode): EditorNode {
   if (node.type === "pill") {
     const { pill } = node;
     const named = pill.kind === "Member" || pill.kind === "Room";
-    return {
-      type: "pill",
-      attrs: { kind: pill.kind, label: named ? pill.label : null, href: named ? pill.href : null },
-    };
+    const attrs = { kind: pill.kind, label: named ? pill.label : null, href: named ? pill.href : null };
+    return { type: "pill", attrs, ...marksJson(node) };
   }
-  if (node.marks.length === 0) return { type: "text", text: node.text };
-  return { type: "text", text: node.text, marks: node.marks.map((type) => ({ type })) };
+  return { type: "text", text: node.text, ...marksJson(node) };
+}
+
+function marksJson(node: InlineNode): Pick<EditorNode, "marks"> {
+  const marks = marksOf(node);
+  return marks.length === 0 ? {} : { marks: marks.map((type) => ({ type })) };
 }
 
 /** The document that an editor's tree holds; what the model doesn't know falls away, its text stays where it can. */
@@ -79,11 +83,12 @@ function blockOfJson(node: EditorNode): Block {
 function lineOfJson(children: readonly EditorNode[]): Line {
   const nodes: InlineNode[] = [];
   for (const child of children) {
+    const marks = (child.marks ?? []).map((mark) => mark.type);
     if (child.type === "pill") {
       const pill = pillOfAttributes(child.attrs ?? {});
-      if (pill) nodes.push({ type: "pill", pill });
+      if (pill) nodes.push(pillNode(pill, marks));
     } else if (typeof child.text === "string") {
-      nodes.push({ type: "text", text: child.text, marks: orderedMarks((child.marks ?? []).map((mark) => mark.type)) });
+      nodes.push({ type: "text", text: child.text, marks: orderedMarks(marks) });
     }
   }
   return joinedLine(nodes);

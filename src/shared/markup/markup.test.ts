@@ -11,6 +11,7 @@ import {
   PERMALINK_PREFIX,
   type Pill,
   personPill,
+  pillNode,
   roomPill,
 } from "./document.ts";
 import { documentJson, documentOfJson } from "./editor-tree.ts";
@@ -40,6 +41,7 @@ function paragraph(...line: (string | InlineNode)[]): Block {
 }
 
 const ann = pill(personPill("@ann:example.org", "Ann"));
+const hiddenAnn = pillNode(personPill("@ann:example.org", "Ann"), ["spoiler"]);
 const annLink = `[Ann](${PERMALINK_PREFIX}@ann:example.org)`;
 const room = pill({ kind: "RoomMention" });
 const here = pill({ kind: "HereMention" });
@@ -59,6 +61,7 @@ const BOTH_WAYS: readonly (readonly [string, EditorDocument])[] = [
   ["~~a<u>b</u>~~", [paragraph(text("a", "s"), text("b", "us"))]],
   ["**a**`b`**c**", [paragraph(text("a", "b"), text("b", "c"), text("c", "b"))]],
   ["||a||", [paragraph(text("a", "p"))]],
+  [`||a ${annLink}||`, [paragraph(text("a ", "p"), hiddenAnn)]],
   ["`a`", [paragraph(text("a", "c"))]],
   ["``a`b``", [paragraph(text("a`b", "c"))]],
   ["`` `a ``", [paragraph(text("`a", "c"))]],
@@ -104,6 +107,7 @@ const READ: readonly (readonly [string, EditorDocument])[] = [
   ["`a", [paragraph("`a")]],
   ["`` a`b ``", [paragraph(text("a`b", "c"))]],
   ["`   `", [paragraph(text("   ", "c"))]],
+  ["||**a** `b`||", [paragraph(text("a", "bp"), text(" b", "p"))]],
   ["\\``a`", [paragraph("`", text("a", "c"))]],
   ["\\*a\\*", [paragraph("*a*")]],
   ["\\_", [paragraph("\\_")]],
@@ -128,6 +132,16 @@ const WRITTEN: readonly (readonly [EditorDocument, string])[] = [
   [[paragraph("@room")], "@room"],
 ];
 
+/** Texts from elsewhere, with signs round whole words. */
+const PASTED: readonly (readonly [string, string])[] = [
+  ["**a** (**b**) “*c*” ***d*** ||the **e** x||", "**a** (**b**) “*c*” ***d*** ||the **e** x||"],
+  ['**Note:** *"Hello," he said*, ~~no~~.', '**Note:** *"Hello," he said*, ~~no~~.'],
+  ["这是**重点**。🎉**x**🎉", "这是**重点**。🎉**x**🎉"],
+  ["run `npm i`, then **`x`**", "run `npm i`, then `x`"],
+  ["**long**-term **5 * 3 = 15**", "**long**-term **5 \\* 3 = 15**"],
+  ["\\*a*", "\\\\\\*a\\*"],
+];
+
 /** No message is longer. */
 const LONGEST = 65_536;
 
@@ -143,6 +157,10 @@ describe("the message dialect", () => {
 
   test.each(WRITTEN)("writes %j", (document, markdown) => {
     expect(markdownOf(document)).toBe(markdown);
+  });
+
+  test.each(PASTED)("reads %j as a text from elsewhere", (pasted, markdown) => {
+    expect(markdownOf(documentOfMarkdown(pasted, "Elsewhere"))).toBe(markdown);
   });
 
   test("what was written reads back, whatever marks and signs a line mixes", () => {
@@ -170,7 +188,7 @@ describe("the message dialect", () => {
       "> ",
     ];
     const node = (): InlineNode => {
-      if (random() < 0.1) return ann;
+      if (random() < 0.1) return random() < 0.5 ? ann : hiddenAnn;
       const marks = random() < 0.1 ? (["code"] as const) : MARK_ORDER.slice(0, 5).filter(() => random() < 0.3);
       return { type: "text", text: Array.from({ length: 1 + random() * 3 }, () => pick(signs)).join(""), marks };
     };
@@ -208,6 +226,7 @@ describe("the message dialect", () => {
       const before = process.threadCpuUsage();
       for (let done = 0; done < 4 * LONGEST; done += length) {
         markdownOf(documentOfMarkdown(long));
+        documentOfMarkdown(long, "Elsewhere");
         markdownOf([paragraph(text(long.replaceAll("\n", " "), "b"))]);
       }
       const { user, system } = process.threadCpuUsage(before);

@@ -8,21 +8,20 @@ import {
   type Mark,
   orderedMarks,
   type Pill,
+  pillNode,
 } from "./document.ts";
 import { PillLinks } from "./pill-link.ts";
-import { ESCAPABLE, FENCE, MARKERS, QUOTE_START } from "./syntax.ts";
+import { BEFORE_WORDS, BEHIND_WORDS, ESCAPABLE, FENCE, MARKERS, QUOTE_START } from "./syntax.ts";
 
 /** What scanning finds in a line: markers still stand alone, no matter whether another one answers them. */
 type Scanned =
   | { readonly kind: "Text" | "Code"; readonly text: string }
-  | { readonly kind: "Stars"; readonly text: string }
+  | { readonly kind: "Stars"; readonly role: Role; readonly text: string }
   | { readonly kind: "Pill"; readonly pill: Pill }
-  | {
-      readonly kind: "Marker";
-      readonly mark: Mark;
-      readonly role: "Open" | "Close" | "Either";
-      readonly text: string;
-    };
+  | { readonly kind: "Marker"; readonly mark: Mark; readonly role: Role; readonly text: string };
+
+/** What a marker may do. One that may do nothing is text, and so is one before it that it would have closed. */
+type Role = "Open" | "Close" | "Either" | "Neither";
 
 /** The pieces of a line once its markers are paired. An opening that nothing closes is not `matched`. */
 type Paired =
@@ -39,8 +38,9 @@ interface Opening {
 }
 
 /**
- * Where a text comes from. The writer may put a marker wherever it likes. In a text from elsewhere a star between two
- * blanks is plain, as in "select * from a, select * from b", and so are the signs of an address.
+ * Where a text comes from. The writer may put a marker wherever it likes. A text from elsewhere may be code, which is full
+ * of such signs: "a || b || c", "x*y*z", "*.txt *.md". Only round whole words they are formats there, never in an address,
+ * and its backslashes stand for themselves.
  */
 type Source = "Writer" | "Elsewhere";
 
@@ -110,10 +110,10 @@ function lineOfMarkdown(text: string, source: Source): Line {
         nodes.push({ type: "text", text: piece.text, marks });
         break;
       case "Code":
-        nodes.push({ type: "text", text: piece.text, marks: CODE });
+        nodes.push({ type: "text", text: piece.text, marks: marks.includes("spoiler") ? marks : CODE });
         break;
       case "Pill":
-        nodes.push({ type: "pill", pill: piece.pill });
+        nodes.push(pillNode(piece.pill, marks));
         break;
       case "Open":
         if (!piece.matched) nodes.push({ type: "text", text: piece.text, marks });
@@ -165,6 +165,8 @@ function scannedLine(line: string, source: Source): readonly Scanned[] {
 function syntaxOf(line: string, source: Source): (position: number) => Found | undefined {
   const links = new PillLinks(line);
   const codeSpanAt = codeSpansOf(line);
+  const roleAt = (position: number, text: string): Role =>
+    source === "Writer" ? "Either" : roleBesideWords(line, position, text);
   let addressEnd = 0;
   return (position) => {
     const character = line[position];
@@ -173,27 +175,29 @@ function syntaxOf(line: string, source: Source): (position: number) => Found | u
     if (position < addressEnd && character !== "\\") return undefined;
     switch (character) {
       case "\\": {
+        if (source === "Elsewhere") return undefined;
         const next = line[position + 1];
         return next !== undefined && ESCAPABLE.includes(next)
           ? { piece: { kind: "Text", text: next }, length: 2 }
           : undefined;
       }
-      case "`":
-        return codeSpanAt(position);
+      case "`": {
+        const span = codeSpanAt(position);
+        if (source === "Writer" || isRoundWords(line, position, span)) return span;
+        const text = runAt(line, position);
+        return { piece: { kind: "Text", text }, length: text.length };
+      }
       case "*": {
         const text = runAt(line, position);
-        const isPlain =
-          source === "Elsewhere" &&
-          /\s/.test(line[position - 1] ?? "") &&
-          /\s/.test(line[position + text.length] ?? "");
-        return { piece: { kind: isPlain ? "Text" : "Stars", text }, length: text.length };
+        return { piece: { kind: "Stars", role: roleAt(position, text), text }, length: text.length };
       }
       case "~":
       case "|": {
         const text = runAt(line, position);
         const mark = character === "~" ? "strike" : "spoiler";
         return {
-          piece: text.length === 2 ? { kind: "Marker", mark, role: "Either", text } : { kind: "Text", text },
+          piece:
+            text.length === 2 ? { kind: "Marker", mark, role: roleAt(position, text), text } : { kind: "Text", text },
           length: text.length,
         };
       }
@@ -201,8 +205,10 @@ function syntaxOf(line: string, source: Source): (position: number) => Found | u
         const { open, close } = MARKERS.underline;
         const text = [open, close].find((tag) => line.startsWith(tag, position));
         if (text === undefined) return undefined;
+        const role = text === open ? "Open" : "Close";
+        const isFormat = [role, "Either"].includes(roleAt(position, text));
         return {
-          piece: { kind: "Marker", mark: "underline", role: text === open ? "Open" : "Close", text },
+          piece: { kind: "Marker", mark: "underline", role: isFormat ? role : "Neither", text },
           length: text.length,
         };
       }
@@ -216,6 +222,33 @@ function syntaxOf(line: string, source: Source): (position: number) => Found | u
         return undefined;
     }
   };
+}
+
+const BEGINS = new RegExp(`${BEFORE_WORDS}$`, "u");
+const ENDS = new RegExp(`^${BEHIND_WORDS}`, "u");
+
+/** What a sign can do by what stands beside it. */
+function roleBesideWords(line: string, position: number, sign: string): Role {
+  const before = line.slice(Math.max(0, position - 2), position);
+  const behind = line.slice(position + sign.length, position + sign.length + 2);
+  const isQuoted = [/["']$/.test(before), /^["']/.test(behind)];
+  // Alone in quotation marks it is a value, and "*.txt" a pattern.
+  if (isQuoted[0] && isQuoted[1]) return "Neither";
+  const opens = BEGINS.test(before) && /^[^\s)\]},.;:!?/=]/.test(behind) && !(sign === "*" && isQuoted[0]);
+  const closes = ENDS.test(behind) && /[^\s([{/=]$/.test(before) && !(sign === "*" && isQuoted[1]);
+  if (opens) return closes ? "Either" : "Open";
+  return closes ? "Close" : "Neither";
+}
+
+/** Whether a code span stands beside other words, and isn't a command or a text within code. */
+function isRoundWords(line: string, position: number, { piece, length }: Found): boolean {
+  const end = position + length;
+  return (
+    piece.kind === "Code" &&
+    !piece.text.includes("${") &&
+    BEGINS.test(line.slice(Math.max(0, position - 2), position)) &&
+    ENDS.test(line.slice(end, end + 2))
+  );
 }
 
 /** Signs at its end don't belong to an address: they may end a format that began before it. */
@@ -292,13 +325,20 @@ function pairedLine(pieces: readonly Scanned[]): readonly Paired[] {
     opening.matched = true;
     paired.push({ kind: "Close", mark: opening.mark });
   };
+  const drop = (mark: Mark) => {
+    const opened = stack.findIndex((opening) => opening.mark === mark);
+    if (opened !== -1) stack.splice(opened, 1);
+  };
   for (const piece of pieces) {
-    if (piece.kind === "Marker") {
+    if ("role" in piece && piece.role === "Neither") {
+      for (const mark of piece.kind === "Marker" ? [piece.mark] : (STAR_OPENINGS[piece.text.length] ?? [])) drop(mark);
+      paired.push({ kind: "Text", text: piece.text });
+    } else if (piece.kind === "Marker") {
       if (piece.role !== "Open" && stack.at(-1)?.mark === piece.mark) close();
       else if (piece.role !== "Close" && !stack.some(({ mark }) => mark === piece.mark)) open(piece.mark, piece.text);
       else paired.push({ kind: "Text", text: piece.text });
     } else if (piece.kind === "Stars") {
-      const split = splitStars(piece.text.length, stack);
+      const split = splitStars(piece.text.length, piece.role, stack);
       if (!split) paired.push({ kind: "Text", text: piece.text });
       for (let closed = 0; closed < (split?.closes ?? 0); closed += 1) close();
       for (const mark of split?.opens ?? []) open(mark, "*".repeat(starsOf(mark)));
@@ -312,13 +352,15 @@ function pairedLine(pieces: readonly Scanned[]): readonly Paired[] {
 /** What a run of stars closes and opens, given the open marks, outermost first; nothing when it is plain text. */
 function splitStars(
   stars: number,
+  role: Role,
   open: readonly { readonly mark: Mark }[],
 ): { readonly closes: number; readonly opens: readonly Mark[] } | undefined {
   let left = stars;
   for (let closes = 0; left >= 0; closes += 1) {
     const still = open.length - closes;
     const opens = STAR_OPENINGS[left];
-    if (opens?.every((mark) => !open.some((one, depth) => depth < still && one.mark === mark)))
+    const isAllowed = role === "Either" || (role === "Open" ? closes === 0 : opens?.length === 0);
+    if (isAllowed && opens?.every((mark) => !open.some((one, depth) => depth < still && one.mark === mark)))
       return { closes, opens };
     const innermost = open[still - 1]?.mark;
     if (innermost !== "bold" && innermost !== "italic") return undefined;

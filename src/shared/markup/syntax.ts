@@ -9,6 +9,13 @@ export const QUOTE_START = "> ";
 /** The characters that a backslash before them makes plain. */
 export const ESCAPABLE = "\\*`~|<[>";
 
+const SCRIPTS_WITHOUT_BLANKS = "\\p{Ideographic}\\p{sc=Hiragana}\\p{sc=Katakana}\\p{sc=Thai}";
+const EDGE = `\\s|(?![!-~])[\\p{P}\\p{Extended_Pictographic}\\uFE0F${SCRIPTS_WITHOUT_BLANKS}]|["'*_]|~~|\\|\\|`;
+
+/** What stands before words that may begin with a format, and behind words that may end with one, as patterns. */
+export const BEFORE_WORDS = `(?:^|${EDGE}|[([{])`;
+export const BEHIND_WORDS = `(?:$|${EDGE}|[)\\]},.;:!?-])`;
+
 /** What stands before and after a marked text. Inline code has no marker of its own: its fence depends on the text. */
 export const MARKERS: Readonly<Record<Exclude<Mark, "code">, { readonly open: string; readonly close: string }>> = {
   bold: { open: "**", close: "**" },

@@ -5,6 +5,7 @@ import {
   joinedLine,
   type Line,
   type Mark,
+  marksOf,
   type Pill,
 } from "./document.ts";
 import { PillLinks } from "./pill-link.ts";
@@ -62,10 +63,6 @@ export function expelledWhitespace(line: Line): Line {
   return joinedLine(nodes);
 }
 
-function marksOf(node: InlineNode | undefined): readonly Mark[] {
-  return node?.type === "text" ? node.marks : [];
-}
-
 /** The line as markers, pills, code spans and texts in order. */
 function linePieces(line: Line): readonly Piece[] {
   const pieces: Piece[] = [];
@@ -74,22 +71,22 @@ function linePieces(line: Line): readonly Piece[] {
     for (const mark of open.splice(depth).reverse()) pieces.push({ text: MARKERS[mark].close, syntax: true });
   };
   for (const node of line) {
-    if (node.type === "pill") {
-      closeFrom(0);
-      pieces.push({ text: pillMarkdown(node.pill), syntax: true });
-    } else if (node.marks.includes("code")) {
+    if (node.type === "text" && node.marks.includes("code")) {
       closeFrom(0);
       pieces.push({ text: codeSpan(node.text), syntax: true });
-    } else {
-      const firstEnding = open.findIndex((mark) => !node.marks.includes(mark));
-      if (firstEnding !== -1) closeFrom(firstEnding);
-      for (const mark of node.marks) {
-        if (mark === "code" || open.includes(mark)) continue;
-        pieces.push({ text: MARKERS[mark].open, syntax: true });
-        open.push(mark);
-      }
-      pieces.push({ text: node.text, syntax: false });
+      continue;
     }
+    const marks = marksOf(node);
+    const firstEnding = open.findIndex((mark) => !marks.includes(mark));
+    if (firstEnding !== -1) closeFrom(firstEnding);
+    for (const mark of marks) {
+      if (mark === "code" || open.includes(mark)) continue;
+      pieces.push({ text: MARKERS[mark].open, syntax: true });
+      open.push(mark);
+    }
+    pieces.push(
+      node.type === "pill" ? { text: pillMarkdown(node.pill), syntax: true } : { text: node.text, syntax: false },
+    );
   }
   closeFrom(0);
   return pieces;

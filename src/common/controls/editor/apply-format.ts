@@ -1,9 +1,8 @@
 import type { Editor } from "@tiptap/core";
 import { Fragment, type Node } from "@tiptap/pm/model";
 import { AllSelection, Selection, TextSelection } from "@tiptap/pm/state";
-import { pillText } from "../../../shared/markup/document.ts";
-import { pillOfAttributes } from "../../../shared/markup/editor-tree.ts";
 import { linesOfCode } from "./code-block-node.ts";
+import { pillWords } from "./pill-node.ts";
 
 export type FormatKind = "Bold" | "Italic" | "Underline" | "Strikethrough" | "Quote" | "Code" | "Spoiler";
 
@@ -86,9 +85,3 @@ function remakeLines({ state, view, schema }: Editor, make: (lines: readonly Nod
 const isCode = ({ type }: Node): boolean => type.spec.code === true;
 
 const linesOf = (block: Node): readonly Node[] => (block.type.name === "blockquote" ? block.children : [block]);
-
-/** Code holds no pills: their words stay. */
-function pillWords({ attrs }: Node): string {
-  const pill = pillOfAttributes(attrs);
-  return pill ? pillText(pill) : "";
-}

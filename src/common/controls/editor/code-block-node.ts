@@ -1,9 +1,8 @@
-import type { Editor } from "@tiptap/core";
+import { type Editor, textblockTypeInputRule } from "@tiptap/core";
 import { CodeBlock } from "@tiptap/extension-code-block";
 import type { Node, Schema } from "@tiptap/pm/model";
 import { Plugin, TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
-import { FENCE } from "../../../shared/markup/syntax.ts";
 import styles from "../code/code-block.module.css";
 
 /** The lines of a code as lines of the text. */
@@ -25,14 +24,17 @@ export function openTypedFence({ state, view, schema }: Editor): boolean {
 
 const FENCE_LINE = /^```([\w+#.-]*)$/;
 
-/** Ends code at the last character of a fence typed as its last line: the text goes on below it. */
+/** The fence that ends code: its last line, or behind the only one. */
+const LAST_FENCE = /(?:\n|(?<=^[^\n`]*[^\s`])[ \t]*)```$/;
+
+/** Ends code at the last character of its fence: the text goes on below it. */
 function closeTypedFence({ state, dispatch }: EditorView, from: number, to: number, typed: string): boolean {
   const { $from } = state.selection;
   const { parent } = $from;
-  const lastLine = `\n${FENCE}`;
-  const isAtEnd = from === to && from === $from.end();
-  if (!isAtEnd || !parent.type.spec.code || !`${parent.textContent}${typed}`.endsWith(lastLine)) return false;
-  const step = state.tr.delete(from - lastLine.length + typed.length, from);
+  if (from !== to || from !== $from.end() || !parent.type.spec.code) return false;
+  const fence = LAST_FENCE.exec(`${parent.textContent}${typed}`);
+  if (!fence) return false;
+  const step = state.tr.delete(from - fence[0].length + typed.length, from);
   const below = step.mapping.map($from.after());
   step.insert(below, state.schema.node("paragraph"));
   dispatch(step.setSelection(TextSelection.create(step.doc, below + 1)).scrollIntoView());
@@ -44,6 +46,10 @@ function closeTypedFence({ state, dispatch }: EditorView, from: number, to: numb
  * empty one, ends it.
  */
 export const CodeBlockNode = CodeBlock.extend({
+  // Behind a word a blank opens nothing: "```npm install```" is no code in the language npm.
+  addInputRules() {
+    return [textblockTypeInputRule({ find: /^```\s$/, type: this.type })];
+  },
   addKeyboardShortcuts() {
     return {
       ...this.parent?.(),

@@ -1,5 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { PILL_CHARACTER } from "../../../shared/markup/document.ts";
+import { isCode } from "./text-marks.ts";
 
 /** The lists that complete what is typed. */
 export type CompletionKind = "Commands" | "Others" | "Banned" | "Emoji" | "Members" | "Rooms";
@@ -17,9 +18,9 @@ export interface CompletionTrigger {
 const COMMAND = /^\/(\S*)$/;
 const PERSON_AFTER_COMMAND = /^\/(kick|ban|unban|msg)\s+((?!@)\S*)$/;
 
-/** Each mark stands at the block's start or after a blank. */
+/** Each mark stands at the block's start or after a blank. What has a nose, as ":-D", is typed to its end. */
 const MARKS = [
-  ["Emoji", /(?:^|\s):([\p{L}\p{N}_+-]{2,})$/u],
+  ["Emoji", /(?:^|\s):((?!-[^1])[\p{L}\p{N}_+-]{2,})$/u],
   ["Members", /(?:^|\s)@(\S*)$/],
   ["Rooms", /(?:^|\s)#(\S*)$/],
 ] as const;
@@ -32,7 +33,11 @@ export function completionTrigger(before: string, line: "FirstLine" | "LaterLine
     const person = PERSON_AFTER_COMMAND.exec(before);
     if (person) {
       const query = person[2] ?? "";
-      return { kind: person[1] === "unban" ? "Banned" : "Others", query, start: before.length - query.length };
+      return {
+        kind: person[1] === "unban" ? "Banned" : "Others",
+        query,
+        start: before.length - query.length,
+      };
     }
   }
   for (const [kind, pattern] of MARKS) {
@@ -47,7 +52,7 @@ export function caretTrigger({ state }: Editor): CompletionTrigger | undefined {
   const { empty, $from } = state.selection;
   const { parent, parentOffset, depth } = $from;
   if (!empty || !parent.isTextblock || parent.type.spec.code) return undefined;
-  if ((state.storedMarks ?? $from.marks()).some(({ type }) => type.spec.code)) return undefined;
+  if (isCode(state.storedMarks ?? $from.marks())) return undefined;
   const before = parent.textBetween(0, parentOffset, undefined, PILL_CHARACTER);
   const trigger = completionTrigger(before, depth === 1 && $from.index(0) === 0 ? "FirstLine" : "LaterLine");
   return trigger && { ...trigger, block: $from.start() };

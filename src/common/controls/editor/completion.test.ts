@@ -28,6 +28,8 @@ describe("what can be completed before the caret", () => {
     ["ok :größe+1", "Emoji 'größe+1' 3"],
     [":sm:", undefined],
     [":sm ", undefined],
+    [":-D", undefined],
+    [":-1", "Emoji '-1' 0"],
   ])("%j: %s", (before, expected) => {
     const found = completionTrigger(before, "FirstLine");
     expect(found && `${found.kind} '${found.query}' ${found.start}`).toBe(expected);

@@ -3,11 +3,12 @@ import { closeHistory } from "@tiptap/pm/history";
 import { Node, type Schema, Slice } from "@tiptap/pm/model";
 import { Selection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
-import type { EditorDocument } from "../../../shared/markup/document.ts";
+import { type EditorDocument, joinedLine } from "../../../shared/markup/document.ts";
 import { documentJson, documentOfJson, type EditorNode } from "../../../shared/markup/editor-tree.ts";
 import { documentOfMarkdown } from "../../../shared/markup/reader.ts";
 import { markdownOf } from "../../../shared/markup/writer.ts";
 import { PREVIEW_KEY } from "./editor-preview.ts";
+import { pillWords } from "./pill-node.ts";
 
 /** The markdown of the documents written last; a document never changes, so each is written once. */
 const written = new WeakMap<Node, string>();
@@ -45,25 +46,35 @@ export function putMarkdown(editor: Editor, markdown: string): void {
   view.updateState(view.state.reconfigure({ plugins: kept }).reconfigure({ plugins }));
 }
 
+/** What was copied last from a field, and its text on the clipboard, by which it is known again. */
+let copied: { readonly text: string; readonly document: EditorDocument } | undefined;
+
 /** A copied piece of the document as the text on the clipboard. What lies inside a code block is copied as it stands. */
 export function sliceMarkdown({ content, openStart, openEnd }: Slice): string {
   const first = content.firstChild;
   if (first && content.childCount === 1 && first.type.spec.code && openStart > 0 && openEnd > 0) {
-    return first.textContent;
+    const text = first.textContent;
+    const lines = text.split("\n").map((line) => joinedLine([{ type: "text", text: line, marks: [] }]));
+    copied = { text, document: lines.map((line) => ({ type: "paragraph", line })) };
+  } else {
+    const nodes = content.toJSON() as readonly EditorNode[] | null;
+    const blocks = first?.isInline ? [{ type: "paragraph", content: nodes ?? [] }] : (nodes ?? []);
+    const document = documentOfJson({ type: "doc", content: blocks });
+    copied = { text: markdownOf(document), document };
   }
-  const nodes = content.toJSON() as readonly EditorNode[] | null;
-  const blocks = first?.isInline ? [{ type: "paragraph", content: nodes ?? [] }] : (nodes ?? []);
-  return markdownOf(documentOfJson({ type: "doc", content: blocks }));
+  return copied.text;
 }
 
 /** Puts a pasted text in place of the selection: as markdown, or as it stands inside a code block. */
-export function pasteMarkdown(view: EditorView, text: string): void {
+export function pasteMarkdown(view: EditorView, pasted: string): void {
   const { tr: step, schema, selection } = view.state;
   const { $from, $to } = selection;
+  const text = pasted.replace(/\r\n?/g, "\n");
+  const own = text === copied?.text ? nodeOf(schema, copied.document) : undefined;
   if ($from.parent.type.spec.code && $from.sameParent($to)) {
-    step.insertText(text.replace(/\r\n?/g, "\n"));
+    step.insertText(own ? own.textBetween(0, own.content.size, "\n", pillWords) : text);
   } else {
-    const { content } = nodeOf(schema, documentOfMarkdown(text, "Elsewhere"));
+    const { content } = own ?? nodeOf(schema, documentOfMarkdown(text, "Elsewhere"));
     const end = openEnd(content.lastChild);
     step.replaceSelection(new Slice(content, openEnd(content.firstChild), end));
     const isAtLineEnd = $from.parentOffset > 0 && $to.parentOffset === $to.parent.content.size;

@@ -4,6 +4,7 @@ import { Plugin, PluginKey } from "@tiptap/pm/state";
 import { Decoration, DecorationSet } from "@tiptap/pm/view";
 import { emojiPieces } from "../messages/emoji-pieces.ts";
 import emoji from "../messages/emoji-spans.module.css";
+import { isCode } from "./text-marks.ts";
 
 interface Preview {
   readonly on: boolean;
@@ -41,7 +42,7 @@ function previewDecorations(document: Node, on: boolean): DecorationSet {
       if (!on) marks.push(Decoration.node(position, position + node.nodeSize, { "data-plain": "" }));
       return false;
     }
-    if (!on || !node.text || node.marks.some(({ type }) => type.spec.code)) return true;
+    if (!on || !node.text || isCode(node.marks)) return true;
     let from = position;
     for (const piece of emojiPieces(node.text)) {
       const to = from + piece.text.length;

@@ -72,6 +72,27 @@ describe("writing", () => {
     expect(await changes()).toBe(before);
   });
 
+  test("reads signs as they are meant, whatever stands beside and between them", async () => {
+    const { type, keys, markdown } = await openField();
+    const typed = {
+      '||the **b**|| x (**c**) ***d*** "*e*"': '||the **b**|| x (**c**) ***d*** "*e*"',
+      "~~**a** b~~ c *d **e** f* g": "**~~a~~**~~ b~~ c *d **e** f* g",
+      "||`a` b|| **run `npm i` now** *see `x`*": "||a b|| **run** `npm i` **now** *see* `x`",
+      "```npm install``` `__init__` `f(*a, **k)` ``a`b`` c": "`npm install` `__init__` `f(*a, **k)` ``a`b`` c",
+      "_first_name (__a__b) *c*": "_first_name (__a__b) *c*",
+      "x=5*6*7; a/b_c_d; https://a.org/_b_/c_d_": "x=5\\*6\\*7; a/b_c_d; https://a.org/_b_/c_d_",
+      "``` ls ```": "```\nls\n```\n",
+      "\\\\server\\share ¯\\_(ツ)_/¯": "\\\\\\server\\share ¯\\_(ツ)_/¯",
+    };
+    const written: Record<string, string | null> = {};
+    for (const text of Object.keys(typed)) {
+      await type(text);
+      written[text] = await markdown();
+      await keys("Control+a", "Delete");
+    }
+    expect(written).toEqual(typed);
+  });
+
   test("keeps signs that stand apart from the words between them", async () => {
     const { page, type, markdown } = await openField();
     const signs = "5 * 3 * 2, a ** b **, _ c _";
@@ -100,7 +121,9 @@ describe("writing", () => {
     await keys("Shift+Enter");
     await type("three");
     await keys("Shift+Enter", "Shift+Enter");
-    await type("```js a*b");
+    await type("```js");
+    await keys("Shift+Enter");
+    await type("a*b");
     await keys("Shift+Enter");
     await type("c");
     expect(await markdown()).toBe("one\n> two\n> three\n```js\na*b\nc\n```");

@@ -1,7 +1,14 @@
 import { Node } from "@tiptap/core";
+import type { Node as TextNode } from "@tiptap/pm/model";
 import { pillText } from "../../../shared/markup/document.ts";
 import { pillOfAttributes } from "../../../shared/markup/editor-tree.ts";
 import styles from "./editor-text.module.css";
+
+/** What a pill says where there are only words. */
+export function pillWords({ attrs }: TextNode): string {
+  const pill = pillOfAttributes(attrs);
+  return pill ? pillText(pill) : "";
+}
 
 /** A person, a room or a room-wide mention in the text. The caret steps over it as over one letter. */
 export const PillNode = Node.create({
@@ -20,16 +27,11 @@ export const PillNode = Node.create({
     };
   },
 
-  parseHTML: () => [{ tag: "span[data-pill]" }],
-
   renderHTML({ node }) {
     const pill = pillOfAttributes(node.attrs);
     const attributes = { "data-pill": pill?.kind ?? "", class: styles.pill ?? "", contenteditable: "false" };
     return pill ? ["span", attributes, pillText(pill)] : ["span", attributes];
   },
 
-  renderText({ node }) {
-    const pill = pillOfAttributes(node.attrs);
-    return pill ? pillText(pill) : "";
-  },
+  renderText: ({ node }) => pillWords(node),
 });

@@ -1,5 +1,5 @@
 import { Editor } from "@tiptap/core";
-import { TextSelection } from "@tiptap/pm/state";
+import { type EditorState, TextSelection } from "@tiptap/pm/state";
 import type { EditorProps } from "@tiptap/pm/view";
 import { type RefObject, useLayoutEffect, useState } from "react";
 import { noteWriting } from "../../core/reader-input.ts";
@@ -122,6 +122,10 @@ function makeEditor(completion: Completion, events: RefObject<FieldEvents>) {
   return { editor, props: fieldProps(editor, completion, () => events.current.onSubmit(editorMarkdown(editor))) };
 }
 
+/** Whether an underscore has just made a format. It was none where the word goes on behind it: "_first_name". */
+const hasUnderscoreFormatted = (state: EditorState): boolean =>
+  state.plugins.some((plugin) => plugin.spec.isInputRules && plugin.getState(state)?.text === "_");
+
 /** How the field takes keys, the clipboard and drops, ahead of the framework. */
 function fieldProps(editor: Editor, completion: Completion, submit: () => void): EditorProps {
   const passes = passesKey(completion);
@@ -135,6 +139,12 @@ function fieldProps(editor: Editor, completion: Completion, submit: () => void):
       },
     },
     handleKeyDown: (_, press) => handleKey(press),
+    handleTextInput: (view, _from, _to, text) => {
+      if (!/^[\p{L}\p{N}_]/u.test(text) || !hasUnderscoreFormatted(view.state)) return false;
+      editor.commands.undoInputRule();
+      view.dispatch(view.state.tr.insertText(text).scrollIntoView());
+      return true;
+    },
     clipboardTextSerializer: sliceMarkdown,
     handlePaste: (view, { clipboardData }) => {
       const text = clipboardData?.getData("text/plain");

@@ -28,7 +28,8 @@ test("a covered spoiler keeps its words from the clipboard and the accessibility
   await covered.first().focus();
   const before = await scrolled();
   await page.keyboard.press("Space");
-  expect(await covered.count()).toBe(2);
+  // Its bold words go with it.
+  expect(await covered.count()).toBe(1);
   expect(await scrolled()).toBe(before);
   expect(await page.evaluate(() => document.activeElement?.getAttribute("data-spoiler"))).toBe("Revealed");
   expect(await message.ariaSnapshot()).toContain("butler");

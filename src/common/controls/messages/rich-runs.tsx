@@ -12,7 +12,7 @@ import styles from "./rich-runs.module.css";
 
 /**
  * Where a line of runs stands. A quote keeps its spoilers covered and its links plain; a message's own text lets the
- * reader reveal a spoiler, named by its run's index.
+ * reader reveal a spoiler, named by its first run's index.
  */
 export type RunPlace =
   | { readonly kind: "Quote" }
@@ -115,6 +115,8 @@ interface SpoilerRunProps {
   readonly run: TextRun;
   readonly revealed: boolean;
   readonly link: LinkPart | undefined;
+  /** A spoiler of several styles is several runs. */
+  readonly isFirst: boolean;
   /** Without it the spoiler stays covered. */
   readonly onReveal?: (() => void) | undefined;
 }
@@ -123,7 +125,7 @@ interface SpoilerRunProps {
  * A spoiler. While it is covered its words are kept from assistive technology and from the clipboard as well. The
  * element stays when it is revealed, so a keyboard focus on it does not fall.
  */
-function SpoilerRun({ run, revealed, link, onReveal }: SpoilerRunProps) {
+function SpoilerRun({ run, revealed, link, isFirst, onReveal }: SpoilerRunProps) {
   if (revealed) {
     return (
       <span data-spoiler="Revealed" tabIndex={-1} className={styles.revealed}>
@@ -140,7 +142,7 @@ function SpoilerRun({ run, revealed, link, onReveal }: SpoilerRunProps) {
     <span
       data-spoiler="Covered"
       className={classNames(styles.covered, onReveal && ring.ring)}
-      {...(onReveal && { role: "button", tabIndex: 0, onClick: onReveal, onKeyDown: answerKey })}
+      {...(onReveal && { role: "button", tabIndex: isFirst ? 0 : -1, onClick: onReveal, onKeyDown: answerKey })}
     >
       <span className={styles.spoken}>{SPOILER_WORD}</span>
       <span aria-hidden="true" className={styles.hidden}>
@@ -158,15 +160,19 @@ interface RichRunsProps {
 /** One line or block of styled text. */
 export function RichRuns({ runs, place }: RichRunsProps) {
   const isMessage = place.kind === "Message";
+  let spoiler = 0;
   return runs.map((run, index) => {
+    if (!runs[index - 1]?.spoiler) spoiler = index;
+    const first = spoiler;
     const link = isMessage && run.link !== undefined ? linkPartAt(runs, index, place.openLink) : undefined;
     return run.spoiler ? (
       <SpoilerRun
         key={index}
         run={run}
         link={link}
-        revealed={isMessage && place.isRevealed(index)}
-        onReveal={isMessage ? () => place.reveal(index) : undefined}
+        isFirst={index === first}
+        revealed={isMessage && place.isRevealed(first)}
+        onReveal={isMessage ? () => place.reveal(first) : undefined}
       />
     ) : (
       <StyledRun key={index} run={run} link={link} />
