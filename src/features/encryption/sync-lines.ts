@@ -7,8 +7,9 @@ export const SYNC_LINES: Readonly<Record<SyncState, string | undefined>> = {
   Running: undefined,
   Idle: "Connecting to the homeserver.",
   Offline: "Offline. Talvero reconnects when the network is back.",
+  Untrusted: "Your homeserver's certificate can't be trusted. Nothing is sent or read until that is mended.",
   DiskFull: "Your disk is full. Talvero can keep nothing new until there is room again.",
-  Error: "The sync stopped with an error. See the log for details.",
+  Error: "The sync met an error. Talvero tries again by itself.",
   Terminated: "The sync has stopped.",
 };
 

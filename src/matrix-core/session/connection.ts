@@ -10,6 +10,7 @@ import { HomeserverError, type Refusal, waitLine } from "./homeserver-error.ts";
 import { Network } from "./network.ts";
 import { openRenewal, postForm, type Tokens } from "./renewal.ts";
 import { type SdkClient, sdkClient } from "./sdk-client.ts";
+import { isBadCertificate, trustingFetch } from "./trusting-fetch.ts";
 
 interface ConnectionOptions {
   readonly baseUrl: string;
@@ -121,11 +122,12 @@ export function connect(options: ConnectionOptions): Connection {
       if (isQuestion) silence.addEventListener("abort", giveUp);
       try {
         const signal = AbortSignal.any([end, network.cut, unanswered.signal]);
-        const answer = await fetch(resource, { ...request, signal });
+        const answer = await trustingFetch(resource, { ...request, signal });
         network.answered();
         if (answer.ok && KEY_LISTS.test(pathname)) return new Response(readableKeys(await answer.text()), answer);
         return isSlow ? watchedAnswer(answer, download, network) : answer;
       } catch (error) {
+        if (isBadCertificate(error)) network.distrusted();
         if (!PATIENT.test(pathname)) throw error;
         await network.wait(PATIENT_TRY_MS, end);
         // The one failure after which the layer does not wait on.

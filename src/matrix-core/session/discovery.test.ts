@@ -7,46 +7,79 @@ const WELL_KNOWN = "https://example.org/.well-known/matrix/client";
 const versions = { versions: ["v1.11"] };
 const pointsTo = (base_url: unknown) => ({ "m.homeserver": { base_url } });
 
-/** A web in which only these addresses answer: with a record, a page's text or a status. */
+/** A web in which only these addresses answer: with a record, a page's text, or a status, and one where nobody speaks. */
 function web(answers: Readonly<Record<string, object | string | number>>): void {
   vi.stubGlobal("fetch", async (address: string) => {
     const answer = answers[address];
-    if (answer === undefined) throw new TypeError("fetch failed", { cause: { code: "CERT_HAS_EXPIRED" } });
+    if (answer === undefined) throw new TypeError("fetch failed", { cause: { code: "ENOTFOUND" } });
+    if (answer === "nobody speaks") return new Promise(() => undefined);
     if (typeof answer === "number") return new Response("", { status: answer });
     return new Response(typeof answer === "string" ? answer : JSON.stringify(answer));
   });
 }
 
-const found = (named: string): Promise<string> => findHomeserver(named).catch(({ kind }) => kind);
+const at = (address: string) => `${address}/_matrix/client/versions`;
+const found = (named: string): Promise<string> =>
+  findHomeserver(named).catch(({ kind, message }) => `${kind}: ${message}`);
 
-test.each<[string, Record<string, object | string | number>, string]>([
+test.each<[site: string, named: string, answers: Record<string, object | string | number>, expected: string]>([
   [
     "names the homeserver",
-    {
-      [WELL_KNOWN]: pointsTo("https://chat.example.org/"),
-      "https://chat.example.org/_matrix/client/versions": versions,
-    },
+    " Example.org ",
+    { [WELL_KNOWN]: pointsTo("https://chat.example.org/"), [at("https://chat.example.org")]: versions },
+    "https://chat.example.org",
+  ],
+  [
+    "names the homeserver, and is named by its address",
+    "https://example.org/",
+    { [WELL_KNOWN]: pointsTo("https://chat.example.org/"), [at("https://chat.example.org")]: versions },
     "https://chat.example.org",
   ],
   [
     "has no such page",
-    { [WELL_KNOWN]: 404, "https://example.org/_matrix/client/versions": versions },
+    "example.org",
+    { [WELL_KNOWN]: 404, [at("https://example.org")]: versions },
     "https://example.org",
+  ],
+  ["can't be reached", "example.org", { [at("https://example.org")]: versions }, "https://example.org"],
+  [
+    "answers everything with its front page",
+    "example.org",
+    {
+      [WELL_KNOWN]: "<html>",
+      [at("https://example.org")]: "<html>",
+      [at("https://matrix.example.org")]: versions,
+    },
+    "https://matrix.example.org",
   ],
   [
-    "has an expired certificate there only",
-    { "https://example.org/_matrix/client/versions": versions },
-    "https://example.org",
+    "knows of no homeserver",
+    "example.org",
+    { [WELL_KNOWN]: "<html>", [at("https://example.org")]: "<html>" },
+    "Discovery: Talvero asked example.org, matrix.example.org, example.org:8448.",
   ],
-  ["names a homeserver that has gone", { [WELL_KNOWN]: pointsTo("https://old.example.org") }, "Network"],
   [
     "names another kind of server",
-    { [WELL_KNOWN]: pointsTo("https://www.example.org"), "https://www.example.org/_matrix/client/versions": "<html>" },
-    "Discovery",
+    "example.org",
+    { [WELL_KNOWN]: pointsTo("https://www.example.org"), [at("https://www.example.org")]: "<html>" },
+    "Discovery: Talvero asked www.example.org.",
   ],
-  ["answers everything with its front page", { [WELL_KNOWN]: "<html>" }, "Discovery"],
-  ["names no web address", { [WELL_KNOWN]: pointsTo("file:///etc/passwd") }, "Discovery"],
-])("finds the homeserver of a site that %s", async (_, answers, expected) => {
+  [
+    "names no web address",
+    "example.org",
+    { [WELL_KNOWN]: pointsTo("file:///etc/passwd") },
+    "Discovery: Talvero asked example.org.",
+  ],
+])("finds the homeserver of a site that %s", async (_, named, answers, expected) => {
   web(answers);
-  expect(await found(" example.org ")).toBe(expected);
+  expect(await found(named)).toBe(expected);
+});
+
+test("says of a homeserver without encryption how to use it, and soon, though it leaves others without an answer", async () => {
+  const server = "192.168.1.20:8008";
+  web({ [at(`https://${server}`)]: "nobody speaks", [at(`http://${server}`)]: versions });
+  const began = performance.now();
+  expect(await found(server)).toBe(`Unencrypted: To use it all the same, write "http://${server}".`);
+  expect(performance.now() - began).toBeLessThan(8000);
+  expect(await found(`http://${server}`)).toBe(`http://${server}`);
 });

@@ -11,6 +11,7 @@ export class Network {
   #doubt = new AbortController();
   #silence = new AbortController();
   #isOut = false;
+  #isTrusted = true;
   #heardAt = 0;
 
   /** When the homeserver was last heard of, by `performance.now()`. */
@@ -50,6 +51,15 @@ export class Network {
     return this.#isOut;
   }
 
+  /** Whether the homeserver's certificate was good when it was last asked. */
+  get isTrusted(): boolean {
+    return this.#isTrusted;
+  }
+
+  distrusted(): void {
+    this.#isTrusted = false;
+  }
+
   /** Everything under way is lost. */
   lost(): void {
     this.#cut.abort();
@@ -69,6 +79,7 @@ export class Network {
   /** The homeserver answered, whatever it said. */
   answered(): void {
     this.heard();
+    this.#isTrusted = true;
     if (this.#isOut) this.back();
   }
 

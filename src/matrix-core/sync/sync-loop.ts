@@ -158,7 +158,7 @@ export function startSyncLoop({ homeserver, position, apply, onState, network, b
         failures += 1;
         failedAt = performance.now();
         const isOffline = error instanceof HomeserverError && error.kind === "Network";
-        setState(isOffline ? "Offline" : "Error");
+        setState(!isOffline ? "Error" : network.isTrusted ? "Offline" : "Untrusted");
         if (failures === 1) log.warn("a sync failed", { error });
         if (isOffline) network.missed();
         const wait = waitAfter(error, failures);

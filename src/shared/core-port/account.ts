@@ -1,7 +1,7 @@
 import type { UserId } from "./identifiers.ts";
 
 /** How the core's exchange with the homeserver stands. */
-export type SyncState = "Idle" | "Running" | "Offline" | "DiskFull" | "Error" | "Terminated";
+export type SyncState = "Idle" | "Running" | "Offline" | "Untrusted" | "DiskFull" | "Error" | "Terminated";
 
 /** How a homeserver signs people in. */
 export type SignInWay = "Browser" | "Password" | "None";
