@@ -191,6 +191,8 @@ export type CoreSwitchResults = Omit<SwitchResults, "entries"> & { readonly entr
 
 export interface CoreSession extends Answering<"session"> {
   userId(): UserId;
+  /** As the reader named it when they signed in. */
+  homeserver(): string;
   followState(onState: (state: SessionState) => void): Follower;
   followSync(onSync: (sync: SyncState) => void): Follower;
   /** Hears until when the homeserver makes something wait that the reader did. */

@@ -71,7 +71,7 @@ const OPENS: Readonly<Record<string, Kind>> = {
 const AT_ONCE = new Set(
   [
     "module.testSecrets module.version module.accentFamily module.saturatedColours module.colourThemeTints",
-    "module.lookMarks module.defaultLookSettings app.endCalls login.authorisationUrl session.userId session.resumeWay",
+    "module.lookMarks module.defaultLookSettings app.endCalls login.authorisationUrl session.userId session.homeserver session.resumeWay",
     "session.openRoomFiles session.setIdle session.setPresencePaused session.watchPresence session.checkRoomAddress",
     "timeline.composer timeline.seen composer.keepDraft threadList.close roomFiles.close verification.close",
     "reset.confirmation reset.close",

@@ -29,7 +29,8 @@ interface SignInCardProps {
 /** Signs a reader in on a homeserver of their choice. */
 export function SignInCard({ core, account }: SignInCardProps) {
   const { state, signIn, cancel, homeserverChanged } = useSignInAttempt(core);
-  const [homeserver, setHomeserver] = useState(FIRST_HOMESERVER);
+  const before = account.kind === "SignedOut" ? account.homeserver : undefined;
+  const [homeserver, setHomeserver] = useState(before ?? FIRST_HOMESERVER);
   const [user, setUser] = useState("");
   const [password, setPassword] = useState("");
   const homeserverField = useRef<HTMLInputElement>(null);

@@ -140,9 +140,10 @@ it("has its first field ready also when the session ends under an open dialogue"
   await page.getByRole("region", { name: "User panel" }).waitFor();
   await page.keyboard.press("Control+,");
   await page.getByRole("dialog", { name: "Settings" }).waitFor();
-  core.starts("account", { kind: "SignedOut", notice: "SessionEnded" });
+  core.starts("account", { kind: "SignedOut", notice: "SessionEnded", homeserver: "kitchen.example" });
   await button(page, "Sign in").waitFor();
   expect(await focused(page)).toBe("Homeserver");
+  expect(await field(page, "Homeserver").inputValue()).toBe("kitchen.example");
 });
 
 it("says why a stored account can't be opened, tries again, and leaves it only once the reader agrees", async () => {

@@ -126,7 +126,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
         await secrets.check();
         const baseUrl = await untilEnd(findHomeserver(homeserver));
         const { userId, deviceId, tokens } = await untilEnd(logIn(baseUrl, user, password, undefined));
-        return beginNew({ userId, deviceId, baseUrl, way: "Password" }, tokens, password);
+        return beginNew({ userId, deviceId, baseUrl, homeserver, way: "Password" }, tokens, password);
       },
 
       async resumeWithPassword(password) {
@@ -141,7 +141,7 @@ export function openAccounts(root: string, secrets: SecretStore, app: AppService
         const baseUrl = await untilEnd(findHomeserver(homeserver));
         const attempt = await untilEnd(startBrowserLogin(baseUrl, undefined));
         return browserLogin(attempt, ({ userId, deviceId, tokens, oauthClientId }) =>
-          beginNew({ userId, deviceId, baseUrl, way: "Browser", oauthClientId }, tokens),
+          beginNew({ userId, deviceId, baseUrl, homeserver, way: "Browser", oauthClientId }, tokens),
         );
       },
 

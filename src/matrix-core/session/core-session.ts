@@ -192,6 +192,7 @@ export function openSession(
   const session: CoreSession = {
     ...families.operations,
     userId: () => record.userId,
+    homeserver: () => record.homeserver ?? record.baseUrl,
     followState: state.follow,
     followSync: sync.follow,
     followWaits: waits.follow,

@@ -20,6 +20,8 @@ export interface SessionRecord {
   readonly userId: string;
   readonly deviceId: string;
   readonly baseUrl: string;
+  /** As the reader named it. */
+  readonly homeserver?: string | undefined;
   readonly way: ResumeWay;
   /** Of a browser sign-in: as whom this app is known to the homeserver's sign-in service. */
   readonly oauthClientId?: string | undefined;

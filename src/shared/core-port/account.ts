@@ -23,7 +23,12 @@ export type Account =
   | { readonly kind: "Restoring" }
   /** Somebody is signed in, and nothing of theirs is lost. */
   | { readonly kind: "Unavailable"; readonly trouble: AccountTrouble }
-  | { readonly kind: "SignedOut"; readonly notice?: SignedOutNotice }
+  | {
+      readonly kind: "SignedOut";
+      readonly notice?: SignedOutNotice;
+      /** Where the reader was signed in until the homeserver ended that, as they named it. */
+      readonly homeserver?: string;
+    }
   | {
       readonly kind: "SigningIn";
       readonly step: "AskingServer" | "Password" | "Browser";

@@ -164,9 +164,10 @@ describe("signing in", () => {
 describe("a session that the homeserver ends", () => {
   it.each([
     ["SignedOut", { kind: "SignedOut" }],
-    ["UnknownToken", { kind: "SignedOut", notice: "SessionEnded" }],
+    ["UnknownToken", { kind: "SignedOut", notice: "SessionEnded", homeserver: "kitchen.example" }],
   ])("for the reason %s", async (reason, expected) => {
     const { core, page } = await runSignedIn();
+    core.gives("session", "homeserver", "kitchen.example");
     const account = page.follow("account");
     core.tells("session", "followState", { kind: "Ended", reason });
     await turns();

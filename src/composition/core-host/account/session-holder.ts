@@ -36,7 +36,8 @@ interface SoftLogout {
   readonly closed: Promise<void>;
 }
 
-const signedOut = (notice?: SignedOutNotice): Account => present({ kind: "SignedOut" as const, notice });
+const signedOut = (notice?: SignedOutNotice, homeserver?: string): Account =>
+  present({ kind: "SignedOut" as const, notice, homeserver });
 const cancelled = (): CoreError => refusal("the sign-in was cancelled", "LoginCancelled");
 const isLost = (failure: unknown): boolean => decodeRejection(failure).kind === "SessionLost";
 
@@ -345,7 +346,8 @@ export class SessionHolder {
       const { reason } = state;
       logger.warn("the homeserver ended the session", { reason });
       this.#end();
-      this.#setAccount(signedOut(reason === "SignedOut" ? undefined : "SessionEnded"));
+      const isOwn = reason === "SignedOut";
+      this.#setAccount(isOwn ? signedOut() : signedOut("SessionEnded", record.session.homeserver()));
       this.#work.start("closing the ended session", () => record.session.close());
     }
   }
