@@ -47,7 +47,7 @@ export function RoomSettingsDialog(props: RoomSettingsDialogProps) {
   const unsaved = editor?.unsaved === true;
   /** Changes that are not saved are neither lost nor forgotten: the bar that holds them asks for a decision. */
   const unlessUnsaved = (leave: () => void): void => {
-    if (unsaved) setNudges((before) => before + 1);
+    if (editor?.hasToLose) setNudges((before) => before + 1);
     else leave();
   };
   useGivingWay(props.notifications, true, () => unlessUnsaved(onClose));
@@ -94,6 +94,7 @@ export function RoomSettingsDialog(props: RoomSettingsDialogProps) {
           {unsaved && (
             <ChangesBar
               canSave={editor.canSave}
+              saving={editor.saving}
               nudges={nudges}
               onReset={editor.reset}
               onSave={editor.save}

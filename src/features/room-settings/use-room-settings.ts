@@ -33,6 +33,9 @@ export interface SettingsEditor {
   readonly parentId: SpaceId | undefined;
   readonly unsaved: boolean;
   readonly canSave: boolean;
+  readonly saving: boolean;
+  /** The reader has changes that are neither saved nor on their way. */
+  readonly hasToLose: boolean;
   /** Why the last save failed. */
   readonly problem: string | undefined;
   readonly setName: (text: string) => void;
@@ -55,7 +58,8 @@ export function useRoomSettings(
   const toast = useToast();
   const { loaded, change: changeLoaded } = useSettingsLoad(core, roomId, spaceId, onClose);
   const [draft, setDraft] = useState(UNTOUCHED);
-  const [saving, setSaving] = useState(false);
+  /** The draft that is being saved. */
+  const [sent, setSent] = useState<SettingsDraft>();
   const [problem, setProblem] = useState<string>();
   const picking = usePicturePicking(core, objectUrls);
   usePreviewsRevoked([previewUrlOf(draft.picture), loaded?.settings.previewUrl], objectUrls);
@@ -67,9 +71,9 @@ export function useRoomSettings(
 
   const save = async (): Promise<void> => {
     const change = settingsChangeOf(settings, draft, rights);
-    setSaving(true);
+    setSent(draft);
     const outcome = await saveSettings(core, roomId, change, move);
-    setSaving(false);
+    setSent(undefined);
     changeLoaded((before) => withOutcome(before, outcome, { change, move, picture: draft.picture }));
     settingsSaves.increase();
     if (outcome.kind === "Saved") {
@@ -83,13 +87,16 @@ export function useRoomSettings(
     toast({ kind: "Failure", text: outcome.line });
   };
 
+  const unsaved = isUnsaved(settings, draft, rights, move);
   return {
     loaded,
     fields: shownFieldsOf(settings, draft),
     picture: draft.picture,
     parentId: draft.parentId ?? placement?.parentId,
-    unsaved: isUnsaved(settings, draft, rights, move),
-    canSave: !saving && canSave(settings, draft, rights, move),
+    unsaved,
+    canSave: !sent && canSave(settings, draft, rights, move),
+    saving: sent !== undefined,
+    hasToLose: unsaved && draft !== sent,
     problem,
     setName: (name) => edit({ name }),
     setTopic: (topic) => edit({ topic }),

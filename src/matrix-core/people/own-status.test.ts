@@ -90,7 +90,12 @@ function overdueStatus() {
 }
 
 test("a custom status clears for others too when something else notices first that its time is over", async () => {
-  const { own, told, shown } = overdueStatus();
+  const { own, told, shown, line } = overdueStatus();
+  // Once, the homeserver is too busy.
+  line.refusal = () => {
+    delete line.refusal;
+    return new HomeserverError({ kind: "Server", message: "database is locked" });
+  };
   own.setIdle(false);
   expect(shown.at(-1)?.customStatus).toBeUndefined();
   await expect.poll(() => told).toMatchObject({ profile: undefined, presence: ["online", ""] });

@@ -115,6 +115,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
       presence.close();
       status.close();
       profile.close();
+      profiles.close();
       roomProfiles.close();
     },
   };

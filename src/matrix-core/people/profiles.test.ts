@@ -8,7 +8,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { ChangeFeed } from "../sync/changes.ts";
+import { ChangeFeed, changesOf, roomChange } from "../sync/changes.ts";
 import { Turns } from "../sync/turns.ts";
 import { openProfiles, profileOperations } from "./profiles.ts";
 import { keepRoomProfiles } from "./room-profiles.ts";
@@ -51,7 +51,10 @@ function kimsProfile() {
   const features = { presence: true, profileFields: true, canChangeName: true, canChangeAvatar: true };
   const open = () =>
     profileOperations(context, openProfiles(context), keepRoomProfiles(context), trust, () => features);
-  return { way, open, profile: () => profile };
+  const setProfile = (next: Content): void => {
+    profile = next;
+  };
+  return { context, way, open, profile: () => profile, setProfile };
 }
 
 test("of two changes to the own profile the later one stays, however long the first one takes", async () => {
@@ -80,4 +83,17 @@ test("a name that was read before the reader wrote another one doesn't come back
   await sleep(20);
   expect(names).toEqual(["Kimberly"]);
   expect(await operations.personCard("@kim:x")).toMatchObject({ displayName: "Kimberly" });
+});
+
+test("a person's new name is known as soon as one of their rooms has it", async () => {
+  const { context, open, setProfile } = kimsProfile();
+  const { operations } = open();
+  const nameOfAda = async () => (await operations.personCard("@ada:x")).displayName;
+  setProfile({ displayname: "Ada" });
+  expect(await nameOfAda()).toBe("Ada");
+  setProfile({ displayname: "Ada Lovelace" });
+  expect(await nameOfAda()).toBe("Ada");
+  const state = [{ type: "m.room.member", state_key: "@ada:x" }];
+  context.changes.publish(changesOf(roomChange({ room: 1, roomId: "!a:x", state })));
+  expect(await nameOfAda()).toBe("Ada Lovelace");
 });

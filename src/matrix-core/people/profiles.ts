@@ -25,7 +25,7 @@ const PATIENCE_MS = 1000;
 const IDENTITY_PATIENCE_MS = 500;
 
 /** People's public profiles, kept as last heard. */
-export function openProfiles({ database, homeserver, rooms, userId: ownId }: SessionContext) {
+export function openProfiles({ database, homeserver, rooms, changes, userId: ownId }: SessionContext) {
   /** How often the reader has written their own profile. */
   let writes = 0;
   const keep = (userId: string, content: Content): void => {
@@ -50,7 +50,17 @@ export function openProfiles({ database, homeserver, rooms, userId: ownId }: Ses
     return room === undefined ? undefined : rooms.member(room, userId)?.event.content;
   };
 
+  // A new profile goes through a person's rooms: what was known of it is out of date then.
+  const unfollow = changes.follow((step) => {
+    for (const { state } of step.rooms.values()) {
+      for (const { type, state_key } of state) {
+        if (type === MEMBER) database.run("UPDATE profile SET time = 0 WHERE user_id = ?", state_key);
+      }
+    }
+  });
+
   return {
+    close: unfollow,
     /** Keeps the reader's own profile as they have just written it. */
     keepOwn(content: Content): void {
       writes += 1;

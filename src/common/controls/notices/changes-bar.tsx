@@ -4,6 +4,8 @@ import styles from "./changes-bar.module.css";
 
 interface ChangesBarProps {
   readonly canSave: boolean;
+  /** What is on its way can't be taken back. */
+  readonly saving: boolean;
   /** Grows with each refused attempt to leave; the bar then shakes. */
   readonly nudges: number;
   readonly onReset: () => void;
@@ -18,13 +20,17 @@ function nudgeOf(nudges: number): "A" | "B" | undefined {
 }
 
 /** Stands over an editor's foot as long as it holds changes that are not saved. */
-export function ChangesBar({ canSave, nudges, onReset, onSave, className }: ChangesBarProps) {
+export function ChangesBar({ canSave, saving, nudges, onReset, onSave, className }: ChangesBarProps) {
   return (
     <section aria-label="Unsaved changes" data-nudge={nudgeOf(nudges)} className={classNames(styles.bar, className)}>
-      <p className={classNames(styles.words, styles.sentence)}>Careful, you have unsaved changes!</p>
-      <Button kind="Row" type="button" onClick={() => onReset()} className={styles.words}>
-        Reset
-      </Button>
+      <p role="status" className={classNames(styles.words, styles.sentence)}>
+        {saving ? "Saving your changes..." : "Careful, you have unsaved changes!"}
+      </p>
+      {!saving && (
+        <Button kind="Row" type="button" onClick={() => onReset()} className={styles.words}>
+          Reset
+        </Button>
+      )}
       {/* It keeps the focus while it saves. */}
       <Button
         kind="Success"

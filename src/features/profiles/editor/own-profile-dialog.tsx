@@ -56,6 +56,7 @@ export function OwnProfileDialog({ host, stylesOpen, space, onClose }: OwnProfil
           {editor.unsaved && (
             <ChangesBar
               canSave={editor.canSave}
+              saving={editor.saving}
               nudges={editor.nudges}
               onReset={editor.reset}
               onSave={() => void editor.save()}

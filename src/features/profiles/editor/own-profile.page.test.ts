@@ -85,9 +85,20 @@ test("changes are kept from being lost, and what is typed while they are saved s
   await press("Save Changes");
   const { args, answer } = await saving;
   expect(args).toEqual(["Mara L."]);
+  await bar.getByText("Saving your changes...").waitFor();
+  expect(await bar.getByRole("button", { name: "Reset" }).count()).toBe(0);
+  // What is on its way is not lost.
+  await key("Escape");
+  await profile.waitFor({ state: "detached" });
+  answer(undefined);
+  await edit();
+  await rename(" Mara L. ");
+  const again = core.holds("setDisplayName");
+  await press("Save Changes");
+  const { answer: end } = await again;
   await rename("Mara Lindqvist");
   core.starts("ownProfile", { ...mara, displayName: "Mara L." });
-  answer(undefined);
+  end(undefined);
   await expect.poll(() => bar.getByRole("button", { name: "Save Changes" }).isEnabled()).toBe(true);
   await profile.getByRole("heading", { name: "Mara Lindqvist" }).click();
   await key("Escape");

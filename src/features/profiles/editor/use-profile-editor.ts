@@ -91,7 +91,8 @@ export function useProfileEditor(core: Core, urls: ObjectUrls, opening: ProfileT
   const picking = usePicturePicking(core, urls);
   const [editing, setEditing] = useState<Editing>({ target: opening, draft: UNTOUCHED });
   const [nudges, setNudges] = useState(0);
-  const [saving, setSaving] = useState(false);
+  /** The draft that is being saved. */
+  const [sent, setSent] = useState<ProfileDraft>();
   const saves = useStore(profileSaves);
   const { target, draft } = editing;
 
@@ -103,7 +104,7 @@ export function useProfileEditor(core: Core, urls: ObjectUrls, opening: ProfileT
   const unsavedDraft = unsavedOf(editing);
   const state = editorStateOf({ own, rights, target, spaceProfile }, unsavedDraft);
   const { face, ready, unsaved, removable } = state;
-  const canSave = state.canSave && !saving;
+  const canSave = state.canSave && !sent;
   usePreviewRevoked(previewUrlOf(draft.picture), urls);
 
   const change = (changed: Partial<ProfileDraft>): void =>
@@ -112,19 +113,19 @@ export function useProfileEditor(core: Core, urls: ObjectUrls, opening: ProfileT
     picking.forget();
     setEditing({ target: next, draft: UNTOUCHED });
   };
-  /** Goes on unless there are changes to lose; then it points to them. */
+  /** Goes on unless there are changes to lose; then it points to them. What is being saved is not lost. */
   const unlessUnsaved = (go: () => void): void => {
-    if (unsaved) setNudges((count) => count + 1);
+    if (unsaved && draft !== sent) setNudges((count) => count + 1);
     else go();
   };
 
   const save = async (): Promise<void> => {
     if (!canSave || !rights) return;
-    setSaving(true);
+    setSent(draft);
     const failed = await saveDraft(core, toast, { target, state, rights, tree, draft: unsavedDraft });
     setEditing((now) => afterSaving(now, editing, failed));
     profileSaves.increase();
-    setSaving(false);
+    setSent(undefined);
   };
 
   return {
@@ -144,6 +145,7 @@ export function useProfileEditor(core: Core, urls: ObjectUrls, opening: ProfileT
     removable,
     unsaved,
     canSave,
+    saving: sent !== undefined,
     nudges,
     reset: () => restart(target),
     save,
