@@ -35,6 +35,23 @@ it("says that it connects only where that takes long", async () => {
   await line.waitFor();
 });
 
+it("says how long the homeserver makes the reader wait, and nothing of a short wait", async () => {
+  const until = (ms: number) => ({
+    kind: "SignedIn" as const,
+    userId: people.mara.userId,
+    sync: "Running" as const,
+    waitsUntilMs: Date.now() + ms,
+  });
+  core.starts("account", until(4000));
+  const page = await openPage(core);
+  await page.getByRole("region", { name: "Notices" }).waitFor({ state: "attached" });
+  const line = page.getByText(/^The homeserver asks to wait\. What you did goes on in \d seconds?\.$/);
+  expect(await line.count()).toBe(0);
+  core.feeds("account", until(7500));
+  await line.waitFor();
+  await line.waitFor({ state: "detached" });
+});
+
 it("verifies this device with another one, in the notices", async () => {
   core.starts("encryptionNotice", { verification: { kind: "Unverified" } });
   const page = await openPage(core);

@@ -15,7 +15,15 @@ import { startStandIn } from "./stand-in.ts";
 
 /** The operations that the session itself answers, in `core-session.ts`. */
 type OwnOperation =
-  "userId" | "homeserver" | "followState" | "followSync" | "followWaits" | "reconnect" | "resumeWay" | "closeWaitsForBackup" | "close";
+  | "userId"
+  | "homeserver"
+  | "followState"
+  | "followSync"
+  | "followWaits"
+  | "reconnect"
+  | "resumeWay"
+  | "closeWaitsForBackup"
+  | "close";
 
 /** What some families need beyond the context. */
 interface FamilyNeeds extends Omit<EncryptionOptions, "conversationWith"> {
