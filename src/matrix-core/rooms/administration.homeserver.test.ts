@@ -33,7 +33,7 @@ test("a space grows channels and categories, which its members join and a modera
   expect(landing).toBe(general);
   const link = await owner.inviteLink(general);
   expect(link).toBe(await owner.roomLink(space));
-  await expect(guest.previewRoom(link)).rejects.toMatchObject({ kind: "Forbidden" });
+  expect(await guest.previewRoom(link)).toMatchObject({ displayName: "Club", isSpace: true });
   await owner.invite(general, ada.userId);
   const invitations = guest.list("Invitations");
   await until(invitations.names, (names) => names.includes("Club"));

@@ -2,30 +2,36 @@ import { CoreError, reasonOf } from "../../shared/core-error.ts";
 import type { NewPicture } from "../../shared/core-port/people.ts";
 import type { AddFailure, NewGroup } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import { type Content, record } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { MEGOLM, type StoredRoom } from "../storage/room-store.ts";
+import { MEGOLM } from "../storage/room-store.ts";
 import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
-import type { MarkDirect } from "./direct-rooms.ts";
+import type { Invitations } from "./invitations.ts";
+import type { MakeRoom } from "./making.ts";
 import type { Arrivals, membershipOperations } from "./membership.ts";
 import { CLOSED_CONVERSATION } from "./own-data.ts";
-import { ownLevels, powersIn } from "./power-levels.ts";
+import { ROLE_LEVELS } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 
 const log = new Logger("matrix-core/rooms/direct-messages");
 
 const FAVOURITE = "m.favourite";
-/** How long a refused conversation waits for the sync to tell of what there is of it. */
-const HALF_MADE_LIMIT_MS = 2000;
+/** How long whoever makes or widens a group waits for all of its people to be invited. */
+const INVITING_LIMIT_MS = 15_000;
 
 /** Private rooms of ours are encrypted from their first message on. */
 export const ENCRYPTED = { type: "m.room.encryption", state_key: "", content: { algorithm: MEGOLM } };
 
-const noteHalfMade = (error: unknown): void => log.warn("a half-made room stays", { error });
+interface Refused {
+  readonly userId: string;
+  readonly error: unknown;
+}
+const failureOf = ({ userId, error }: Refused): AddFailure => ({ userId, message: reasonOf(error) });
 
 /** The conversation with a person in which something was said last, where there are several; none where they have left. */
 export function conversationWith(
@@ -53,7 +59,8 @@ export function directMessageOperations(
   context: SessionContext,
   book: RoomBook,
   arrivals: Arrivals,
-  markDirect: MarkDirect,
+  make: MakeRoom,
+  invitations: Invitations,
   { acceptInvitation }: Pick<ReturnType<typeof membershipOperations>, "acceptInvitation">,
 ) {
   const { homeserver, rooms, turns, userId: ownId } = context;
@@ -68,78 +75,49 @@ export function directMessageOperations(
     return showMeanwhile(context, CLOSED_CONVERSATION, () => content, write, roomId);
   };
 
-  /** Invites as many as can be invited; gives those who can't, with the reason. Fails without a homeserver. */
-  const inviteAll = async (roomId: string, userIds: readonly string[]): Promise<readonly AddFailure[]> => {
-    const failures: AddFailure[] = [];
-    for (const [index, userId] of userIds.entries()) {
-      try {
-        await homeserver.invite(roomId, userId);
-      } catch (error) {
-        const isOut = error instanceof HomeserverError && error.kind === "Network";
-        if (isOut && index === 0) throw error;
-        // Nobody else can be invited then, and each try may take a minute.
-        const refused = isOut ? userIds.slice(index) : [userId];
-        failures.push(...refused.map((each) => ({ userId: each, message: reasonOf(error) })));
-        if (isOut) break;
-      }
-    }
-    return failures;
-  };
-
   /**
-   * A homeserver that refuses an invitation has made the room by then, and invited those who came before. It is the room
-   * that no list has yet and that these people would lead together.
+   * Invites as many as can be invited; gives those who can't. Where the homeserver lets the reader invite only some in a
+   * time, the others are invited after this has answered. Fails without a homeserver.
    */
-  const halfMadeWith = async (userIds: readonly string[]): Promise<string | undefined> => {
-    const leaders = String([...userIds, ownId].sort());
-    const isHalfMade = ({ roomId, number }: StoredRoom): boolean =>
-      !book.entries.has(roomId) && String(Object.keys(ownLevels(powersIn(rooms, number))).sort()) === leaders;
-    const halfMade = () => rooms.rooms("join").find(isHalfMade);
-    await arrivals.until(() => halfMade() !== undefined, HALF_MADE_LIMIT_MS);
-    return halfMade()?.roomId;
+  const inviteAll = async (roomId: string, userIds: readonly string[], isDirect: boolean): Promise<Refused[]> => {
+    const refused: Refused[] = [];
+    const inviteOne = async (userId: string): Promise<void> => {
+      try {
+        await invitations.invite({ roomId, userId, ...(isDirect ? { isDirect } : {}) });
+      } catch (error) {
+        refused.push({ userId, error });
+      }
+    };
+    const [first = ownId, ...others] = userIds;
+    await inviteOne(first);
+    const [failed] = refused;
+    // Nobody else can be invited then, and each try may take a minute.
+    if (failed?.error instanceof HomeserverError && failed.error.kind === "Network") throw failed.error;
+    await within(INVITING_LIMIT_MS, Promise.all(others.map(inviteOne)));
+    return refused;
   };
 
-  /** Invites the others to a half-made room. Where nobody can be invited it is left, and there is no group. */
-  const finish = async (userIds: readonly string[]): Promise<NewGroup | undefined> => {
-    const roomId = await halfMadeWith(userIds);
-    if (roomId === undefined) return undefined;
-    const members = new Set((await homeserver.members(roomId)).map((member) => member.state_key));
-    const missing = userIds.filter((userId) => !members.has(userId));
-    const refused = await inviteAll(roomId, missing);
-    if (refused.length < userIds.length) return { roomId, refused };
-    await homeserver.leaveRoom(roomId);
-    return undefined;
-  };
-
-  const create = async (userIds: readonly string[], more: object): Promise<NewGroup> => {
+  /** Makes it with as many as can be invited. Where nobody can there is none. */
+  const create = async (people: readonly string[], more: object): Promise<NewGroup> => {
     const group = await book.whileMaking(async () => {
-      const making = homeserver.createRoom({
-        preset: "trusted_private_chat",
-        visibility: "private",
-        is_direct: true,
-        invite: userIds,
-        initial_state: [ENCRYPTED],
-        ...more,
-      });
-      const made = await making.then(
-        ({ room_id }): NewGroup => ({ roomId: room_id, refused: [] }),
-        async (error: unknown) => {
-          const mayBeHalfMade =
-            error instanceof HomeserverError && error.status !== undefined && error.kind !== "RateLimited";
-          const group = mayBeHalfMade && (await finish(userIds).catch(noteHalfMade));
-          if (group) return group;
-          throw error;
+      const roomId = await make({
+        body: {
+          preset: "trusted_private_chat",
+          visibility: "private",
+          is_direct: true,
+          initial_state: [ENCRYPTED],
+          // They lead it together.
+          power_level_content_override: { users_default: ROLE_LEVELS.Admin },
+          ...more,
         },
-      );
-      const { roomId, refused } = made;
-      const invited = userIds.filter((userId) => refused.every((failure) => failure.userId !== userId));
-      await markDirect(roomId, invited);
-      // It bears the names of the invited, of whom the homeserver tells last.
-      await arrivals.until(() => {
-        const room = rooms.numberOf(roomId);
-        return room !== undefined && invited.every((userId) => rooms.member(room, userId));
+        people,
       });
-      return made;
+      const refused = await inviteAll(roomId, people, true);
+      if (refused.length === people.length) {
+        await homeserver.leaveRoom(roomId);
+        throw refused[0]?.error;
+      }
+      return { roomId, refused: refused.map(failureOf) };
     });
     await arrivals.arrived(group.roomId);
     return group;
@@ -189,10 +167,8 @@ export function directMessageOperations(
 
     /** Adds as many as can be added; those who can't are answered with the reason. Fails without a homeserver. */
     async addToGroup(roomId: string, userIds: readonly string[]): Promise<readonly AddFailure[]> {
-      const failures = await inviteAll(roomId, userIds);
-      const added = userIds.filter((userId) => failures.every((failure) => failure.userId !== userId));
-      if (added.length > 0 && book.directWith(roomId).length > 0) await markDirect(roomId, added);
-      return failures;
+      const refused = await inviteAll(roomId, userIds, book.directWith(roomId).length > 0);
+      return refused.map(failureOf);
     },
 
     setRoomPinned(roomId: string, pinned: boolean): Promise<void> {

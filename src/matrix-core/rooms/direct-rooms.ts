@@ -1,10 +1,13 @@
 import { Logger } from "../../shared/log.ts";
-import { backgroundWork } from "../background-work.ts";
+import { within } from "../../shared/within.ts";
 import { texts } from "../matrix-event.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeAccountData } from "../sync/own-step.ts";
+import { openErrands } from "./errands.ts";
 
 const log = new Logger("matrix-core/rooms/direct-rooms");
+
+const PATIENCE_MS = 5000;
 
 /**
  * Marks a room as the reader's direct conversation with some people, on all their devices. Never fails: the room is
@@ -13,10 +16,13 @@ const log = new Logger("matrix-core/rooms/direct-rooms");
 export type MarkDirect = (roomId: string, userIds: readonly string[]) => Promise<void>;
 
 export function openDirectRooms(context: SessionContext): MarkDirect {
-  const unmarked = new Map<string, readonly string[]>();
-
-  const mark = (roomId: string, userIds: readonly string[]): Promise<void> =>
-    changeAccountData(context, "m.direct", (direct) => {
+  interface Mark {
+    readonly roomId: string;
+    readonly userIds: readonly string[];
+  }
+  const errands = openErrands(context, "direct-rooms", async ({ roomId, userIds }: Mark, errand) => {
+    errand.begin();
+    await changeAccountData(context, "m.direct", (direct) => {
       const missing = userIds.filter((userId) => !texts(direct[userId]).includes(roomId));
       if (missing.length === 0) return undefined;
       return {
@@ -24,20 +30,11 @@ export function openDirectRooms(context: SessionContext): MarkDirect {
         ...Object.fromEntries(missing.map((userId) => [userId, [...texts(direct[userId]), roomId]])),
       };
     });
-  const markLate = backgroundWork("marking direct conversations", context.closing, async () => {
-    for (const [roomId, userIds] of unmarked) {
-      await mark(roomId, userIds);
-      unmarked.delete(roomId);
-    }
   });
-
   return async (roomId, userIds) => {
-    try {
-      await mark(roomId, userIds);
-    } catch (error) {
+    const marked = errands.run({ roomId, userIds }).catch((error: unknown) => {
       log.warn("a room could not be marked as a direct conversation", { roomId, error });
-      unmarked.set(roomId, [...(unmarked.get(roomId) ?? []), ...userIds]);
-      markLate();
-    }
+    });
+    await within(PATIENCE_MS, marked);
   };
 }

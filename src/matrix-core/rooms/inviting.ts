@@ -1,13 +1,17 @@
+import { CoreError } from "../../shared/core-error.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
+import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import type { CoreInviteCandidate } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import { personFace, profileFace } from "../people/face.ts";
-import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
+import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { openErrands } from "./errands.ts";
+import type { Invitations } from "./invitations.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
-import { listedRooms } from "./rail.ts";
+import { listedRooms, roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 import { byActivity } from "./room-lists.ts";
@@ -17,11 +21,21 @@ const log = new Logger("matrix-core/rooms/inviting");
 const SEARCH_LIMIT = 50;
 /** How long a view that lists people waits for those whom only the homeserver knows. */
 const PATIENCE_MS = 1000;
-/** How long an invitation waits for the sync to tell of it. */
-const ARRIVAL_LIMIT_MS = 2000;
 const USER_ID = /^@[^\s:]+:\S+$/;
 
-export function invitingOperations(context: SessionContext, book: RoomBook) {
+/** An invitation that is taken back. */
+interface Revocation {
+  readonly roomId: string;
+  readonly userId: string;
+  readonly reason?: string;
+}
+
+export function invitingOperations(
+  context: SessionContext,
+  book: RoomBook,
+  invitations: Invitations,
+  { kick }: { readonly kick: (roomId: string, userId: string, reason?: string) => Promise<void> },
+) {
   const { homeserver, rooms, userId: ownId } = context;
 
   const rightsIn = (entry: RoomEntry) => rightsOf(powersIn(rooms, entry.number), ownId);
@@ -57,11 +71,42 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
   };
   const personCandidate = (person: PersonFace): CoreInviteCandidate => ({ kind: "Person", ...person });
 
-  /** Completes once the room's lists of people have them too. */
-  const inviteTo = async (roomId: string, userId: string): Promise<void> => {
-    await homeserver.invite(roomId, userId);
-    await book.waitFor(() => !isOutside(roomId)({ userId }), ARRIVAL_LIMIT_MS);
+  const membershipIn = (roomId: string, userId: string) => {
+    const room = rooms.numberOf(roomId);
+    return room === undefined ? undefined : rooms.member(room, userId)?.membership;
   };
+  /**
+   * Where somebody stops being invited with an invitation. Those to a space and to its channels were sent together and go
+   * together, the space's first; whoever is in the space already loses the one alone.
+   */
+  const revokedWith = (roomId: string, userId: string): readonly string[] => {
+    const space = book.spaceOf(roomId) ?? book.spaceOf(book.placeOf(roomId)?.spaceId ?? "");
+    if (!space || membershipIn(space.spaceId, userId) === "join") return [roomId];
+    const ids = [space.spaceId, ...space.categories.map(({ spaceId }) => spaceId)];
+    const channels = roomsOfSpace(book, space).map(({ summary }) => summary.roomId);
+    return [...new Set([...ids, ...channels])].filter(
+      (id) => id === roomId || (membershipIn(id, userId) === "invite" && book.entries.get(id)?.membership === "join"),
+    );
+  };
+  const revocations = openErrands(context, "revocations", async (revocation: Revocation, errand) => {
+    const { roomId, userId, reason } = revocation;
+    const isInvited = async (id: string): Promise<boolean> =>
+      (await errand.homeserver.stateContent(id, "m.room.member", userId)).membership === "invite";
+    const places = revokedWith(roomId, userId);
+    if (errand.isLeft && (await isInvited(places[0] ?? roomId))) return;
+    let refusal: unknown;
+    for (const id of places) {
+      try {
+        await kick(id, userId, reason);
+        errand.begin();
+      } catch (error) {
+        if (!(error instanceof HomeserverError) || error.mayPass) throw error;
+        // Whoever has declined meanwhile can't be put out, and needn't be.
+        if (await isInvited(id)) refusal ??= error;
+      }
+    }
+    if (refusal) throw refusal;
+  });
 
   return {
     async peopleToAdd(roomId?: string): Promise<readonly CoreInviteCandidate[]> {
@@ -99,18 +144,13 @@ export function invitingOperations(context: SessionContext, book: RoomBook) {
       return found.filter((person) => person.userId !== ownId);
     },
 
-    /** Whoever is invited to a channel is invited to its space too, where the reader may do that. */
-    async invite(roomId: string, userId: string): Promise<void> {
-      await inviteTo(roomId, userId);
-      const { spaceId } = book.placeOf(roomId) ?? {};
-      if (spaceId === undefined) return;
-      const space = book.entries.get(spaceId);
-      if (space?.membership !== "join" || !rightsIn(space).canInvite) return;
-      const membership = rooms.member(space.number, userId)?.membership;
-      if (membership === "join" || membership === "invite" || membership === "ban") return;
-      await inviteTo(spaceId, userId).catch((error: unknown) => {
-        log.debug("a person invited to a channel could not be invited to its space", { error });
-      });
+    invite: (roomId: string, userId: string): Promise<void> => invitations.invite({ roomId, userId }),
+    async revokeInvitation(roomId: string, userId: string, reason?: string): Promise<void> {
+      // The same request would put them out again.
+      if (membershipIn(roomId, userId) === "join") {
+        throw new CoreError({ kind: "NotAllowed", message: "they have joined with it already" });
+      }
+      await revocations.run(present({ roomId, userId, reason }));
     },
 
     /** The first channel of the space to which the reader may invite, one that is open to its members before others. */

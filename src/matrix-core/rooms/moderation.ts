@@ -1,4 +1,3 @@
-import { CoreError } from "../../shared/core-error.ts";
 import type {
   MemberAccount,
   ModeratedPerson,
@@ -15,6 +14,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import { changeStateAtOnce, takeOwnState, withoutMeanwhile } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
+import type { Invitations } from "./invitations.ts";
 import { knowMembers } from "./inviting.ts";
 import {
   ACTION_RULES,
@@ -35,7 +35,10 @@ const POWER_LEVELS = "m.room.power_levels";
 const ACTIONS = Object.keys(ACTION_RULES) as readonly RoomAction[];
 
 /** What may be done to members, and which role may do what. */
-export function moderationOperations(context: SessionContext) {
+export function moderationOperations(
+  context: SessionContext,
+  takeBack: Invitations["takeBack"] = async () => undefined,
+) {
   const { homeserver, rooms, userId: ownId } = context;
 
   const roomOf = (roomId: string): number => {
@@ -84,6 +87,7 @@ export function moderationOperations(context: SessionContext) {
     const room = roomOf(roomId);
     const before = rooms.member(room, userId)?.event.event_id;
     await withoutMeanwhile(context, roomId, userId, async () => {
+      await takeBack(roomId, userId);
       await homeserver[request](roomId, userId, reason);
       const now = rooms.member(room, userId);
       // Somebody may be back already, as a sync has told meanwhile. From a ban nobody comes back by themselves.
@@ -114,13 +118,6 @@ export function moderationOperations(context: SessionContext) {
       moderate("ban", "ban", roomId, userId, reason),
     unban: (roomId: string, userId: string, reason?: string): Promise<void> =>
       moderate("unban", "leave", roomId, userId, reason),
-    async revokeInvitation(roomId: string, userId: string, reason?: string): Promise<void> {
-      // The same request would put them out again.
-      if (rooms.member(roomOf(roomId), userId)?.membership === "join") {
-        throw new CoreError({ kind: "NotAllowed", message: "they have joined with it already" });
-      }
-      await moderate("kick", "leave", roomId, userId, reason);
-    },
     invitedMembers: (roomId: string): Promise<readonly ModeratedPerson[]> =>
       peopleWho(roomId, "invite", (event) => ({ atMs: event.origin_server_ts })),
     bannedMembers: (roomId: string): Promise<readonly ModeratedPerson[]> =>

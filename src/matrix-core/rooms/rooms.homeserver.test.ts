@@ -141,9 +141,12 @@ test("a group that was made counts as made whatever fails after it, and without 
   });
   const { roomId: group } = await reader.createGroup([ada.userId], "Trip");
   await until(reader.list("DirectMessages").names, (names) => names.includes("Trip"));
-  proxy.intercept((_, path) => (path.endsWith("/invite") ? "Lost" : undefined));
+  const isInvitation = (path: string): boolean => path.includes("/state/m.room.member/");
+  proxy.intercept((method, path) => (method === "PUT" && isInvitation(path) ? "Lost" : undefined));
+  const before = proxy.requests.length;
   await expect(reader.addToGroup(group, [ben.userId, "@eve:nowhere.test"])).rejects.toMatchObject({ kind: "Network" });
-  expect(proxy.requests.filter((request) => request.endsWith("/invite"))).toHaveLength(1);
+  const sent = proxy.requests.slice(before).filter((request) => request.startsWith("PUT") && isInvitation(request));
+  expect(sent).toHaveLength(1);
 });
 
 test("a closed conversation opens without a network too", async () => {

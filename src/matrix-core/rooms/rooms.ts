@@ -11,9 +11,11 @@ import { keepChannelsJoined } from "./channel-joins.ts";
 import { creatingOperations } from "./creating.ts";
 import { directMessageOperations } from "./direct-messages.ts";
 import { openDirectRooms } from "./direct-rooms.ts";
+import { openInvitations } from "./invitations.ts";
 import { invitingOperations } from "./inviting.ts";
 import { latestLines } from "./latest-line.ts";
 import { inviteLink, roomLink } from "./links.ts";
+import { openMaking } from "./making.ts";
 import { membershipOperations, watchArrivals } from "./membership.ts";
 import { moderationOperations } from "./moderation.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
@@ -39,16 +41,19 @@ export function startRooms(
   const arrivals = watchArrivals(context, book);
   const latest = latestLines(context);
   const markDirect = openDirectRooms(context);
+  const invitations = openInvitations(context, book, markDirect);
+  const make = openMaking(context, book, arrivals, invitations);
   const membership = membershipOperations(context, book, arrivals, markDirect);
 
-  const conversations = directMessageOperations(context, book, arrivals, markDirect, membership);
+  const moderation = moderationOperations(context, invitations.takeBack);
+  const conversations = directMessageOperations(context, book, arrivals, make, invitations, membership);
 
   const operations = {
     ...membership,
     ...conversations,
-    ...invitingOperations(context, book),
-    ...moderationOperations(context),
-    ...creatingOperations(context, book, arrivals),
+    ...invitingOperations(context, book, invitations, moderation),
+    ...moderation,
+    ...creatingOperations(context, book, arrivals, make),
     ...roomSettingsOperations(context, book, membership),
     ...quickSwitcherOperations(context, book, recentRooms),
 

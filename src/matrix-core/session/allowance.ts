@@ -122,7 +122,7 @@ const INVITATION = "invitation";
 /** What homeservers count apart, by their requests; everything else by where its path begins. */
 export function kindOf(method: string, path: string): string {
   if (path.startsWith("/join/")) return "join";
-  if (/^\/rooms\/[^/]+\/invite$/.test(path)) return INVITATION;
+  if (method !== "GET" && /^\/rooms\/[^/]+\/(invite$|state\/m\.room\.member\/)/.test(path)) return INVITATION;
   const isEvent =
     method !== "GET" && /^\/(profile|rooms\/[^/]+\/(send|state|redact|leave|kick|ban|unban))\b/.test(path);
   return isEvent ? "event" : `${method} ${path.split("/")[1]}`;

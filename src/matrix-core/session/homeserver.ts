@@ -152,7 +152,14 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
         ),
       ),
     leaveRoom: (roomId: string) => post(path`/rooms/${roomId}/leave`),
-    invite: (roomId: string, person: string) => post(path`/rooms/${roomId}/invite`, { user_id: person }),
+    /** Only as a piece of state can an invitation say that the room is a direct conversation. */
+    invite: (roomId: string, person: string, isDirect = false, signal?: AbortSignal) =>
+      isDirect
+        ? request("PUT", path`/rooms/${roomId}/state/m.room.member/${person}`, {
+            body: { membership: "invite", is_direct: true },
+            ...present({ signal }),
+          })
+        : request("POST", path`/rooms/${roomId}/invite`, { body: { user_id: person }, ...present({ signal }) }),
     kick: (roomId: string, person: string, reason?: string) =>
       post(path`/rooms/${roomId}/kick`, { user_id: person, reason }),
     ban: (roomId: string, person: string, reason?: string) =>

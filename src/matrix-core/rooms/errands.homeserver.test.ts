@@ -1,0 +1,155 @@
+import { expect, inject, onTestFinished, test, vi } from "vitest";
+import type { SpaceTree } from "../../shared/core-port/rooms.ts";
+import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
+import { latest, type PlainReader, plainReader, syncedReader } from "../../testing/plain-reader.ts";
+import { until } from "../../testing/plain-session.ts";
+
+const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
+
+/** A reader whose way to the homeserver the test can cut, and somebody to invite. */
+async function readerBehindProxy() {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [kim, ada] = await Promise.all([newAccount(proxy.address, "kim"), person("ada")]);
+  return { proxy, kim, ada, reader: await syncedReader(kim) };
+}
+
+/** Lets the first request of a kind fail, and says when it came. */
+function failFirst(proxy: HomeserverProxy, wanted: RegExp, how: "Lost" | "Held" | "Refused"): Promise<void> {
+  return new Promise((came) => {
+    let isOver = false;
+    proxy.intercept((method, path) => {
+      if (isOver || !wanted.test(`${method} ${decodeURIComponent(path)}`)) return undefined;
+      isOver = true;
+      came();
+      return how === "Refused" ? { status: 502, body: "bad gateway" } : how;
+    });
+  });
+}
+
+const joined = async (account: TestAccount): Promise<number> =>
+  (await account.call<{ joined_rooms: string[] }>("GET", "/joined_rooms")).joined_rooms.length;
+/** The homeserver gives the same answer for a while to whoever asks the same. */
+let asked = 0;
+const invitedTo = async (account: TestAccount): Promise<string[]> => {
+  asked += 1;
+  const { rooms } = await account.call<{ rooms?: { invite?: object } }>("GET", `/sync?timeout=${asked}`);
+  return Object.keys(rooms?.invite ?? {}).sort();
+};
+const treeOf = (reader: PlainReader, space: string) => latest<SpaceTree>((take) => reader.followSpace(space, take));
+
+test.each<[string, RegExp, (reader: PlainReader, friend: string) => Promise<unknown>]>([
+  ["space", /createRoom/, (reader) => reader.createSpace("Club", "")],
+  ["conversation", /createRoom/, (reader, friend) => reader.openDirectMessage(friend)],
+  ["group", /createRoom/, (reader, friend) => reader.createGroup([friend], "Trip")],
+])("a %s whose answer is lost is found, and not made twice", async (_, request, make) => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  void failFirst(proxy, request, "Lost");
+  await make(reader, ada.userId);
+  expect(await joined(kim)).toBe(1);
+  expect(reader.list("Conversations").names()).not.toContain("Empty Room");
+});
+
+test("a room that was made although the reader heard of a failure is taken for their next try", async () => {
+  const { proxy, kim, reader } = await readerBehindProxy();
+  proxy.intercept((_, path) => (path.endsWith("/createRoom") ? "Lost" : path.endsWith("/sync") ? "Held" : undefined));
+  await expect(reader.createSpace("Club", "")).rejects.toMatchObject({ kind: "Network" });
+  proxy.intercept(undefined);
+  proxy.disconnect();
+  proxy.connect();
+  await until(reader.rail, (rail) => rail?.spaces.length === 1);
+  expect(await joined(kim)).toBe(1);
+});
+
+test("a channel whose place in its space was not written comes there by itself, also over a restart", async () => {
+  const { proxy, kim, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  void failFirst(proxy, /PUT .*m\.space\.child/, "Refused");
+  await reader.createChannel(space, "general", false);
+  expect(treeOf(reader, space)()?.rooms).toMatchObject([{ displayName: "general" }]);
+
+  const held = failFirst(proxy, /PUT .*m\.space\.child/, "Held");
+  reader.createChannel(space, "chess", false).catch(() => undefined);
+  await held;
+  await reader.close();
+  proxy.intercept(undefined);
+  const again = plainReader(kim, reader.context.folder);
+  await again.sync();
+  await until(treeOf(again, space), (tree) => tree?.rooms.length === 2);
+  expect(await joined(kim)).toBe(3);
+});
+
+test("an invitation counts once it is out to the channel and to its space, and goes on over a restart", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  const staff = await reader.createChannel(space, "staff", true);
+  const toSpace = new RegExp(`POST .*${space.replaceAll("$", "\\$")}/invite`);
+  void failFirst(proxy, toSpace, "Refused");
+  await reader.invite(staff, ada.userId);
+  expect(await invitedTo(ada)).toEqual([space, staff].sort());
+
+  const ben = await person("ben");
+  const held = failFirst(proxy, toSpace, "Held");
+  reader.invite(staff, ben.userId).catch(() => undefined);
+  await held;
+  await reader.close();
+  proxy.intercept(undefined);
+  const again = plainReader(kim, reader.context.folder);
+  await again.sync();
+  await vi.waitFor(async () => expect(await invitedTo(ben)).toHaveLength(2), 10_000);
+
+  // Whoever has declined meanwhile is left in peace.
+  const cleo = await person("cleo");
+  const second = failFirst(proxy, toSpace, "Held");
+  again.invite(staff, cleo.userId).catch(() => undefined);
+  await second;
+  await cleo.leave(staff);
+  await again.close();
+  proxy.intercept(undefined);
+  const last = plainReader(kim, reader.context.folder);
+  await last.sync();
+  await last.invite(staff, (await person("dora")).userId);
+  expect(await invitedTo(cleo)).toEqual([]);
+});
+
+test("whoever is in a channel already can be invited to its space", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const reader = await syncedReader(kim);
+  const space = await reader.createSpace("Club", "");
+  const staff = await reader.createChannel(space, "staff", true);
+  await kim.invite(staff, ada);
+  await ada.join(staff);
+  await reader.invite(staff, ada.userId);
+  expect(await invitedTo(ada)).toEqual([space]);
+});
+
+test.each(["its channel", "its space"])(
+  "an invitation that is revoked in %s lets nobody in anywhere",
+  async (where) => {
+    const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+    const reader = await syncedReader(kim);
+    const space = await reader.createSpace("Club", "");
+    await reader.setRoomPrivate(space, true);
+    const general = await reader.createChannel(space, "general", false);
+    const staff = await reader.createChannel(space, "staff", true);
+    await reader.invite(general, ada.userId);
+    await reader.invite(staff, ada.userId);
+    expect(await invitedTo(ada)).toHaveLength(3);
+    await reader.revokeInvitation(where === "its space" ? space : general, ada.userId);
+    expect(await invitedTo(ada)).toEqual([]);
+    await expect(ada.join(space)).rejects.toThrow("403");
+    expect(await reader.invitedMembers(space)).toEqual([]);
+
+    // Whoever is in the space loses the one invitation alone.
+    await reader.invite(staff, ada.userId);
+    await ada.join(space);
+    await until(
+      () => reader.context.rooms.memberIds(reader.context.rooms.ensure(space), "join"),
+      (ids) => ids.length === 2,
+    );
+    await reader.invite(general, ada.userId);
+    await reader.revokeInvitation(staff, ada.userId);
+    expect(await invitedTo(ada)).toEqual([general]);
+  },
+);

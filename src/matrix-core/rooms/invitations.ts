@@ -1,0 +1,92 @@
+import { Logger } from "../../shared/log.ts";
+import { text } from "../matrix-event.ts";
+import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { MarkDirect } from "./direct-rooms.ts";
+import { type Errand, openErrands } from "./errands.ts";
+import { powersIn, rightsOf } from "./power-levels.ts";
+import type { RoomBook } from "./room-book.ts";
+
+const log = new Logger("matrix-core/rooms/invitations");
+
+/** How long an invitation waits for the sync to tell of it. */
+const ARRIVAL_LIMIT_MS = 2000;
+
+export interface Invitation {
+  readonly roomId: string;
+  readonly userId: string;
+  /** The room is a direct conversation with them, for both sides. */
+  readonly isDirect?: true;
+}
+
+/** Who is invited where, and on the way to it. */
+export interface Invitations {
+  /** Whoever is invited to a channel is invited to its space too, where the reader may do that. It counts once both are out. */
+  invite(invitation: Invitation): Promise<void>;
+  /** For whoever is put out of a room: no invitation to it or its space is on its way to them any more. */
+  takeBack(roomId: string, userId: string): Promise<void>;
+}
+
+export const isInside = (membership: unknown): boolean => membership === "join" || membership === "invite";
+
+export function openInvitations(context: SessionContext, book: RoomBook, markDirect: MarkDirect): Invitations {
+  const { rooms, userId: ownId } = context;
+
+  const membershipIn = (roomId: string, userId: string) => {
+    const room = rooms.numberOf(roomId);
+    return room === undefined ? undefined : rooms.member(room, userId)?.membership;
+  };
+  /** Whether the homeserver has them there. Not everybody in a room is known here. */
+  const isThere = async ({ homeserver }: Errand, roomId: string, userId: string): Promise<boolean> =>
+    isInside(
+      await homeserver.stateContent(roomId, "m.room.member", userId).then(
+        (content) => text(content.membership),
+        whereRefused(["NotFound"], () => undefined),
+      ),
+    );
+
+  const inviteTo = async (errand: Errand, { roomId, userId, isDirect }: Invitation): Promise<void> => {
+    if (isInside(membershipIn(roomId, userId))) return;
+    errand.end.throwIfAborted();
+    try {
+      await errand.homeserver.invite(roomId, userId, isDirect, errand.end);
+    } catch (error) {
+      // Whoever is there already can't be invited.
+      const isRefused = error instanceof HomeserverError && error.kind === "Forbidden";
+      if (!isRefused || !(await isThere(errand, roomId, userId))) throw error;
+    }
+    // The room's lists of people have them too then.
+    await book.waitFor(() => isInside(membershipIn(roomId, userId)), ARRIVAL_LIMIT_MS);
+  };
+
+  /** The space that a person must come to for a channel, unless they are there or may not be. */
+  const spaceFor = ({ roomId, userId }: Invitation): string | undefined => {
+    const { spaceId } = book.placeOf(roomId) ?? {};
+    const space = spaceId === undefined ? undefined : book.entries.get(spaceId);
+    if (space?.membership !== "join" || !rightsOf(powersIn(rooms, space.number), ownId).canInvite) return undefined;
+    return rooms.member(space.number, userId)?.membership === "ban" ? undefined : spaceId;
+  };
+
+  const errands = openErrands(context, "invitations", async (invitation: Invitation, errand) => {
+    const { roomId, userId, isDirect } = invitation;
+    if (!errand.isBegun && !errand.isLeft) await inviteTo(errand, invitation);
+    // They may have declined since, or been sent away.
+    else if (!(await isThere(errand, roomId, userId))) return;
+    errand.begin();
+    if (isDirect) await markDirect(roomId, [userId]);
+    const spaceId = spaceFor(invitation);
+    if (spaceId === undefined) return;
+    await inviteTo(errand, { roomId: spaceId, userId }).catch((error: unknown) => {
+      if (!(error instanceof HomeserverError) || error.mayPass) throw error;
+      log.warn("a person invited to a channel may not be invited to its space", { spaceId, error });
+    });
+  });
+
+  const outermost = (roomId: string): string => book.placeOf(roomId)?.spaceId ?? roomId;
+
+  return {
+    invite: errands.run,
+    takeBack: (roomId, userId) =>
+      errands.drop((invitation) => invitation.userId === userId && outermost(invitation.roomId) === outermost(roomId)),
+  };
+}

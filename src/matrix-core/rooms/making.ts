@@ -1,0 +1,127 @@
+import { CoreError } from "../../shared/core-error.ts";
+import { Logger } from "../../shared/log.ts";
+import { type Content, record, texts } from "../matrix-event.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { changeState, writeState } from "../sync/own-step.ts";
+import { type Errand, openErrands } from "./errands.ts";
+import type { Invitations } from "./invitations.ts";
+import type { Arrivals } from "./membership.ts";
+import { ownLevels, powersIn } from "./power-levels.ts";
+import type { RoomBook } from "./room-book.ts";
+
+const log = new Logger("matrix-core/rooms/making");
+
+const POWER_LEVELS = "m.room.power_levels";
+const CHILD = "m.space.child";
+/** In a room's first event: the errand that it was made for, by which it is found again after a lost answer. */
+const MADE_FOR = "io.talvero.made_for";
+/** How long a room whose answer was lost is looked for while the reader waits, and how long afterwards. */
+const LOST_LIMIT_MS = 5000;
+const LATE_LIMIT_MS = 60_000;
+
+/** A room as it is asked for. */
+export interface Making {
+  /** What the homeserver is asked to make. */
+  readonly body: Content & { readonly name?: string; readonly creation_content?: object };
+  /** What lists it: a space, or a category of that space. */
+  readonly place?: { readonly spaceId: string; readonly listId: string; readonly isForMembers: boolean };
+  /** Whom it is a direct conversation with. Their invitations are on their way once it is made. */
+  readonly people?: readonly string[];
+}
+
+/** Makes a room, and gives its id once its place lists it. However often the same one is asked for, it is made once. */
+export type MakeRoom = (making: Making) => Promise<string>;
+
+export function openMaking(
+  context: SessionContext,
+  book: RoomBook,
+  arrivals: Arrivals,
+  invitations: Invitations,
+): MakeRoom {
+  const { rooms, userId, serverName } = context;
+  /** By the errand. The sync may take its time to tell of a room. */
+  const answered = new Map<string, string>();
+  const madeFor = ({ id }: Errand): string | undefined =>
+    answered.get(id) ??
+    rooms.rooms("join").find(({ number }) => rooms.stateContent(number, "m.room.create")[MADE_FOR] === id)?.roomId;
+
+  /** Whoever leads a space leads what is made in it. */
+  const shareRoles = async (spaceId: string, roomId: string): Promise<void> => {
+    const space = rooms.numberOf(spaceId);
+    if (space === undefined) return;
+    // The reader's own place in what they made is for the homeserver to say.
+    const { [userId]: _, ...others } = ownLevels(powersIn(rooms, space));
+    if (Object.keys(others).length === 0) return;
+    await changeState(context, roomId, POWER_LEVELS, "", (levels) => ({
+      ...levels,
+      users: { ...others, ...record(levels.users) },
+    }));
+  };
+
+  const putInPlace = async (errand: Errand, roomId: string, place: NonNullable<Making["place"]>): Promise<void> => {
+    const { spaceId, listId, isForMembers } = place;
+    const list = rooms.numberOf(listId);
+    if (list === undefined || texts(rooms.stateContent(list, CHILD, roomId).via).length === 0) {
+      const child = { via: [serverName], ...(isForMembers ? { suggested: true } : {}) };
+      try {
+        await writeState(context, listId, CHILD, roomId, child);
+      } catch (error) {
+        // Outside of its space nobody would find it.
+        if (!(error instanceof HomeserverError && error.mayPass)) {
+          await errand.homeserver.leaveRoom(roomId).catch(() => undefined);
+        }
+        throw error;
+      }
+    }
+    await shareRoles(spaceId, roomId).catch((error: unknown) => {
+      log.warn("the roles of a space could not be taken over", { spaceId, roomId, error });
+    });
+  };
+
+  const errands = openErrands(context, "rooms", async ({ body, place, people = [] }: Making, errand) => {
+    const isThere = (): boolean => madeFor(errand) !== undefined;
+    const create = async (): Promise<string> => {
+      const creation_content = { ...body.creation_content, [MADE_FOR]: errand.id };
+      try {
+        return (await errand.homeserver.createRoom({ ...body, creation_content })).room_id;
+      } catch (error) {
+        if (!(error instanceof HomeserverError && error.mayPass)) throw error;
+        // The reader hears how long that takes, and decides.
+        if (error.kind === "RateLimited") throw new CoreError(error);
+        await arrivals.until(isThere, LOST_LIMIT_MS);
+        const roomId = madeFor(errand);
+        if (roomId === undefined) throw error;
+        return roomId;
+      }
+    };
+    if (errand.isLeft && !isThere()) {
+      // Once the homeserver answers again, so does the sync.
+      await errand.homeserver.versions();
+      await arrivals.until(isThere, LATE_LIMIT_MS);
+      if (!isThere()) return undefined;
+    }
+    const roomId = madeFor(errand) ?? (await create());
+    answered.set(errand.id, roomId);
+    errand.begin();
+    if (place) await putInPlace(errand, roomId, place);
+    for (const userId of people) {
+      invitations.invite({ roomId, userId, isDirect: true }).catch((error: unknown) => {
+        log.info("somebody could not be invited to a new conversation", { roomId, error });
+      });
+    }
+    return roomId;
+  });
+
+  return (making) =>
+    book.whileMaking(async () => {
+      const roomId = (await errands.run(making)) ?? "";
+      const { name = "" } = making.body;
+      // Without its name it would stand on the lists as another one.
+      await arrivals.until(() => {
+        const room = rooms.numberOf(roomId);
+        return room !== undefined && (name === "" || rooms.stateContent(room, "m.room.name").name === name);
+      });
+      return roomId;
+    });
+}
