@@ -1,4 +1,4 @@
-import { searchMessages } from "../src/matrix-core/search/message-search.ts";
+import { MessageSearching } from "../src/matrix-core/search/message-search.ts";
 import { SearchIndex } from "../src/matrix-core/search/search-index.ts";
 import type { SessionContext } from "../src/matrix-core/session/session-context.ts";
 import type { IncomingEvent } from "../src/matrix-core/storage/event-store.ts";
@@ -43,9 +43,10 @@ export async function run(): Promise<Figure[]> {
     const times: number[] = [];
     for (let round = 0; round < SEARCHES; round += 1) {
       const started = performance.now();
-      const { results } = await searchMessages(context, source, index, search, new AbortController().signal);
+      const searching = new MessageSearching(context, source, index, search, new AbortController().signal);
+      const results = await searching.next();
       times.push(performance.now() - started);
-      const count = results.rooms.reduce((sum, room) => sum + room.hits.length, 0);
+      const count = results?.rooms.reduce((sum, room) => sum + room.hits.length, 0);
       if (count !== hits) throw new Error(`${JSON.stringify(search.words)} has ${count} hits`);
     }
     return median(times);

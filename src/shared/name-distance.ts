@@ -7,39 +7,43 @@ export const NO_MATCH = 3;
 const MOST_LETTERS = 255;
 
 /**
- * How near the nearest of some names is to what was typed, all folded: -1 when it is that, 0 when it begins with that, 1
- * when its words begin with the words typed, 2 when it only holds them.
+ * Gives how near the nearest of some names is to what was typed, all folded: -1 when it is that, 0 when it begins with that,
+ * 1 when its words begin with the words typed, 2 when it only holds them.
  */
-export function nameDistance(typed: string, ...names: readonly string[]): number {
-  if (typed.length > MOST_LETTERS) return NO_MATCH;
+export function nameDistance(typed: string): (...names: readonly string[]) => number {
+  if (typed.length > MOST_LETTERS) return () => NO_MATCH;
   const words = typed.split(/\s+/).filter(Boolean);
+  const wanted = words.join(" ");
   const distanceOf = (whole: string): number => {
-    const name = whole.replace(/^[#@!]/, "");
-    if (name === words.join(" ")) return -1;
-    if (name.startsWith(words.join(" "))) return 0;
+    const name = /^[#@!]/.test(whole) ? whole.slice(1) : whole;
+    if (name.startsWith(wanted)) return name === wanted ? -1 : 0;
     if (!words.every((word) => name.includes(word))) return NO_MATCH;
     const parts = name.split(/[^\p{L}\p{N}]+/u);
     return words.every((word) => parts.some((part) => part.startsWith(word))) ? 1 : 2;
   };
-  return Math.min(...names.map(distanceOf));
+  return (...names) => Math.min(...names.map(distanceOf));
 }
 
 /** What a person is found by, folded. */
 export interface PersonWords {
   readonly names: readonly string[];
+  /** Without the "@", and as far as its colon. */
   readonly address: string;
+  readonly localPart: string;
 }
 
-export const personWords = (userId: string, ...names: readonly string[]): PersonWords => ({
-  names: names.map(folded),
-  address: folded(userId.slice(1)),
-});
+export function personWords(userId: string, ...names: readonly string[]): PersonWords {
+  const address = folded(userId.slice(1));
+  return { names: names.map(folded), address, localPart: address.replace(/:.*/, "") };
+}
 
 /**
- * How near a person is to what was typed, by any of their names and by their address. What stands after its colon counts
- * only for whoever types one: all of a homeserver's people have it.
+ * Gives how near a person is to what was typed, by any of their names and by their address. What stands after its colon
+ * counts only for whoever types one: all of a homeserver's people have it.
  */
-export function personDistance(typed: string, { names, address }: PersonWords): number {
+export function personDistance(typed: string): (person: PersonWords) => number {
   const wanted = typed.replace(/^@/, "");
-  return nameDistance(wanted, ...names, wanted.includes(":") ? address : address.replace(/:.*/, ""));
+  const isAddress = wanted.includes(":");
+  const distanceOf = nameDistance(wanted);
+  return ({ names, address, localPart }) => distanceOf(...names, isAddress ? address : localPart);
 }

@@ -11,4 +11,4 @@ export const holdsTerm = (text: string, wanted: string): boolean => folded(text)
 export const personHoldsTerm = (
   { displayName, userId }: { readonly displayName: string; readonly userId: string },
   wanted: string,
-): boolean => personDistance(wanted, personWords(userId, displayName)) < NO_MATCH;
+): boolean => personDistance(wanted)(personWords(userId, displayName)) < NO_MATCH;

@@ -29,7 +29,7 @@ function parse(text: string): ParsedSearch {
 
 const found = (...counts: readonly (readonly [typeof rooms.welcome, number])[]): SearchResults => ({
   rooms: counts.map(([room, count]) => ({
-    room,
+    ...{ room, count },
     hits: Array.from({ length: count }, (_, index) => ({
       eventId: `$${room.displayName}-${index}`,
       message: messageLine(people.kofi, "tea"),
@@ -123,12 +123,12 @@ test("results follow a jump into another room as they are, and are searched for 
 });
 
 test("what this device has seen shows at once, and stays where it is while the homeserver adds to it", async () => {
-  const core = accountThatFinds({ ...found([rooms.seedlings, 30]), mayGrow: true });
+  const core = accountThatFinds({ ...found([rooms.seedlings, 30]), left: "Coming" });
   const more = core.holds("moreSearchResults");
   const page = await openPage(core);
   await fieldOf(page).fill("tea");
   await page.keyboard.press("Enter");
-  await titled(page, "30 Results").waitFor();
+  await titled(page, "30+ Results").waitFor();
   const tile = resultsOf(page).getByRole("listitem").nth(20);
   await tile.getByRole("button", { name: "Jump" }).focus();
   const tileTop = async () => (await tile.boundingBox())?.y;
@@ -137,12 +137,44 @@ test("what this device has seen shows at once, and stays where it is while the h
   const [older] = found([rooms.harvest, 5]).rooms;
   if (!shown || !older) throw new Error("nothing was found");
   answer({
-    rooms: [older, { ...shown, hits: [...shown.hits, ...older.hits.map((hit) => ({ ...hit, eventId: "$" }))] }],
+    rooms: [
+      older,
+      { ...shown, count: 35, hits: [...shown.hits, ...older.hits.map((hit) => ({ ...hit, eventId: "$" }))] },
+    ],
   });
   await titled(page, "40 Results").waitFor();
   const moved = resultsOf(page).getByRole("region", { name: "seedlings" }).getByRole("listitem").nth(20);
   expect((await moved.boundingBox())?.y).toBeCloseTo(before ?? 0);
   expect(await focusedName(page)).toBe("Jump");
+});
+
+test("what is counted can all be reached, and nothing is said to be missing while the homeserver may have it", async () => {
+  const nothing = { ...found(), left: "OnHomeserver" as const };
+  const core = accountThatFinds(nothing);
+  const page = await openPage(core);
+  await fieldOf(page).fill("tea");
+  await page.keyboard.press("Enter");
+  await titled(page, "Nothing Found Yet").waitFor();
+  expect(await page.getByText("No results found").count()).toBe(0);
+  const more = core.holds("moreSearchResults");
+  await resultsOf(page).getByRole("button", { name: "Keep Searching" }).click();
+  await titled(page, "Searching…").waitFor();
+  const [all] = found([rooms.seedlings, 12]).rooms;
+  if (!all) throw new Error("nothing was found");
+  (await more).answer({ rooms: [{ ...all, hits: all.hits.slice(0, 5) }] });
+  await titled(page, "12 Results").waitFor();
+  const tiles = resultsOf(page).getByRole("listitem");
+  expect(await tiles.count()).toBe(5);
+  core.answers("moreSearchHits", all.hits.slice(4));
+  await resultsOf(page).getByRole("button", { name: "Load more" }).click();
+  await expect.poll(() => tiles.count()).toBe(12);
+  expect(await resultsOf(page).getByRole("button", { name: "Load more" }).count()).toBe(0);
+
+  core.refuses("moreSearchResults", "Network");
+  core.answers("searchMessages", { ...found([rooms.seedlings, 1]), left: "Coming" });
+  await fieldOf(page).press("Enter");
+  await resultsOf(page).getByRole("button", { name: "Keep Searching" }).waitFor();
+  await titled(page, "1+ Results").waitFor();
 });
 
 test("another scope searches again once it is kept, and stands for this run where the disk refuses it", async () => {

@@ -394,7 +394,7 @@ test("a search for messages", async () => {
   const hit = { eventId: "$tea", message: messageLine(jonas, "Tea?"), runs: [{ text: "Tea", isMatch: true }] };
   const core = livelyAccount()
     .answers("parseSearchWords", (_, text) => ({ words: text.replace(/ ?has:link/, ""), filters, chips }))
-    .answers("searchMessages", { rooms: [{ room: room("general"), hits: [hit] }] });
+    .answers("searchMessages", { rooms: [{ room: room("general"), count: 1, hits: [hit] }] });
   const { page, press, until, audit, dialog, menu, key, type } = await open(core);
   const field = page.getByRole("textbox", { name: "Search #seedlings" });
   await field.click();

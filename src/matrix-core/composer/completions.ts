@@ -42,21 +42,23 @@ export function completionsOf(
   ];
 
   /** Rooms of the space that the reader is in come before others that match as well. */
-  const roomRows = (query: string, spaceId: string | undefined): readonly CompletionRow[] =>
-    [...book.entries.values()]
+  const roomRows = (query: string, spaceId: string | undefined): readonly CompletionRow[] => {
+    const distanceOf = nameDistance(folded(query));
+    return [...book.entries.values()]
       .filter(isListed)
       .map(({ summary: { roomId, displayName } }) => {
         const isElsewhere = spaceId !== undefined && book.placeOf(roomId)?.spaceId !== spaceId;
         return {
           roomId,
           displayName,
-          distance: nameDistance(folded(query), folded(displayName)) + (isElsewhere ? 0.5 : 0),
+          distance: distanceOf(folded(displayName)) + (isElsewhere ? 0.5 : 0),
         };
       })
       .filter(({ distance }) => distance < NO_MATCH)
       .sort((a, b) => a.distance - b.distance || compareNames(a.displayName, b.displayName))
       .slice(0, MOST_ROWS)
       .map(({ roomId, displayName }) => ({ kind: "Room", roomId, displayName }));
+  };
 
   const emojiRows = async (query: string): Promise<readonly CompletionRow[]> =>
     (await emoji())

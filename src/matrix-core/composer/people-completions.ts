@@ -56,11 +56,11 @@ export function peopleCompletions(context: SessionContext, { room, roomId, face 
       RECENT_MESSAGES,
     );
     const place = new Map(writers.map(({ sender }, index) => [sender, index]));
-    const typed = folded(query);
+    const distanceOf = personDistance(folded(query));
     const best: Match[] = [];
     for (const member of membersOf(membership)) {
       if (member.userId === context.userId) continue;
-      const distance = personDistance(typed, member.words);
+      const distance = distanceOf(member.words);
       if (distance >= NO_MATCH) continue;
       const match = { member, distance, recency: place.get(member.userId) ?? writers.length };
       const last = best.at(-1);

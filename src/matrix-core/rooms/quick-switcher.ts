@@ -1,28 +1,31 @@
-import type { PersonFace } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { SwitchScope } from "../../shared/core-port/rooms.ts";
 import { folded } from "../../shared/folded.ts";
+import { Logger } from "../../shared/log.ts";
 import { NO_MATCH, nameDistance, type PersonWords, personDistance, personWords } from "../../shared/name-distance.ts";
 import type { CoreSwitchResults } from "../interface.ts";
-import { text } from "../matrix-event.ts";
-import { givenName, personFace } from "../people/face.ts";
+import { personFace } from "../people/face.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { conversationWith } from "./direct-messages.ts";
+import { peopleOfRooms } from "./people-of-rooms.ts";
 import { spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
+
+const log = new Logger("matrix-core/rooms/quick-switcher");
 
 type Entry = CoreSwitchResults["entries"][number];
 
 const SCOPES: Readonly<Record<string, SwitchScope>> = { "@": "People", "#": "TextChannels", "*": "Spaces" };
 const MOST_RESULTS = 20;
 const MOST_PREVIOUS = 10;
-const MOST_MEMBERS = 20_000;
 /** Members come and go; their names need not be newer than this. */
 const MEMBERS_STAND_MS = 60_000;
 
 interface Candidate {
-  readonly entry: Entry;
+  /** Made only of those that are shown: every letter looks through all of them. */
+  readonly entry: () => Entry;
+  readonly personId?: string;
   /** A room's or a space's name, folded, or what the person goes by. */
   readonly words: string | PersonWords;
   readonly lastActivity: number;
@@ -32,31 +35,26 @@ interface Candidate {
 
 /** Finds rooms, people and spaces by what the reader types, and the places that they were in before. */
 export function quickSwitcherOperations(context: SessionContext, book: RoomBook, recentRooms: () => readonly string[]) {
-  const { database, userId: ownId } = context;
-  let members: readonly Candidate[] = [];
-  let membersReadAt = 0;
-  const membersOfRooms = (): readonly Candidate[] => {
-    if (Date.now() - membersReadAt < MEMBERS_STAND_MS) return members;
-    membersReadAt = Date.now();
-    const known = database.all<{ userId: string; name: string | null; picture: string | null; own: string | null }>(
-      // Somebody's own name is what they go by in most rooms. A name for one room was set there by itself, and last.
-      `SELECT state_key AS userId, event ->> '$.content.displayname' AS name,
-         max(event ->> '$.content.avatar_url') AS picture,
-         (SELECT content ->> '$.displayname' FROM profile WHERE user_id = state_key) AS own
-       FROM state JOIN room ON room.number = state.room AND room.membership = 'join'
-       WHERE type = 'm.room.member' AND state.membership = 'join' AND state_key <> ?
-       GROUP BY state_key, name ORDER BY count(*) DESC,
-         min(event ->> '$.unsigned.prev_content.membership' IS 'join'), min(event ->> '$.origin_server_ts') LIMIT ?`,
-      ownId,
-      MOST_MEMBERS,
-    );
-    members = [...Map.groupBy(known, ({ userId }) => userId)].map(([userId, looks]) => {
-      const own = looks.find((look) => look.name === look.own) ?? looks[0];
-      const person = personFace(userId, text(own?.name), text(own?.picture));
-      const names = looks.flatMap(({ name }) => givenName(name) ?? []);
-      return { ...personCandidate(person, 0, ...names), isDistant: true };
-    });
-    return members;
+  let members: readonly Candidate[] | undefined;
+  let reading: Promise<void> | undefined;
+  let readAt = 0;
+  const read = async (): Promise<void> => {
+    readAt = Date.now();
+    try {
+      members = (await peopleOfRooms(context)).map(({ userId, names, name, picture }) => ({
+        ...personCandidate(userId, name, picture, 0, names),
+        isDistant: true,
+      }));
+    } catch (error) {
+      log.warn("the people of the reader's rooms could not be read", { error });
+    }
+    reading = undefined;
+  };
+  /** Those who were there a moment ago answer at once; only the first answer waits for them. */
+  const membersOfRooms = async (): Promise<readonly Candidate[]> => {
+    if (Date.now() - readAt > MEMBERS_STAND_MS) reading ??= read();
+    if (!members) await reading;
+    return members ?? [];
   };
 
   const isOpen = (entry: RoomEntry): boolean =>
@@ -64,18 +62,16 @@ export function quickSwitcherOperations(context: SessionContext, book: RoomBook,
   /** A conversation of two is offered as the person. */
   const roomCandidate = ({ summary, lastActivity }: RoomEntry): Candidate => {
     const { roomId, displayName, partnerId, avatarUrl } = summary;
-    if (partnerId !== undefined) {
-      return personCandidate(personFace(partnerId, displayName, avatarUrl), lastActivity);
-    }
-    const place = summary.isDm ? undefined : book.placeOf(roomId);
+    if (partnerId !== undefined) return personCandidate(partnerId, displayName, avatarUrl, lastActivity);
     return {
-      entry: present({ kind: "Room" as const, room: summary, place }),
+      entry: () =>
+        present({ kind: "Room" as const, room: summary, place: summary.isDm ? undefined : book.placeOf(roomId) }),
       words: folded(displayName),
       lastActivity,
     };
   };
 
-  const candidates = (scope: SwitchScope, isSearch: boolean): Candidate[] => {
+  const candidates = async (scope: SwitchScope, isSearch: boolean): Promise<Candidate[]> => {
     const found: Candidate[] = [];
     if (scope !== "Spaces") {
       for (const entry of book.entries.values()) {
@@ -87,72 +83,84 @@ export function quickSwitcherOperations(context: SessionContext, book: RoomBook,
     if (scope === "Everything" || scope === "Spaces") {
       book.spaces.forEach((mapped, index) => {
         const space = spaceSummaryOf(book, mapped);
-        found.push({ entry: { kind: "Space", space }, words: folded(space.displayName), lastActivity: -index });
+        found.push({ entry: () => ({ kind: "Space", space }), words: folded(space.displayName), lastActivity: -index });
       });
     }
     if (isSearch && (scope === "Everything" || scope === "People")) {
       // A conversation may have a name of its own: whoever it is with is found by theirs too.
-      const partners = new Map(found.map((one) => [one.entry.person?.userId, one.lastActivity]));
-      for (const member of membersOfRooms()) {
-        const lastActivity = partners.get(member.entry.person?.userId);
+      const partners = new Map(found.map(({ personId, lastActivity }) => [personId, lastActivity]));
+      for (const member of await membersOfRooms()) {
+        const lastActivity = partners.get(member.personId);
         found.push(lastActivity === undefined ? member : { ...member, lastActivity, isDistant: false });
       }
     }
     return found;
   };
 
-  const withStranger = (entry: Entry): Entry =>
-    entry.person && !conversationWith(context, book, entry.person.userId) ? { ...entry, isStranger: true } : entry;
+  const shown = ({ entry, personId }: Candidate): Entry => {
+    const isStranger = personId !== undefined && !conversationWith(context, book, personId);
+    return isStranger ? { ...entry(), isStranger } : entry();
+  };
 
   return {
     async switchResults(typed: string): Promise<CoreSwitchResults> {
       const scope = SCOPES[typed.trimStart()[0] ?? ""] ?? "Everything";
       const term = (scope === "Everything" ? typed : typed.trimStart().slice(1)).trim();
       const wanted = folded(term);
-      const entries = candidates(scope, term !== "")
-        .map((candidate) => ({ ...candidate, distance: distanceOf(wanted, candidate.words) }))
+      const [nameOff, personOff] = [nameDistance(wanted), personDistance(wanted)];
+      const entries = (await candidates(scope, term !== ""))
+        .map((candidate) => {
+          const { words } = candidate;
+          return { candidate, distance: typeof words === "string" ? nameOff(words) : personOff(words) };
+        })
         .filter(({ distance }) => distance < NO_MATCH)
         .sort(
-          (a, b) =>
+          ({ candidate: a, distance }, { candidate: b, distance: other }) =>
             Number(a.isDistant ?? false) - Number(b.isDistant ?? false) ||
-            a.distance - b.distance ||
+            distance - other ||
             b.lastActivity - a.lastActivity,
         )
-        .map(({ entry }) => entry)
+        .map(({ candidate }) => candidate)
         .filter(eachPersonOnce())
         .slice(0, MOST_RESULTS)
-        .map(withStranger);
+        .map(shown);
       return { scope, term, entries: scope === "Everything" && term === "" ? [] : entries };
     },
 
     async previousChannels(): Promise<readonly Entry[]> {
+      // The switcher has just opened: the first letter will ask for them.
+      void membersOfRooms();
       return recentRooms()
         .flatMap((roomId) => book.entries.get(roomId) ?? [])
         .filter(isOpen)
-        .map((room) => roomCandidate(room).entry)
+        .map(roomCandidate)
         .filter(eachPersonOnce())
         .slice(0, MOST_PREVIOUS)
-        .map(withStranger);
+        .map(shown);
     },
   };
 }
 
 /** Keeps the first of several conversations with one person. Each of them is offered as the person. */
-function eachPersonOnce(): (entry: Entry) => boolean {
+function eachPersonOnce(): (candidate: Candidate) => boolean {
   const seen = new Set<string>();
-  return ({ person }) => {
-    if (!person) return true;
-    const isNew = !seen.has(person.userId);
-    seen.add(person.userId);
+  return ({ personId }) => {
+    if (personId === undefined) return true;
+    const isNew = !seen.has(personId);
+    seen.add(personId);
     return isNew;
   };
 }
 
-const distanceOf = (wanted: string, words: Candidate["words"]): number =>
-  typeof words === "string" ? nameDistance(wanted, words) : personDistance(wanted, words);
-
-const personCandidate = (person: PersonFace, lastActivity: number, ...otherNames: readonly string[]): Candidate => ({
-  entry: { kind: "Person", person },
-  words: personWords(person.userId, person.displayName, ...otherNames),
+const personCandidate = (
+  personId: string,
+  name: string | undefined,
+  picture: string | undefined,
+  lastActivity: number,
+  otherNames: readonly string[] = [],
+): Candidate => ({
+  entry: () => ({ kind: "Person", person: personFace(personId, name, picture) }),
+  personId,
+  words: personWords(personId, ...(name === undefined ? [] : [name]), ...otherNames),
   lastActivity,
 });

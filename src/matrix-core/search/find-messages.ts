@@ -5,8 +5,6 @@ import type { SearchableMessage } from "./searchable-message.ts";
 
 const log = new Logger("matrix-core/search/find-messages");
 
-export const MOST_HITS = 100;
-
 /** How long a search may hold the core's thread at a time. */
 const TURN_MS = 10;
 
@@ -24,26 +22,38 @@ export interface MessageQuery {
   readonly sort: SearchSort;
 }
 
-interface Found {
+export interface Found {
   readonly number: number;
+  readonly room: number;
   readonly time: number;
   /** How well it matches; only for the order by relevance. */
   readonly score: number;
 }
 
+type Rank = Pick<Found, "time" | "score">;
+
+interface FoundMessages {
+  /** The best first. */
+  readonly found: readonly Found[];
+  /** There is no other one in the index. */
+  readonly isWhole: boolean;
+}
+
 /**
- * Finds the best messages of a query, by their numbers, the best first. It looks through the index from the end at which
- * they lie and stops once nothing better can come. An ended search gives what it has found so far.
+ * Finds the messages of a query, or as many of the best ones as are wanted: then it looks through the index from the end at
+ * which they lie, stops once nothing better can come, and takes blocks that an earlier version wrote as they are. An ended
+ * search gives what it has found so far.
  */
 export async function findMessages(
   index: SearchIndex,
   query: MessageQuery,
   end: AbortSignal,
-): Promise<readonly number[]> {
+  most = Number.POSITIVE_INFINITY,
+): Promise<FoundMessages> {
   const { rooms, words, filters, sort } = query;
-  const inOrder = (one: Found, other: Found): number =>
+  const inOrder = (one: Rank, other: Rank): number =>
     other.score - one.score || (sort === "Oldest" ? one.time - other.time : other.time - one.time);
-  const bestOf = ({ number, oldest, newest }: IndexBlock): Found => ({
+  const bestOf = ({ number, oldest, newest }: IndexBlock): Rank & { readonly number: number } => ({
     number,
     time: sort === "Oldest" ? oldest : newest,
     score: sort === "MostRelevant" ? words.length + 1 : 0,
@@ -65,6 +75,7 @@ export async function findMessages(
     turn = performance.now();
   };
   let takesMore = true;
+  let isWhole = true;
   const refresh = async (block: number): Promise<void> => {
     try {
       while (takesMore && !end.aborted && !index.refresh(block)) await nextTurn();
@@ -75,24 +86,25 @@ export async function findMessages(
     }
   };
   for (const best of blocks) {
-    const worst = found[MOST_HITS - 1];
-    if (worst && inOrder(worst, best) <= 0) break;
-    await refresh(best.number);
-    if (end.aborted) break;
+    const worst = found[most - 1];
+    if (end.aborted || (worst && inOrder(worst, best) <= 0)) {
+      isWhole = false;
+      break;
+    }
+    if (most < Number.POSITIVE_INFINITY && index.isOnlyUnfolded(best.number)) isWhole = false;
+    else await refresh(best.number);
     const more = index.read(best.number, pieces).filter((message) => matches(message, query));
-    if (more.length > 0) {
-      found.push(
-        ...more.map(([number, , time, , text, , form = text]) => ({
-          number,
-          time,
-          score: sort === "MostRelevant" ? scoreOf(form, words) : 0,
-        })),
-      );
-      found = found.sort(inOrder).slice(0, MOST_HITS);
+    for (const [number, room, time, , text, , form = text] of more) {
+      found.push({ number, room, time, score: sort === "MostRelevant" ? scoreOf(form, words) : 0 });
+    }
+    if (most < Number.POSITIVE_INFINITY && more.length > 0) {
+      found.sort(inOrder);
+      if (found.length > most) isWhole = false;
+      found = found.slice(0, most);
     }
     await nextTurn();
   }
-  return found.map(({ number }) => number);
+  return { found: found.sort(inOrder), isWhole };
 }
 
 const isOne = (list: readonly string[]): boolean => list.length === 1;

@@ -1,11 +1,14 @@
 import type { SearchFilters, SearchSort } from "../../shared/core-port/reading.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
-import { Logger } from "../../shared/log.ts";
+import { texts } from "../matrix-event.ts";
+import { whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { MESSAGES } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
-import { MOST_HITS } from "./find-messages.ts";
 
-const log = new Logger("matrix-core/search/homeserver-search");
+const HITS_A_PAGE = 100;
+const EVENTS_A_PAGE = 250;
+const PINS_AT_ONCE = 8;
 
 /** What the reader searches for, and where. */
 export interface MessageSearch {
@@ -15,31 +18,134 @@ export interface MessageSearch {
   readonly sort: SearchSort;
 }
 
-/** The plain rooms whose history is not all here: the homeserver may find more in them. */
-export const roomsToAsk = ({ rooms, events }: SessionContext, searched: MessageSearch["rooms"]): readonly string[] =>
-  searched.flatMap(({ roomId }) => {
-    const room = rooms.room(roomId);
-    return room && !room.encryption && events.live(room.number)?.before !== undefined ? [roomId] : [];
-  });
+/** Brings in one answer of the homeserver's; gives whether there is more to ask for. */
+type Ask = () => Promise<boolean>;
 
-/** Brings in what the homeserver finds in these rooms; gives whether that was anything. No answer is none. */
-export async function searchOnHomeserver(
-  { homeserver }: SessionContext,
-  source: EventSource,
-  asked: readonly string[],
-  { words, filters, sort }: MessageSearch,
-): Promise<boolean> {
-  const filter = { rooms: asked, limit: MOST_HITS, ...(filters.from.length > 0 ? { senders: filters.from } : {}) };
-  const order = sort === "MostRelevant" ? "rank" : "recent";
-  try {
-    const found = await homeserver.search({ search_term: words, keys: ["content.body"], order_by: order, filter });
-    for (const roomId of new Set(found.map((one) => one.roomId))) {
-      const events = found.filter((one) => one.roomId === roomId).map(({ event }) => event);
-      if (asked.includes(roomId)) await source.take(roomId, events);
-    }
-    return found.length > 0;
-  } catch (error) {
-    log.debug("the homeserver did not search along", { error });
-    return false;
+/**
+ * What only the homeserver has of a search: it is asked in plain rooms whose history is not all here, step by step. Where
+ * there are no words to look for, it gives the history itself.
+ */
+export class HomeserverSearch {
+  readonly #context: SessionContext;
+  readonly #source: EventSource;
+  readonly #search: MessageSearch;
+  readonly #end: AbortSignal;
+  #asks: readonly Ask[];
+
+  constructor(context: SessionContext, source: EventSource, search: MessageSearch, end: AbortSignal) {
+    this.#context = context;
+    this.#source = source;
+    this.#search = search;
+    this.#end = end;
+    const { words, filters } = search;
+    if (filters.pinned) this.#asks = this.#missingPins();
+    else if (words === "" || this.#roomIds().length === 0) this.#asks = this.#histories();
+    else this.#asks = [this.#wordsAsked(this.#roomIds())];
+  }
+
+  get hasMore(): boolean {
+    return this.#asks.length > 0;
+  }
+
+  /** Brings in the next answer. After a failure the same is asked again. */
+  async step(): Promise<void> {
+    const [ask] = this.#asks;
+    if (ask && !(await ask())) this.#asks = this.#asks.slice(1);
+  }
+
+  #roomIds(): readonly string[] {
+    const { rooms, events } = this.#context;
+    return this.#search.rooms.flatMap(({ roomId }) => {
+      const room = rooms.room(roomId);
+      return room && !room.encryption && events.live(room.number)?.before !== undefined ? [roomId] : [];
+    });
+  }
+
+  /** The messages that hold the words, as the homeserver finds them. */
+  #wordsAsked(roomIds: readonly string[]): Ask {
+    const { words, filters, sort } = this.#search;
+    const isRanked = sort === "MostRelevant";
+    const senders = filters.from.length > 0 ? { senders: filters.from } : {};
+    const criteria = {
+      search_term: words,
+      keys: ["content.body"],
+      order_by: isRanked ? "rank" : "recent",
+      filter: { rooms: roomIds, limit: HITS_A_PAGE, ...senders },
+    };
+    let from: string | undefined;
+    return async () => {
+      const page = await this.#context.homeserver
+        .search(criteria, from, this.#end)
+        .catch(whereNotOffered(() => undefined));
+      if (!page) {
+        this.#asks = [...this.#asks, ...this.#histories()];
+        return false;
+      }
+      const byRoom = Map.groupBy(page.found, ({ roomId }) => roomId);
+      for (const [roomId, found] of byRoom) {
+        if (!roomIds.includes(roomId)) continue;
+        await this.#source.keep(
+          roomId,
+          found.map(({ event }) => event),
+        );
+      }
+      const isPast = !isRanked && this.#isPast(Math.min(...page.found.map(({ event }) => event.origin_server_ts)));
+      const hasMore = page.next_batch !== undefined && page.next_batch !== from && !isPast;
+      from = page.next_batch;
+      return hasMore;
+    };
+  }
+
+  #histories(): readonly Ask[] {
+    const { from, has } = this.#search.filters;
+    const isOfFiles = has.length > 0 && !has.includes("Link");
+    if (from.length === 0 && !isOfFiles) return this.#roomIds().map((roomId) => () => this.#history(roomId));
+    const filter = {
+      types: [...MESSAGES],
+      ...(from.length > 0 ? { senders: from } : {}),
+      ...(isOfFiles ? { contains_url: true } : {}),
+    };
+    return this.#roomIds().map((roomId) => this.#filtered(roomId, filter));
+  }
+
+  /** The part of a room's history that a filter of the homeserver's lets through. */
+  #filtered(roomId: string, filter: object): Ask {
+    const { rooms, events } = this.#context;
+    let from = events.live(rooms.ensure(roomId))?.before;
+    return async () => {
+      const page = await this.#source.matching(roomId, filter, from, HITS_A_PAGE);
+      const hasMore = page.next !== undefined && page.next !== from && !this.#isPast(page.since);
+      from = page.next;
+      return hasMore;
+    };
+  }
+
+  /** The next older part of a room's history. It stays: the next search begins behind it. */
+  async #history(roomId: string): Promise<boolean> {
+    const { rooms, events } = this.#context;
+    const room = rooms.ensure(roomId);
+    const run = events.live(room);
+    if (run?.before === undefined) return false;
+    await this.#source.page(roomId, run, "backwards", EVENTS_A_PAGE);
+    const [oldest] = events.page(room, run.segment, 1, { after: Number.MIN_SAFE_INTEGER });
+    return events.live(room)?.before !== undefined && !this.#isPast(oldest?.event.origin_server_ts ?? 0);
+  }
+
+  #missingPins(): readonly Ask[] {
+    const { rooms, events } = this.#context;
+    const missing = this.#search.rooms.flatMap(({ roomId }) => {
+      const pinned = texts(rooms.stateContent(rooms.ensure(roomId), "m.room.pinned_events").pinned);
+      return pinned.filter((eventId) => !events.placeOf(eventId)).map((eventId) => ({ roomId, eventId }));
+    });
+    return Array.from({ length: Math.ceil(missing.length / PINS_AT_ONCE) }, (_, part) => async () => {
+      const some = missing.slice(part * PINS_AT_ONCE, (part + 1) * PINS_AT_ONCE);
+      await Promise.all(some.map(({ roomId, eventId }) => this.#source.single(roomId, eventId)));
+      return false;
+    });
+  }
+
+  /** Whether messages of that time, and so all older ones, are too old for the search. */
+  #isPast(time: number): boolean {
+    return time < (this.#search.filters.fromMs ?? 0);
   }
 }

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { SearchFilters, SearchSort } from "../../shared/core-port/reading.ts";
+import type { SearchFilters, SearchHit, SearchSort } from "../../shared/core-port/reading.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
@@ -11,7 +11,7 @@ import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { EventSource } from "../timeline/event-source.ts";
 import { filterOf } from "./byte-filter.ts";
 import { keepIndexed } from "./index-upkeep.ts";
-import { searchMessages } from "./message-search.ts";
+import { MessageSearching } from "./message-search.ts";
 import { pieceOf, SearchIndex } from "./search-index.ts";
 
 const ADA = "@ada:test";
@@ -39,21 +39,29 @@ interface Asked extends Partial<SearchFilters> {
   readonly end?: AbortSignal;
 }
 
-/** The texts of what is found. */
-async function search(words: string, { sort = "Newest", end, ...filters }: Asked = {}): Promise<readonly string[]> {
-  const { results } = await searchMessages(
+const started = (words: string, { sort = "Newest", end, ...filters }: Asked = {}, roomIds = [room.roomId]) =>
+  new MessageSearching(
     room.context,
     new EventSource(room.context),
     index,
     {
-      rooms: [{ roomId: room.roomId } as RoomSummary],
+      rooms: roomIds.map((roomId) => ({ roomId }) as RoomSummary),
       words,
       sort,
       filters: { from: [], mentions: [], has: [], authorTypes: [], ...filters },
     },
     end ?? new AbortController().signal,
   );
-  return results.rooms.flatMap(({ hits }) => hits.map(({ runs }) => runs.map(({ text }) => text).join("")));
+
+const textsOf = (hits: readonly SearchHit[]): readonly string[] =>
+  hits.map(({ runs }) => runs.map(({ text }) => text).join(""));
+
+/** The texts of all that is found. */
+async function search(words: string, asked?: Asked): Promise<readonly string[]> {
+  const searching = started(words, asked);
+  let results = await searching.next();
+  while (results?.left) results = await searching.next();
+  return results?.rooms.flatMap(({ hits }) => textsOf(hits)) ?? [];
 }
 
 const editOf = ({ event_id }: MatrixEvent, body: string, more: Partial<MatrixEvent> = {}): MatrixEvent =>
@@ -182,14 +190,39 @@ it.each<[string, Asked, readonly string[]]>([
   expect(await search(words, filters)).toEqual(found);
 });
 
-it("gives the newest of many, whenever they came into the store", async () => {
+it("counts all of many, gives the newest first, whenever they came into the store, and then the others", async () => {
   const time = 1_800_000_000_000;
   const events = Array.from({ length: 700 }, (_, at) => said(`rose ${at}`, { origin_server_ts: time - at }));
   room.take(...events.map((event) => ({ event })));
-  const found = await search("rose");
-  expect([found.length, found[0], found[99]]).toEqual([100, "rose 0", "rose 99"]);
+  const searching = started("rose");
+  const first = await searching.next();
+  expect([first?.left, first?.rooms[0]?.count]).toEqual(["Coming", 100]);
+  const whole = await searching.next();
+  const texts = textsOf(whole?.rooms[0]?.hits ?? []);
+  expect([whole?.left, whole?.rooms[0]?.count, texts.length, texts[0], texts[99]]).toEqual([
+    ...[undefined, 700, 100, "rose 0", "rose 99"],
+  ]);
+  const more = [await searching.moreIn(room.roomId), await searching.moreIn(room.roomId)];
+  expect(more.flatMap(textsOf)).toEqual(Array.from({ length: 200 }, (_, at) => `rose ${at + 100}`));
+  expect(await searching.next()).toBeUndefined();
   expect((await search("rose", { sort: "Oldest" }))[0]).toBe("rose 699");
   expect(await search("rose", { end: AbortSignal.abort() })).toEqual([]);
+});
+
+it("leaves every room its share, however busy another one is", async () => {
+  const { context } = room;
+  const quiet = context.rooms.ensure("!quiet:test");
+  const old = Array.from({ length: 5 }, (_, at) => ({ event: said(`an old rose ${at}`) }));
+  context.database.transaction(() => context.events.appendLive(quiet, old, undefined));
+  room.take(...Array.from({ length: 300 }, (_, at) => ({ event: said(`rose ${at}`) })));
+  const searching = started("rose", {}, [room.roomId, "!quiet:test"]);
+  await searching.next();
+  const rooms = (await searching.next())?.rooms.map(({ count, hits }) => [count, hits.length]);
+  expect(rooms).toEqual([
+    [300, 100],
+    [5, 3],
+  ]);
+  expect(textsOf(await searching.moreIn("!quiet:test"))).toEqual(["an old rose 1", "an old rose 0"]);
 });
 
 it("is brought up to date in the background", async () => {

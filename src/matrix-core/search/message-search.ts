@@ -1,88 +1,167 @@
-import type { SearchHit, SearchResults } from "../../shared/core-port/reading.ts";
+import { present } from "../../shared/core-port/present.ts";
+import type { RoomHits, SearchHit, SearchResults } from "../../shared/core-port/reading.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { folded } from "../../shared/folded.ts";
+import { Logger } from "../../shared/log.ts";
 import { texts } from "../matrix-event.ts";
-import { pause } from "../pause.ts";
 import { ignoredPeople } from "../people/ignored.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { isRedacted } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { type RoomView, viewRoom } from "../timeline/room-view.ts";
-import { findMessages, type MessageQuery, MOST_HITS } from "./find-messages.ts";
-import { type MessageSearch, roomsToAsk, searchOnHomeserver } from "./homeserver-search.ts";
+import { type Found, findMessages, type MessageQuery } from "./find-messages.ts";
+import { HomeserverSearch, type MessageSearch } from "./homeserver-search.ts";
 import { hitOf } from "./search-hit.ts";
 import type { SearchIndex } from "./search-index.ts";
 
-/** How long results wait for the homeserver that would mislead without it. */
-const SERVER_WAIT_MS = 2000;
+const log = new Logger("matrix-core/search/message-search");
 
-export interface FoundMessages {
-  readonly results: SearchResults;
-  /** All results, once the homeserver has answered too; nothing if that brought nothing. */
-  readonly more?: Promise<SearchResults | undefined>;
-}
+/** As many as are shown before the reader asks for more. */
+const MOST_HITS = 100;
+/** However much another room has, so many of each are among them. */
+const HITS_OF_EACH = 3;
+
+/** So much is asked of the homeserver before the reader says that it should go on: it counts every request. */
+const MOST_ANSWERS = 10;
+const LONGEST_MS = 10_000;
 
 /**
- * Searches the messages that this device has seen, encrypted ones too. Where that is not enough to fill the results, the
- * homeserver is asked for more out of those plain rooms whose history is not all here.
+ * Searches the messages that this device has seen, encrypted ones too, and then on the homeserver. What is found first comes
+ * first; the next results have it all, with what has been found since.
  */
-export async function searchMessages(
-  context: SessionContext,
-  source: EventSource,
-  index: SearchIndex,
-  search: MessageSearch,
-  end: AbortSignal,
-): Promise<FoundMessages> {
-  const { rooms, events } = context;
-  const words = folded(search.words).match(/\S+/g) ?? [];
-  const places = new Map<number, { readonly summary: RoomSummary; readonly view: RoomView }>();
-  for (const summary of search.rooms) {
-    const room = rooms.numberOf(summary.roomId);
-    if (room !== undefined) places.set(room, { summary, view: viewRoom(context, room, summary.roomId) });
-  }
-  const query: MessageQuery = {
-    rooms: new Set(places.keys()),
-    words,
-    filters: search.filters,
-    pinned: search.filters.pinned === undefined ? new Set() : pinnedIn(context, places.keys()),
-    ignored: ignoredPeople(rooms),
-    sort: search.sort,
-  };
+export class MessageSearching {
+  readonly #context: SessionContext;
+  readonly #source: EventSource;
+  readonly #index: SearchIndex;
+  readonly #search: MessageSearch;
+  readonly #end: AbortSignal;
+  readonly #places = new Map<number, { readonly summary: RoomSummary; readonly view: RoomView }>();
+  readonly #words: readonly string[];
+  readonly #results: AsyncGenerator<SearchResults, undefined>;
+  #found: readonly Found[] = [];
+  /** How many hits of a room the reader has. */
+  readonly #given = new Map<number, number>();
 
-  const resultsOf = (found: readonly number[]): SearchResults => {
-    const grouped = new Map<RoomSummary, SearchHit[]>();
-    for (const number of found) {
-      const stored = events.byId(index.eventId(number) ?? "");
-      const place = stored && places.get(stored.room);
-      // A message can be deleted while the search goes on.
-      if (!place || isRedacted(stored)) continue;
-      const hit = hitOf(stored, words, place.view, events);
-      const hits = grouped.get(place.summary);
-      if (hits) hits.push(hit);
-      else grouped.set(place.summary, [hit]);
+  constructor(
+    context: SessionContext,
+    source: EventSource,
+    index: SearchIndex,
+    search: MessageSearch,
+    end: AbortSignal,
+  ) {
+    this.#context = context;
+    this.#source = source;
+    this.#index = index;
+    this.#search = search;
+    this.#end = end;
+    const { rooms } = context;
+    for (const summary of search.rooms) {
+      const room = rooms.numberOf(summary.roomId);
+      if (room !== undefined) this.#places.set(room, { summary, view: viewRoom(context, room, summary.roomId) });
     }
-    return { rooms: [...grouped].map(([room, hits]) => ({ room, hits })) };
-  };
-
-  const found = await findMessages(index, query, end);
-  const results = resultsOf(found);
-  const asked = words.length > 0 && found.length < MOST_HITS ? roomsToAsk(context, search.rooms) : [];
-  if (asked.length === 0) return { results };
-
-  const more = searchOnHomeserver(context, source, asked, search).then(async (broughtAny) =>
-    broughtAny ? resultsOf(await findMessages(index, query, end)) : undefined,
-  );
-  // Its failure reaches whoever waits for it, if anybody does.
-  more.catch(() => {});
-  // "Nothing" would be wrong, and so would the oldest of what is here.
-  if (found.length === 0 || search.sort === "Oldest") {
-    const limit = new AbortController();
-    const inTime = more.then((all) => all ?? results);
-    const all = await Promise.race([inTime, pause(SERVER_WAIT_MS, AbortSignal.any([end, limit.signal]))]);
-    limit.abort();
-    if (all) return { results: all };
+    this.#words = folded(search.words).match(/\S+/g) ?? [];
+    this.#results = this.#run();
   }
-  return { results: { ...results, mayGrow: true }, more };
+
+  /** Waits for the next results; nothing where the last ones had it all. */
+  async next(): Promise<SearchResults | undefined> {
+    return (await this.#results.next()).value;
+  }
+
+  /** The next hits of a room, after those that were given. */
+  async moreIn(roomId: string): Promise<readonly SearchHit[]> {
+    const room = this.#context.rooms.numberOf(roomId);
+    if (room === undefined) return [];
+    const from = this.#given.get(room) ?? 0;
+    const more = this.#found.filter((one) => one.room === room).slice(from, from + MOST_HITS);
+    this.#given.set(room, from + more.length);
+    await this.#meetWriters(more);
+    return more.flatMap((one) => this.#hitOf(one) ?? []);
+  }
+
+  async *#run(): AsyncGenerator<SearchResults, undefined> {
+    const homeserver = new HomeserverSearch(this.#context, this.#source, this.#search, this.#end);
+    // The oldest messages that are here are not the oldest ones.
+    const isOldest = this.#search.sort === "Oldest";
+    if (!(await this.#find(MOST_HITS))) {
+      if (!isOldest || !homeserver.hasMore) yield this.#told("Coming");
+      await this.#find();
+    }
+    const hasMore = (): boolean => homeserver.hasMore && !this.#end.aborted;
+    for (let enough = MOST_HITS; hasMore(); enough = this.#found.length + MOST_HITS) {
+      const limit = performance.now() + LONGEST_MS;
+      for (let answers = 0; answers < MOST_ANSWERS && hasMore() && performance.now() < limit; answers += 1) {
+        if (!isOldest && this.#found.length >= enough) break;
+        if (!isOldest) yield this.#told("Coming");
+        try {
+          await homeserver.step();
+        } catch (error) {
+          log.debug("the homeserver did not search along", { error });
+          break;
+        }
+        await this.#find();
+        await this.#meetWriters(this.#found.slice(0, MOST_HITS));
+      }
+      if (hasMore()) yield this.#told("OnHomeserver");
+    }
+    yield this.#told();
+    return undefined;
+  }
+
+  /** Looks through what is here; gives whether that was all of it. */
+  async #find(most?: number): Promise<boolean> {
+    const { filters, sort } = this.#search;
+    const query: MessageQuery = {
+      rooms: new Set(this.#places.keys()),
+      words: this.#words,
+      filters,
+      pinned: filters.pinned === undefined ? new Set() : pinnedIn(this.#context, this.#places.keys()),
+      ignored: ignoredPeople(this.#context.rooms),
+      sort,
+    };
+    const { found, isWhole } = await findMessages(this.#index, query, this.#end, most);
+    this.#found = found;
+    return isWhole;
+  }
+
+  #told(left?: SearchResults["left"]): SearchResults {
+    const rooms = new Map<number, { count: number; readonly hits: SearchHit[] }>();
+    for (const [place, one] of this.#found.entries()) {
+      const of = rooms.get(one.room) ?? { count: 0, hits: [] };
+      rooms.set(one.room, of);
+      const isShown = place < MOST_HITS || of.count < Math.max(HITS_OF_EACH, this.#given.get(one.room) ?? 0);
+      const hit = isShown ? this.#hitOf(one) : undefined;
+      if (hit) of.hits.push(hit);
+      if (hit || !isShown) of.count += 1;
+    }
+    const told = [...rooms].flatMap(([room, { count, hits }]): RoomHits[] => {
+      const place = this.#places.get(room);
+      this.#given.set(room, hits.length);
+      return place && count > 0 ? [{ room: place.summary, count, hits }] : [];
+    });
+    return present({ rooms: told, left });
+  }
+
+  /** None where the message was deleted since it was found. */
+  #hitOf({ number, room }: Found): SearchHit | undefined {
+    const { events } = this.#context;
+    const stored = events.byId(this.#index.eventId(number) ?? "");
+    const view = this.#places.get(room)?.view;
+    return stored && view && !isRedacted(stored) ? hitOf(stored, this.#words, view, events) : undefined;
+  }
+
+  async #meetWriters(found: readonly Found[]): Promise<void> {
+    const { events } = this.#context;
+    const messages = found.flatMap(({ number }) => events.byId(this.#index.eventId(number) ?? "") ?? []);
+    const byRoom = Map.groupBy(messages, ({ room }) => this.#places.get(room)?.summary.roomId ?? "");
+    const met = [...byRoom].map(([roomId, some]) =>
+      this.#source.meet(
+        roomId,
+        some.map(({ event }) => event),
+      ),
+    );
+    await Promise.all(met);
+  }
 }
 
 /** The numbers of the messages that are pinned in these rooms. */

@@ -84,12 +84,7 @@ export class SearchIndex {
   refresh(block: number): boolean {
     const { database, vault } = this.#context;
     const first = block * BLOCK_EVENTS;
-    const due = database.all<{ number: number; event_id: string | null }>(
-      `SELECT number, event_id FROM search_due LEFT JOIN event USING (number) WHERE number BETWEEN ? AND ?
-       ORDER BY number`,
-      first,
-      first + BLOCK_EVENTS - 1,
-    );
+    const due = this.#due(block);
     if (due.length === 0 && !this.#unfolded().has(block)) return true;
     const end = performance.now() + STEP_MS;
     const messages = new Map(this.read(block).map((message) => [message[0], message]));
@@ -124,6 +119,11 @@ export class SearchIndex {
     return last ?? this.#unfolded().values().next().value;
   }
 
+  /** Whether all that is due of a block is to fold what an earlier version wrote. */
+  isOnlyUnfolded(block: number): boolean {
+    return this.#unfolded().has(block) && this.#due(block).length === 0;
+  }
+
   /** The blocks of an earlier version that are still as it wrote them, the newest first. */
   #unfolded(): Set<number> {
     this.#unfoldedBlocks ??= new Set(
@@ -140,6 +140,16 @@ export class SearchIndex {
   eventId(number: number): string | undefined {
     return this.#context.database.get<{ event_id: string }>("SELECT event_id FROM event WHERE number = ?", number)
       ?.event_id;
+  }
+
+  #due(block: number): readonly { readonly number: number; readonly event_id: string | null }[] {
+    const first = block * BLOCK_EVENTS;
+    return this.#context.database.all(
+      `SELECT number, event_id FROM search_due LEFT JOIN event USING (number) WHERE number BETWEEN ? AND ?
+       ORDER BY number`,
+      first,
+      first + BLOCK_EVENTS - 1,
+    );
   }
 
   #message(number: number, eventId: string, views: Map<number, RoomView>): SearchableMessage | undefined {

@@ -1,14 +1,22 @@
 import { afterEach, expect, inject, test } from "vitest";
-import type { FileNews, SearchResults } from "../../shared/core-port/reading.ts";
+import type { FileNews, SearchResults, SearchSort } from "../../shared/core-port/reading.ts";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount } from "../../testing/homeserver.ts";
 import { followRoom } from "../../testing/open-messages.ts";
 import { latest } from "../../testing/plain-reader.ts";
+import type { CoreSession } from "../interface.ts";
 
 const folders: CoreFolder[] = [];
 afterEach(async () => {
   for (const folder of folders.splice(0)) await folder.remove();
 });
+
+/** What a search has found once nothing more comes by itself. */
+async function allOf(session: Pick<CoreSession, "moreSearchResults">, first: SearchResults): Promise<SearchResults> {
+  let results = first;
+  while (results.left === "Coming") results = (await session.moreSearchResults()) ?? results;
+  return results;
+}
 
 test("finds messages and files in plain and in encrypted rooms", async () => {
   const kim = await newAccount(inject("homeserver"), "kim");
@@ -40,15 +48,17 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
     );
   const search = async (roomId: string, text: string, place: "Home" | "Rooms" = "Rooms") => {
     const { words, filters } = await session.parseSearchWords(roomId, text);
-    return textsOf(await session.searchMessages({ kind: place }, roomId, words, filters, "Newest"));
+    return textsOf(
+      await allOf(session, await session.searchMessages({ kind: place }, roomId, words, filters, "Newest")),
+    );
   };
   expect(await search(sealed, "ROSE")).toEqual(["sealed: rose.txt", "sealed: a (spoiler) rose for you"]);
   expect(await search(sealed, "rose has:file")).toEqual(["sealed: rose.txt"]);
   expect(await search(plain, "rose")).toEqual(["plain: an old rose"]);
-  expect(await session.moreSearchResults()).toBeUndefined();
-  expect(await search(plain, "tulip"), "waits for nobody").toEqual(["plain: a new tulip"]);
-  const more = await session.moreSearchResults();
-  expect(more && textsOf(more)).toEqual(["plain: a new tulip", "plain: an old tulip"]);
+  const none = { from: [], mentions: [], has: [], authorTypes: [] };
+  const first = await session.searchMessages({ kind: "Rooms" }, plain, "tulip", none, "Newest");
+  expect([first.left, textsOf(first)], "waits for nobody").toEqual(["Coming", ["plain: a new tulip"]]);
+  expect(textsOf(await allOf(session, first))).toEqual(["plain: a new tulip", "plain: an old tulip"]);
   await app.setSearchScope("Place");
   expect(await search(plain, "rose")).toHaveLength(3);
   await app.setRoomsPlacement("HomeSection");
@@ -70,4 +80,32 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
   await box.sendFiles([{ bytes, name: "tulip.txt", mimeType: "text/plain" }], "");
   await expect.poll(() => news()?.files.map(({ media }) => media.filename)).toEqual(["tulip.txt"]);
   files.close();
+});
+
+test("asks the homeserver on until the question is answered, whatever it finds first", async () => {
+  const elder = await newAccount(inject("homeserver"), "elder");
+  const room = await elder.createRoom({ name: "bakery" });
+  const day = (month: number, date: number) => new Date(2026, month - 1, date, 12);
+  const old = ["the first sourdough", "sourdough on https://example.org", "a sourdough in February"];
+  for (const [at, body] of old.entries()) await elder.sayAt(day(1 + at, 5), room, body);
+  await elder.sayAt(day(4, 1), room, "see https://example.com");
+  for (let at = 0; at < 120; at += 1) await elder.sayAt(day(5, 1), room, `sourdough ${at}`);
+  await elder.chatter(room, 30);
+
+  const folder = coreFolder();
+  folders.push(folder);
+  const session = await (await folder.open()).loginWithPassword(elder.homeserver, elder.userName, elder.password);
+  await followRoom(session, room);
+  const search = async (text: string, sort: SearchSort = "Newest") => {
+    const { words, filters } = await session.parseSearchWords(room, text);
+    const { left, rooms } = await allOf(
+      session,
+      await session.searchMessages({ kind: "Rooms" }, room, words, filters, sort),
+    );
+    const [{ count = 0, hits = [] } = {}] = rooms;
+    return { left, count, texts: hits.map(({ runs }) => runs.map((run) => run.text).join("")) };
+  };
+  expect(await search("sourdough before:2026-04-01")).toEqual({ count: 3, texts: old.toReversed() });
+  expect(await search("sourdough", "Oldest")).toMatchObject({ count: 123, texts: expect.arrayContaining(old) });
+  expect(await search("has:link")).toEqual({ count: 2, texts: ["see https://example.com", old[1]] });
 });

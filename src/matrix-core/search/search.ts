@@ -1,4 +1,10 @@
-import type { ParsedSearch, SearchFilters, SearchResults, SearchSort } from "../../shared/core-port/reading.ts";
+import type {
+  ParsedSearch,
+  SearchFilters,
+  SearchHit,
+  SearchResults,
+  SearchSort,
+} from "../../shared/core-port/reading.ts";
 import type { Place, RoomSummary } from "../../shared/core-port/rooms.ts";
 import type { AppParts } from "../app/app-operations.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
@@ -10,7 +16,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { keepIndexed } from "./index-upkeep.ts";
 import { memberNamed } from "./member-named.ts";
-import { type FoundMessages, searchMessages } from "./message-search.ts";
+import { MessageSearching } from "./message-search.ts";
 import { SearchIndex } from "./search-index.ts";
 import { searchQueryOf } from "./search-words.ts";
 
@@ -25,7 +31,7 @@ export function startSearch(
   const index = new SearchIndex(context);
   const endUpkeep = keepIndexed(context, index);
   let running = new AbortController();
-  let last: FoundMessages | undefined;
+  let last: MessageSearching | undefined;
 
   const roomsOf = (place: Place): readonly RoomSummary[] => {
     const entries = [...book.entries.values()];
@@ -51,19 +57,18 @@ export function startSearch(
       // Nobody waits any more for what was searched before.
       running.abort();
       running = new AbortController();
-      last = undefined;
       const open = book.entries.get(roomId)?.summary;
       const around = settings.read("searchScope") === "Place" ? roomsOf(place) : [];
       const searched = around.length > 0 ? around : open ? [open] : [];
       const ids = searched.map((room) => room.roomId);
       const found = withEarlierRooms(book.entries, ids).map((room) => room.summary);
       const end = AbortSignal.any([running.signal, closing]);
-      const answer = await searchMessages(context, source, index, { rooms: found, words, filters, sort }, end);
-      if (!end.aborted) last = answer;
-      return answer.results;
+      last = new MessageSearching(context, source, index, { rooms: found, words, filters, sort }, end);
+      return (await last.next()) ?? { rooms: [] };
     },
 
-    moreSearchResults: async (): Promise<SearchResults | undefined> => last?.more,
+    moreSearchResults: async (): Promise<SearchResults | undefined> => last?.next(),
+    moreSearchHits: async (roomId: string): Promise<readonly SearchHit[]> => last?.moreIn(roomId) ?? [],
 
     async parseSearchWords(roomId: string, text: string): Promise<ParsedSearch> {
       const room = rooms.numberOf(roomId);

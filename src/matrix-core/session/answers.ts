@@ -97,6 +97,12 @@ interface FoundEvent {
   readonly event: MatrixEvent;
 }
 
+interface SearchPage {
+  readonly found: readonly FoundEvent[];
+  /** Where the next page begins; none on the last one. */
+  readonly next_batch?: string;
+}
+
 interface FoundPerson {
   readonly user_id: string;
   readonly display_name?: string;
@@ -243,12 +249,13 @@ export function readMembers(answer: unknown): readonly MatrixEvent[] {
   return readList(record(answer)?.chunk, readEvent).filter((event) => event.type === "m.room.member");
 }
 
-export function readSearch(answer: unknown): readonly FoundEvent[] {
-  const { results } = record(record(record(answer)?.search_categories)?.room_events) ?? {};
-  return readList(results, (found) => {
-    const result = record(found)?.result;
+export function readSearch(answer: unknown): SearchPage {
+  const { results, next_batch } = record(record(record(answer)?.search_categories)?.room_events) ?? {};
+  const found = readList(results, (one) => {
+    const result = record(one)?.result;
     return readFound(result, record(result)?.room_id);
   });
+  return present({ found, next_batch: placeOf(next_batch) });
 }
 
 /** The messages that alerted the reader, each with when it did. */

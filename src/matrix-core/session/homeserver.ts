@@ -201,8 +201,10 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
       ),
     threads: async (roomId: string, query: Page) =>
       readRelations(await get(path`/rooms/${roomId}/threads`, query, { prefix: CLIENT_V1 })),
-    search: async (criteria: object) =>
-      readSearch(await request("POST", "/search", { body: { search_categories: { room_events: criteria } } })),
+    search: async (criteria: object, next_batch: string | undefined, signal: AbortSignal) => {
+      const body = { search_categories: { room_events: criteria } };
+      return readSearch(await request("POST", "/search", { query: { next_batch }, body, signal }));
+    },
 
     // Writing
     send: async (...event: Written) => readWritten(await request(...sending(...event))),

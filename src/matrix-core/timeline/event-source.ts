@@ -151,15 +151,16 @@ export class EventSource {
 
   /** Loads a page of a plain room's messages that carry files, the newest first; gives them and where the next begins. */
   files(roomId: string, from: string | undefined, limit: number): Promise<MatchingPage> {
-    return this.#matching(roomId, { types: ["m.room.message", "m.sticker"], contains_url: true }, from, limit);
+    return this.matching(roomId, { types: ["m.room.message", "m.sticker"], contains_url: true }, from, limit);
   }
 
   /** Loads a page of what somebody wrote in a room, the newest first; `since` is the time of the oldest of it. */
   writtenBy(roomId: string, sender: string, from: string | undefined, limit: number): Promise<MatchingPage> {
-    return this.#matching(roomId, { senders: [sender] }, from, limit);
+    return this.matching(roomId, { senders: [sender] }, from, limit);
   }
 
-  async #matching(roomId: string, filter: object, from: string | undefined, limit: number): Promise<MatchingPage> {
+  /** Loads a page of what a filter of the homeserver's lets through. */
+  async matching(roomId: string, filter: object, from: string | undefined, limit: number): Promise<MatchingPage> {
     const { homeserver, rooms, database } = this.#context;
     const page = await homeserver.messages(roomId, {
       dir: "b",
@@ -167,8 +168,9 @@ export class EventSource {
       filter: JSON.stringify({ lazy_load_members: true, ...filter }),
       from,
     });
-    await this.take(roomId, page.chunk);
+    // Whoever the page names needs not be asked for.
     database.transaction(() => this.#learnMembers(rooms.ensure(roomId), page.state));
+    await this.take(roomId, page.chunk);
     return {
       eventIds: page.chunk.map((event) => event.event_id),
       since: Math.min(...page.chunk.map((event) => event.origin_server_ts)),
@@ -176,18 +178,27 @@ export class EventSource {
     };
   }
 
-  /** Keeps events that an answer brought outside of a room's history. */
+  /** Keeps events that an answer brought outside of a room's history, once it is known who wrote them. */
   async take(roomId: string, found: readonly MatrixEvent[]): Promise<void> {
-    const { rooms, events, database } = this.#context;
     const senders = found.flatMap((event) => [event, ...attachedTo(event)]);
-    const [incoming] = await Promise.all([
-      this.#incoming(roomId, found),
-      within(NAMES_MS, this.#meet(roomId, senders)),
-    ]);
+    await Promise.all([this.keep(roomId, found), this.meet(roomId, senders)]);
+  }
+
+  /** The same for what may never be shown. */
+  async keep(roomId: string, found: readonly MatrixEvent[]): Promise<void> {
+    const { rooms, events, database } = this.#context;
+    const incoming = await this.#incoming(roomId, found);
     database.transaction(() => events.addLoose(rooms.ensure(roomId), incoming));
   }
 
-  /** Learns how the room shows whoever wrote these messages. The sync tells only of those who spoke since. */
+  /**
+   * Learns how the room shows whoever wrote these messages, if that can be had soon. The sync tells only of those who spoke
+   * since.
+   */
+  async meet(roomId: string, found: readonly MatrixEvent[]): Promise<void> {
+    await within(NAMES_MS, this.#meet(roomId, found));
+  }
+
   async #meet(roomId: string, found: readonly MatrixEvent[]): Promise<void> {
     const { rooms, homeserver } = this.#context;
     const room = rooms.room(roomId);

@@ -88,10 +88,19 @@ export interface SearchHit {
   readonly runs: readonly HitRun[];
 }
 
+/** What was found in one room. */
+export interface RoomHits {
+  readonly room: RoomSummary;
+  /** How many there are. `moreSearchHits` gives those that are not among the hits. */
+  readonly count: number;
+  /** The first of them. */
+  readonly hits: readonly SearchHit[];
+}
+
 export interface SearchResults {
-  /** The homeserver is still looking along: `moreSearchResults` waits for it. */
-  readonly mayGrow?: boolean;
-  readonly rooms: readonly { readonly room: RoomSummary; readonly hits: readonly SearchHit[] }[];
+  /** Not all is found yet: `moreSearchResults` waits for more, or asks the homeserver on where it was left. */
+  readonly left?: "Coming" | "OnHomeserver";
+  readonly rooms: readonly RoomHits[];
 }
 
 export interface RoomFile {

@@ -2,7 +2,15 @@ import type { OwnDevice, ResetConfirmation, SignOutRoute } from "./encryption.ts
 import type { DeviceId, EventId, FlowId, RoomId, SpaceId, UserId } from "./identifiers.ts";
 import type { MessageLine } from "./messages.ts";
 import type { CustomStatus, CustomStatusLimits, PresenceScope, StatusChoice } from "./people.ts";
-import type { MentionsPage, ParsedSearch, RoomFilePage, SearchFilters, SearchResults, SearchSort } from "./reading.ts";
+import type {
+  MentionsPage,
+  ParsedSearch,
+  RoomFilePage,
+  SearchFilters,
+  SearchHit,
+  SearchResults,
+  SearchSort,
+} from "./reading.ts";
 import type { Place, RoomListing, RoomMode, SwitchEntry, SwitchResults, UnreadStart } from "./rooms.ts";
 import type { Routes } from "./route.ts";
 
@@ -143,8 +151,10 @@ export interface ReadingToolsRequests {
   /** Answers whether the last page is loaded. The room's thread list must be followed. */
   loadMoreThreads(roomId: RoomId): boolean;
   searchMessages(place: Place, roomId: RoomId, words: string, filters: SearchFilters, sort: SearchSort): SearchResults;
-  /** All results of the last search, once the homeserver has answered too; nothing if that brought nothing. */
+  /** All results of the last search once there are more, or it is known that there are none. */
   moreSearchResults(): SearchResults | undefined;
+  /** The next hits of the last search in a room, after as many as were given. */
+  moreSearchHits(roomId: RoomId): readonly SearchHit[];
   parseSearchWords(roomId: RoomId, text: string): ParsedSearch;
   /** Opens the room's file listing in place of the one open before. */
   openRoomFiles(roomId: RoomId): void;
@@ -162,6 +172,7 @@ export const READING_TOOLS = {
   loadMoreThreads: "core host",
   searchMessages: "core host, in session",
   moreSearchResults: "session",
+  moreSearchHits: "session",
   parseSearchWords: "session",
   openRoomFiles: "core host, in session",
   loadMoreRoomFiles: "core host",

@@ -1,26 +1,33 @@
-import { Fragment, useId } from "react";
+import { Fragment, useId, useState } from "react";
+import { LoadMoreButton } from "../../../common/controls/buttons/row-button.tsx";
 import { LineText } from "../../../common/controls/messages/line-text.tsx";
 import { MessageTile } from "../../../common/controls/messages/message-tile.tsx";
 import { SenderAvatar } from "../../../common/controls/people/sender-avatar.tsx";
 import { isConversation } from "../../../common/controls/room-drawing.ts";
 import { headerTime } from "../../../common/controls/time-texts.ts";
-import type { RoomSummary } from "../../../common/core/page-records.ts";
+import type { OnPage } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
-import type { SearchHit } from "../../../shared/core-port/reading.ts";
+import type { RoomHits, SearchHit } from "../../../shared/core-port/reading.ts";
 import styles from "./result-group.module.css";
 
 interface ResultGroupProps {
-  readonly room: RoomSummary;
-  readonly hits: readonly SearchHit[];
+  readonly found: OnPage<RoomHits>;
   readonly now: number;
   readonly avatars: AvatarImages;
   readonly onJump: (roomId: RoomId, eventId: EventId) => void;
+  readonly onMore: (roomId: RoomId) => Promise<void>;
 }
 
 /** What was found in one room. */
-export function ResultGroup({ room, hits, now, avatars, onJump }: ResultGroupProps) {
+export function ResultGroup({ found: { room, count, hits }, now, avatars, onJump, onMore }: ResultGroupProps) {
   const id = useId();
+  const [isLoading, setIsLoading] = useState(false);
+  const loadMore = async (): Promise<void> => {
+    setIsLoading(true);
+    await onMore(room.roomId);
+    setIsLoading(false);
+  };
   return (
     <section aria-labelledby={id} className={styles.group}>
       <h3 className={styles.heading}>
@@ -34,6 +41,7 @@ export function ResultGroup({ room, hits, now, avatars, onJump }: ResultGroupPro
           <HitTile key={hit.eventId} {...{ hit, now, avatars }} onJump={() => onJump(room.roomId, hit.eventId)} />
         ))}
       </ul>
+      {count > hits.length && <LoadMoreButton onClick={() => void loadMore()} disabled={isLoading} />}
     </section>
   );
 }

@@ -1,4 +1,5 @@
 import { useDeferredValue, useRef, useState } from "react";
+import { Button } from "../../../common/controls/buttons/button.tsx";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
@@ -19,12 +20,21 @@ const SEARCHING_TITLE = "Searching…";
 const SEARCH_NOTE = "Searching messages this device has seen";
 const SEARCH_PROBLEM = "The search could not be run.";
 
-const matchCount = (state: SearchRunState): number =>
-  state.kind === "Found" ? state.results.rooms.reduce((count, { hits }) => count + hits.length, 0) : 0;
+const NOTHING_YET = "Nothing Found Yet";
+const LEFT_ON_HOMESERVER = "Not all older messages on the homeserver were searched.";
 
+const matchCount = (state: SearchRunState): number =>
+  state.kind === "Found" ? state.results.rooms.reduce((sum, { count }) => sum + count, 0) : 0;
+
+/** Says no more than is known: a count that may grow has a plus. */
 function resultsTitle(state: SearchRunState): string {
   if (state.kind === "Searching") return SEARCHING_TITLE;
   const count = matchCount(state);
+  const left = state.kind === "Found" ? state.results.left : undefined;
+  if (left) {
+    if (count > 0) return `${count}+ Results`;
+    return left === "Coming" ? SEARCHING_TITLE : NOTHING_YET;
+  }
   if (count === 0) return "No Results";
   return count === 1 ? "1 Result" : `${count} Results`;
 }
@@ -39,7 +49,7 @@ function firstHits(rooms: FoundRooms): FoundRooms {
   return rooms.flatMap((entry) => {
     const hits = entry.hits.slice(0, Math.max(0, left));
     left -= entry.hits.length;
-    return hits.length > 0 ? [{ ...entry, hits }] : [];
+    return hits.length > 0 ? [{ ...entry, hits, count: hits.length }] : [];
   });
 }
 
@@ -65,7 +75,7 @@ export function ResultsPanel(props: ResultsPanelProps) {
   const [now] = useState(clock);
   const [filtersOpen, setFiltersOpen] = useState(false);
   const { scope, choose } = useSearchScope(core, run.searchAgain);
-  const rooms = state.kind === "Found" ? state.results.rooms : [];
+  const { rooms, left } = state.kind === "Found" ? state.results : { rooms: [] };
   const drawnBefore = useDeferredValue<SearchRunState | undefined>(state, undefined);
   const hasGrown = state.kind === "Found" && state.hasGrown;
   const drawsAll = drawnBefore === state || hasGrown || run.scrollTop() > 0;
@@ -89,7 +99,7 @@ export function ResultsPanel(props: ResultsPanelProps) {
           {SEARCH_PROBLEM}
         </p>
       )}
-      {state.kind === "Found" && matchCount(state) === 0 && (
+      {state.kind === "Found" && !left && matchCount(state) === 0 && (
         <div className={styles.nothing}>
           <NoResultsPicture />
           <p>
@@ -107,10 +117,18 @@ export function ResultsPanel(props: ResultsPanelProps) {
           className={styles.list}
           contentClassName={styles.groups}
         >
-          {(drawsAll ? rooms : firstHits(rooms)).map(({ room, hits }) => (
-            <ResultGroup key={room.roomId} {...{ room, hits, now, avatars, onJump }} />
+          {(drawsAll ? rooms : firstHits(rooms)).map((found) => (
+            <ResultGroup key={found.room.roomId} {...{ found, now, avatars, onJump }} onMore={run.loadMore} />
           ))}
         </ScrollArea>
+      )}
+      {left === "OnHomeserver" && (
+        <div className={styles.left}>
+          <p>{LEFT_ON_HOMESERVER}</p>
+          <Button kind="Secondary" type="button" onClick={run.searchOn} className={styles.button}>
+            Keep Searching
+          </Button>
+        </div>
       )}
       {filtersOpen && (
         <FiltersDialog {...{ core, roomId, onSearch }} search={field} onClose={() => setFiltersOpen(false)} />

@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { Core } from "../../../common/core/core.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
-import type { SearchQuery, SearchResults, SearchSort } from "../../../shared/core-port/reading.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { SearchHit, SearchQuery, SearchResults, SearchSort } from "../../../shared/core-port/reading.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { SearchOrigin } from "../search-origin.ts";
 
@@ -24,10 +25,16 @@ export type SearchRunState =
       readonly hasGrown: boolean;
     };
 
+type FoundState = SearchRunState & { readonly kind: "Found" };
+
 export interface SearchRun {
   readonly state: SearchRunState;
   /** Searches for the same once more, after a change that the core knows of. */
   readonly searchAgain: () => void;
+  /** Has the homeserver go on where it was left. */
+  readonly searchOn: () => void;
+  /** Adds the next hits of a room. */
+  readonly loadMore: (roomId: RoomId) => Promise<void>;
   /** Where the reader has scrolled the results to. */
   readonly scrollTop: () => number;
   readonly keepScrollTop: (top: number) => void;
@@ -43,7 +50,7 @@ const FAILED: SearchRunState = { kind: "Failed" };
 
 /** Runs what the right column asks for, once for each change of it. Only the newest run's answer counts. */
 export function useSearchRun(
-  core: Pick<Core, "searchMessages" | "moreSearchResults">,
+  core: Pick<Core, "searchMessages" | "moreSearchResults" | "moreSearchHits">,
   asked: AskedSearch | undefined,
 ): SearchRun {
   const { origin, query, sort } = asked ?? {};
@@ -53,45 +60,97 @@ export function useSearchRun(
     [origin, query, sort, scopesKept],
   );
   const [answer, setAnswer] = useState<{ readonly search: typeof search; readonly state: SearchRunState }>();
+  const running = useRef<typeof search>(undefined);
   const top = useRef(0);
 
+  /** Changes what the newest run has found. */
+  const change = useCallback((of: typeof search, next: (results: FoundState["results"]) => FoundState["results"]) => {
+    setAnswer((last) =>
+      last?.search === of && last?.state.kind === "Found"
+        ? { search: of, state: { kind: "Found", results: next(last.state.results), hasGrown: true } }
+        : last,
+    );
+  }, []);
+  const failed = useCallback((of: NonNullable<typeof search>, error: unknown): void => {
+    const { origin, sort, scopesKept } = of;
+    logger.warn("the search could not be run", { roomId: origin.room.roomId, sort, scopesKept, error });
+  }, []);
+  /** Takes what comes by itself. */
+  const takeMore = useCallback(
+    async (of: NonNullable<typeof search>): Promise<void> => {
+      try {
+        for (let left: SearchResults["left"] = "Coming"; left === "Coming" && running.current === of; ) {
+          const more = await core.moreSearchResults();
+          if (more && running.current === of) change(of, () => more);
+          left = more?.left;
+        }
+      } catch (error) {
+        failed(of, error);
+        // What was found stays, and the reader can try again.
+        change(of, (results) => ({ ...results, left: "OnHomeserver" }));
+      }
+    },
+    [core, change, failed],
+  );
+
   useEffect(() => {
+    running.current = search;
     if (!search) return;
-    let isCurrent = true;
     const { place, room } = search.origin;
     const { words, filters } = search.query;
-    const found = (results: OnPage<SearchResults>, hasGrown: boolean): void => {
-      if (isCurrent) setAnswer({ search, state: { kind: "Found", results, hasGrown } });
-    };
     const run = async (): Promise<void> => {
       try {
         const results = await core.searchMessages(place, room.roomId, words, filters, search.sort);
-        found(results, false);
-        const more = isCurrent && results.mayGrow ? await core.moreSearchResults() : undefined;
-        if (more) found(more, true);
+        if (running.current !== search) return;
+        setAnswer({ search, state: { kind: "Found", results, hasGrown: false } });
+        if (results.left === "Coming") await takeMore(search);
       } catch (error) {
-        const { sort, scopesKept } = search;
-        logger.warn("the search could not be run", { roomId: room.roomId, sort, scopesKept, error });
-        // What was found stays.
-        if (isCurrent) setAnswer((last) => (last?.search === search ? last : { search, state: FAILED }));
+        failed(search, error);
+        if (running.current === search) setAnswer({ search, state: FAILED });
       }
     };
     top.current = 0;
     void run();
     return () => {
-      isCurrent = false;
+      running.current = undefined;
     };
-  }, [core, search]);
+  }, [core, search, takeMore, failed]);
 
   const searchAgain = useCallback(() => setScopesKept((count) => count + 1), []);
   return {
     state: search && answer?.search === search ? answer.state : SEARCHING,
     searchAgain,
+    searchOn: () => {
+      if (!search) return;
+      change(search, (results) => ({ ...results, left: "Coming" }));
+      void takeMore(search);
+    },
+    loadMore: async (roomId) => {
+      if (!search) return;
+      try {
+        const more = await core.moreSearchHits(roomId);
+        change(search, (results) => withHits(results, roomId, more));
+      } catch (error) {
+        failed(search, error);
+      }
+    },
     scrollTop: () => top.current,
     keepScrollTop: (next) => {
       top.current = next;
     },
   };
+}
+
+/** The results with more hits of a room. Some may have come with other results meanwhile. */
+function withHits(results: OnPage<SearchResults>, roomId: RoomId, more: readonly SearchHit[]): OnPage<SearchResults> {
+  const rooms = results.rooms.map((entry) => {
+    if (entry.room.roomId !== roomId) return entry;
+    const known = new Set(entry.hits.map(({ eventId }) => eventId));
+    const hits = [...entry.hits, ...more.filter(({ eventId }) => !known.has(eventId))];
+    // Where none came there are none: some were deleted since they were counted.
+    return { ...entry, hits, count: more.length === 0 ? hits.length : entry.count };
+  });
+  return { ...results, rooms };
 }
 
 /** The order of the results; it stays from one search to the next. */

@@ -1,0 +1,83 @@
+import { record, text } from "../matrix-event.ts";
+import { givenName } from "../people/face.ts";
+import type { SessionContext } from "../session/session-context.ts";
+
+const MOST_PEOPLE = 20_000;
+/** How long the reading may hold the core's thread at a time. */
+const TURN_MS = 8;
+
+interface KnownPerson {
+  readonly userId: string;
+  /** Their own name and picture. */
+  readonly name: string | undefined;
+  readonly picture: string | undefined;
+  /** What else they go by in some room. */
+  readonly names: readonly string[];
+}
+
+/** How one or several rooms show somebody. */
+interface Look {
+  readonly name: string | undefined;
+  readonly picture: string | undefined;
+  readonly rooms: number[];
+}
+
+/** Everybody in the reader's rooms, each by their own name, however a room calls them. */
+export async function peopleOfRooms({
+  database,
+  rooms,
+  userId: ownId,
+}: SessionContext): Promise<readonly KnownPerson[]> {
+  let turn = performance.now();
+  const nextTurn = async (): Promise<void> => {
+    if (performance.now() - turn < TURN_MS) return;
+    await new Promise(setImmediate);
+    turn = performance.now();
+  };
+  const people = new Map<string, Look[]>();
+  for (const { number } of database.all<{ number: number }>("SELECT number FROM room WHERE membership = 'join'")) {
+    const members = database.all<{ userId: string; name: string | null; picture: string | null }>(
+      `SELECT state_key AS userId, event ->> '$.content.displayname' AS name, event ->> '$.content.avatar_url' AS picture
+       FROM state WHERE room = ? AND type = 'm.room.member' AND membership = 'join'`,
+      number,
+    );
+    for (const { userId, ...look } of members) {
+      const [name, picture] = [givenName(look.name), text(look.picture)];
+      const looks = people.get(userId) ?? [];
+      const same = looks.find((other) => other.name === name);
+      if (same) same.rooms.push(number);
+      else if (userId !== ownId && (looks.length > 0 || people.size < MOST_PEOPLE)) {
+        people.set(userId, [...looks, { name, picture, rooms: [number] }]);
+      }
+    }
+    await nextTurn();
+  }
+
+  const profiles = database.all<{ user_id: string; name: string | null }>(
+    "SELECT user_id, content ->> '$.displayname' AS name FROM profile",
+  );
+  const ownNames = new Map(profiles.map(({ user_id, name }) => [user_id, givenName(name)]));
+  /** A name for one room was set there by itself, and after all that the person did to their own. */
+  const setThere = (userId: string, { rooms: numbers }: Look): number =>
+    Math.min(
+      ...numbers.map((room) => {
+        const event = rooms.member(room, userId)?.event;
+        return record(event?.unsigned?.prev_content)?.membership === "join" ? (event?.origin_server_ts ?? 0) : 0;
+      }),
+    );
+  const ownLook = (userId: string, looks: readonly Look[]): Look | undefined => {
+    if (looks.length === 1) return looks[0];
+    const told = looks.find(({ name }) => name !== undefined && name === ownNames.get(userId));
+    const byRooms = (one: Look, other: Look): number =>
+      other.rooms.length - one.rooms.length || setThere(userId, one) - setThere(userId, other);
+    return told ?? looks.toSorted(byRooms)[0];
+  };
+  const known: KnownPerson[] = [];
+  for (const [userId, looks] of people) {
+    const { name, picture } = ownLook(userId, looks) ?? {};
+    const names = looks.flatMap((look) => (look.name === undefined || look.name === name ? [] : [look.name]));
+    known.push({ userId, name, picture, names });
+    await nextTurn();
+  }
+  return known;
+}
