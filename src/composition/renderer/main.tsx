@@ -5,6 +5,7 @@ import { keepFocusAtScrollBar } from "../../common/controls/focus/scroll-bar-pre
 import { holdSecondPress } from "../../common/controls/focus/second-press.ts";
 import { KeptViewsContext } from "../../common/controls/kept-view/kept-view.tsx";
 import { KeptViews } from "../../common/controls/kept-view/kept-views.ts";
+import { noteEarlyKey } from "../../common/controls/shortcuts/use-window-shortcut.ts";
 import { COMPOSING_EVENTS, noteComposing } from "../../common/core/composing.ts";
 import { PageStores } from "../../common/core/page-stores.ts";
 import { noteInput } from "../../common/core/reader-input.ts";
@@ -48,6 +49,7 @@ window.addEventListener("unhandledrejection", ({ reason }) => {
 });
 for (const press of [keepFocusAtScrollBar, holdSecondPress, dropRing]) window.addEventListener("mousedown", press);
 for (const press of ["keydown", "pointerdown"]) window.addEventListener(press, noteInput, { capture: true });
+window.addEventListener("keydown", noteEarlyKey);
 for (const event of COMPOSING_EVENTS) window.addEventListener(event, noteComposing, { capture: true });
 const portArrival = corePortArrival(window);
 void start();

@@ -34,3 +34,16 @@ export function hearFrameKeys(keys: CaughtKeys, tell: (action: string) => void):
     if (caught !== undefined) tell(caught.action);
   });
 }
+
+/** Has a shortcut that is pressed before the page's scripts have run reach them then, unless the reader has typed on. */
+export function passOnEarlyShortcut(scriptsRan: Promise<unknown>): void {
+  let last: KeyboardEvent | undefined;
+  const note = (press: KeyboardEvent): void => {
+    last = press;
+  };
+  window.addEventListener("keydown", note);
+  void scriptsRan.then(() => {
+    window.removeEventListener("keydown", note);
+    if (last?.ctrlKey || last?.metaKey) document.dispatchEvent(new KeyboardEvent("keydown", last));
+  });
+}

@@ -1,4 +1,4 @@
-import { catchKeys, hearFrameKeys } from "./caught-keys.ts";
+import { catchKeys, hearFrameKeys, passOnEarlyShortcut } from "./caught-keys.ts";
 import { followWindowFrame } from "./page-frame.ts";
 import { PagePort } from "./page-ports.ts";
 import { showStandIn } from "./page-stand-in.ts";
@@ -70,6 +70,7 @@ function startRelay(send: (text: string) => void): void {
     },
   };
 
+  passOnEarlyShortcut(scriptsRan);
   const tellKey = (action: string): void => tell({ kind: "CaughtKey", action });
   catchKeys(SHELL_PAGE.caughtKeys, tellKey);
   hearFrameKeys(SHELL_PAGE.caughtKeys, tellKey);

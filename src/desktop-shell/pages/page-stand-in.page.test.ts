@@ -51,3 +51,27 @@ it.each([
     await close();
   }
 });
+
+it("a shortcut that is pressed before the page's script has run reaches it then", async () => {
+  const script = Promise.withResolvers<void>();
+  const heard = `document.addEventListener("keydown", ({ key, ctrlKey }) => { document.title = ctrlKey + key; });`;
+  const { shell, desktop, close } = await startShellRun(async (path) => {
+    if (!path.endsWith("start.js")) return files(path);
+    await script.promise;
+    return { bytes: Buffer.from(heard), type: "text/javascript" };
+  });
+  try {
+    const opening = openLoaded(shell, {});
+    const page = shell.windows[0]?.page as ShellPage;
+    await new Promise<void>((begun) => page.onDocument(begun));
+    await until("the window hears keys", async () => {
+      await desktop.run("xdotool", "key", "ctrl+k");
+      return (await page.call("() => { onkeydown = () => { window.isHeard = true; }; return window.isHeard; }")) === true;
+    });
+    script.resolve();
+    await opening;
+    expect(await page.call("() => document.title")).toBe("truek");
+  } finally {
+    await close();
+  }
+});

@@ -162,3 +162,20 @@ test("the keyboard combos show the keys of the reader's keyboard, and nothing un
   await page.keyboard.press("Control+/");
   await combos.waitFor({ state: "detached" });
 });
+
+test.each([
+  [["k"], 1],
+  [["k", "k"], 1],
+  [["k", "j"], 0],
+])("of the keys %j with Ctrl, pressed before the page stands, the last one counts", async (keys, switchers) => {
+  const press = (pressed: readonly string[]): void => {
+    document.addEventListener("DOMContentLoaded", () => {
+      for (const key of pressed)
+        document.dispatchEvent(new KeyboardEvent("keydown", { key, ctrlKey: true, bubbles: true }));
+    });
+  };
+  const page = await openPage(accountWith(), { prepare: (opened) => opened.addInitScript(press, keys) });
+  await chosenRoom(page).waitFor();
+  await settled(page);
+  expect(await switcherOf(page).count()).toBe(switchers);
+});
