@@ -66,7 +66,9 @@ it("a shortcut that is pressed before the page's script has run reaches it then"
     await new Promise<void>((begun) => page.onDocument(begun));
     await until("the window hears keys", async () => {
       await desktop.run("xdotool", "key", "ctrl+k");
-      return (await page.call("() => { onkeydown = () => { window.isHeard = true; }; return window.isHeard; }")) === true;
+      return (
+        (await page.call("() => { onkeydown = () => { window.isHeard = true; }; return window.isHeard; }")) === true
+      );
     });
     script.resolve();
     await opening;

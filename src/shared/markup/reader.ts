@@ -224,18 +224,22 @@ function syntaxOf(line: string, source: Source): (position: number) => Found | u
   };
 }
 
-const BEGINS = new RegExp(`${BEFORE_WORDS}$`, "u");
-const ENDS = new RegExp(`^${BEHIND_WORDS}`, "u");
+let edges: { readonly begins: RegExp; readonly ends: RegExp } | undefined;
+
+/** Every page loads this, and the patterns take long to make. */
+const wordEdges = () =>
+  (edges ??= { begins: new RegExp(`${BEFORE_WORDS}$`, "u"), ends: new RegExp(`^${BEHIND_WORDS}`, "u") });
 
 /** What a sign can do by what stands beside it. */
 function roleBesideWords(line: string, position: number, sign: string): Role {
   const before = line.slice(Math.max(0, position - 2), position);
   const behind = line.slice(position + sign.length, position + sign.length + 2);
+  const { begins, ends } = wordEdges();
   const isQuoted = [/["']$/.test(before), /^["']/.test(behind)];
   // Alone in quotation marks it is a value, and "*.txt" a pattern.
   if (isQuoted[0] && isQuoted[1]) return "Neither";
-  const opens = BEGINS.test(before) && /^[^\s)\]},.;:!?/=]/.test(behind) && !(sign === "*" && isQuoted[0]);
-  const closes = ENDS.test(behind) && /[^\s([{/=]$/.test(before) && !(sign === "*" && isQuoted[1]);
+  const opens = begins.test(before) && /^[^\s)\]},.;:!?/=]/.test(behind) && !(sign === "*" && isQuoted[0]);
+  const closes = ends.test(behind) && /[^\s([{/=]$/.test(before) && !(sign === "*" && isQuoted[1]);
   if (opens) return closes ? "Either" : "Open";
   return closes ? "Close" : "Neither";
 }
@@ -243,11 +247,12 @@ function roleBesideWords(line: string, position: number, sign: string): Role {
 /** Whether a code span stands beside other words, and isn't a command or a text within code. */
 function isRoundWords(line: string, position: number, { piece, length }: Found): boolean {
   const end = position + length;
+  const { begins, ends } = wordEdges();
   return (
     piece.kind === "Code" &&
     !piece.text.includes("${") &&
-    BEGINS.test(line.slice(Math.max(0, position - 2), position)) &&
-    ENDS.test(line.slice(end, end + 2))
+    begins.test(line.slice(Math.max(0, position - 2), position)) &&
+    ends.test(line.slice(end, end + 2))
   );
 }
 

@@ -59,9 +59,11 @@ test("a message can be sent before the editor has come", async () => {
       return core.sent("sendMarkdown").map(([, markdown]) => markdown);
     })
     .toEqual(["hello"]);
-  await page.keyboard.type("and");
+  await page.keyboard.type("5*6*7 (**and**)");
   await bringEditor();
-  expect(await box.innerText()).toBe("and");
+  expect(await box.innerText()).toBe("5*6*7 (and)");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => core.sent("sendMarkdown").at(-1)?.[1]).toBe("5\\*6\\*7 (**and**)");
 });
 
 test("the editor comes also into a box that takes nothing any more", async () => {

@@ -14,7 +14,7 @@ import { textNodes } from "../text-nodes.ts";
 import styles from "./editor-text.module.css";
 import { type Caret, caretIn, placeCaret } from "./field-caret.ts";
 import { FieldRoom } from "./field-room.tsx";
-import { isBlankMarkdown, isPlainMarkdown } from "./field-text.ts";
+import { isBlankMarkdown, isPlainMarkdown, plainFieldMarkdown } from "./field-text.ts";
 import type { RichTextEditorHandle, RichTextEditorProps } from "./rich-text-editor.tsx";
 
 /** What a plain field hands to the editor that takes its place. */
@@ -35,7 +35,8 @@ interface PlainFieldProps extends Omit<RichTextEditorProps, "avatars" | "complet
 }
 
 /** The engine keeps an empty line at the end, in which the caret can stand. */
-const markdownIn = (text: HTMLElement): string => text.textContent.replace(/\n$/, "");
+const markdownIn = (text: HTMLElement, given: string): string =>
+  plainFieldMarkdown(text.textContent.replace(/\n$/, ""), given);
 
 /** The field in which messages are written before the editor's script has come. It looks the same and knows no format. */
 export function PlainField(props: PlainFieldProps) {
@@ -43,6 +44,8 @@ export function PlainField(props: PlainFieldProps) {
   const { onChange, onSubmit, onBlankChange, onGone } = props;
   const text = useRef<HTMLDivElement>(null);
   const scroller = useRef<HTMLDivElement>(null);
+  /** What its owner put into it. */
+  const given = useRef("");
   const [asked] = useState<((editor: RichTextEditorHandle) => void)[]>([]);
   const [markdown, setMarkdown] = useState("");
   /** Whether it was given a text whose formats only the editor draws. */
@@ -52,7 +55,7 @@ export function PlainField(props: PlainFieldProps) {
   useLayoutEffect(() => {
     const element = text.current;
     return () => {
-      if (element) onGone({ markdown: markdownIn(element), caret: caretIn(element), asked });
+      if (element) onGone({ markdown: markdownIn(element, given.current), caret: caretIn(element), asked });
     };
   }, [onGone, asked]);
 
@@ -73,13 +76,14 @@ export function PlainField(props: PlainFieldProps) {
     field.focus({ preventScroll: true });
     if (place && field.contains(place.offsetNode)) document.getSelection()?.setPosition(place.offsetNode, place.offset);
   };
-  const submit = (): void => onSubmit?.(text.current ? markdownIn(text.current) : "");
+  const submit = (): void => onSubmit?.(text.current ? markdownIn(text.current, given.current) : "");
   useImperativeHandle(ref, () => ({
-    putMarkdown: (given) => {
+    putMarkdown: (put) => {
       if (!text.current) return;
-      text.current.replaceChildren(...textNodes(given));
-      setMarkdown(given);
-      setIsRaw(!isPlainMarkdown(given));
+      given.current = put;
+      text.current.replaceChildren(...textNodes(put));
+      setMarkdown(put);
+      setIsRaw(!isPlainMarkdown(put));
       if (document.activeElement === text.current) focus();
     },
     focus,
@@ -105,7 +109,7 @@ export function PlainField(props: PlainFieldProps) {
   };
   const written = (): void => {
     if (!text.current) return;
-    const next = markdownIn(text.current);
+    const next = markdownIn(text.current, given.current);
     noteWriting(text.current);
     setMarkdown(next);
     onChange?.(next);

@@ -1,7 +1,7 @@
 import { STAND_IN, type StandIn } from "../../../shared/bridge/stand-in.ts";
 import { betweenWords, composing } from "../../core/composing.ts";
 import { type Caret, caretIn } from "../editor/field-caret.ts";
-import { isPlainMarkdown } from "../editor/field-text.ts";
+import { isPlainMarkdown, plainFieldMarkdown } from "../editor/field-text.ts";
 
 /** A part of the window that is drawn. */
 interface DrawnPart {
@@ -108,7 +108,7 @@ export class KeptViews {
           const line = box.parentElement;
           if (line === null) return;
           const written = {
-            entered: Array.from(line.querySelectorAll("[data-entered]"), textIn),
+            entered: Array.from(line.querySelectorAll("[data-entered]"), (sent) => plainFieldMarkdown(textIn(sent))),
             text: textIn(box),
             draft: box.dataset.draft ?? "",
             caret: caretIn(box),
@@ -144,7 +144,7 @@ interface LeftMessageBox {
 }
 
 export interface Written {
-  /** The texts that were sent off by Enter, and are still to be sent. */
+  /** The texts that were sent off by Enter, and are still to be sent, in the message dialect. */
   readonly entered: readonly string[];
   readonly text: string;
   /** What the box held at first. */

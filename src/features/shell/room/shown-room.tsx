@@ -1,5 +1,6 @@
 import { use, useEffect, useEffectEvent, useLayoutEffect, useMemo } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
+import { plainFieldMarkdown } from "../../../common/controls/editor/field-text.ts";
 import { KeptView, KeptViewsContext } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { Written } from "../../../common/controls/kept-view/kept-views.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
@@ -75,7 +76,10 @@ export function ShownRoom(props: ShownRoomProps) {
     if (writtenIn !== roomId || !box) {
       // Another room has opened within a word: what was written waits where it was meant to go.
       if (hasWritten)
-        composing.leftTexts.keep(timelineKeyOf(writtenIn), { text: [...entered, text].join("\n"), draft });
+        composing.leftTexts.keep(timelineKeyOf(writtenIn), {
+          text: [...entered, plainFieldMarkdown(text)].join("\n"),
+          draft,
+        });
       return;
     }
     if (caret) box.focus();
