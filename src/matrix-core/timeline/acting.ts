@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { CoreError } from "../../shared/core-error.ts";
 import { bareEmoji } from "../../shared/core-port/emoji.ts";
-import type { PollAnswerId } from "../../shared/core-port/identifiers.ts";
+import type { ItemId, PollAnswerId } from "../../shared/core-port/identifiers.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
 import { editContent } from "../composer/outgoing-content.ts";
@@ -33,15 +33,19 @@ export class Acting {
     this.#underWay = underWay;
   }
 
-  /** Adds the reader's reaction or takes it away, as they see it; gives whether it is there then. */
-  async react(eventId: string, picked: string): Promise<boolean> {
+  /**
+   * Adds the reader's reaction or takes it away, as they see it; gives whether it is there then. It goes out once `sent`
+   * gives the message's event: that may be on its way itself.
+   */
+  async react(itemId: ItemId, picked: string, event: string | undefined, sent: () => Promise<string>): Promise<boolean> {
     // Written as others have written it, so that every program counts it with theirs.
-    const [first] = this.#reactions(eventId, picked);
+    const [first] = event === undefined ? [] : this.#reactions(event, picked);
     const key = (first && keyOf(first.event)) ?? picked;
-    const last = this.#underWay.of(eventId, "Reaction").findLast((reaction) => isSameKey(reaction.key, key));
-    const isAdded = !(last?.isAdded ?? this.#ownReactions(eventId, key).length > 0);
-    await this.#underWay.show(eventId, { kind: "Reaction", key, isAdded }, () =>
-      this.#context.turns.run(`react ${eventId} ${bareEmoji(key)}`, async () => {
+    const last = this.#underWay.of(itemId, "Reaction").findLast((reaction) => isSameKey(reaction.key, key));
+    const isAdded = !(last?.isAdded ?? (event !== undefined && this.#ownReactions(event, key).length > 0));
+    await this.#underWay.show(itemId, { kind: "Reaction", key, isAdded }, () =>
+      this.#context.turns.run(`react ${itemId} ${bareEmoji(key)}`, async () => {
+        const eventId = await sent();
         const own = this.#ownReactions(eventId, key);
         if (!isAdded) for (const { event } of own) await this.#redact(event.event_id);
         else if (own.length === 0) await this.#addReaction(eventId, key);

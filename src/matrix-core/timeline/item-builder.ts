@@ -94,7 +94,7 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, sending?: Send
     poll: isPoll ? pollCardOf(stored, content, sources) : undefined,
     reply: answered === undefined ? undefined : replyOf(answered, sources),
     replyEventId: answered,
-    reactions: eventId === undefined ? [] : reactionsOf(eventId, sources),
+    reactions: reactionsOf(eventId, shared.itemId, sources),
     canReply: isSent && eventId !== undefined && kind === "Message" && view.maySend,
     canEdit:
       (isRefused || (isSent && eventId !== undefined)) && isOwn && view.maySend && isEditable(event.type, content),
@@ -205,19 +205,23 @@ export function replyOf(
 const MOST_REACTIONS = 100;
 
 /** The reactions in the order in which each was made first. */
-function reactionsOf(eventId: string, { context, view, underWay, isIgnored }: ItemSources): readonly Reaction[] {
+function reactionsOf(
+  eventId: string | undefined,
+  itemId: string,
+  { context, view, underWay, isIgnored }: ItemSources,
+): readonly Reaction[] {
   const made = new Map<string, { readonly key: string; readonly senders: Set<string> }>();
   const sendersOf = (key: string): Set<string> => {
     const reaction = made.get(bareEmoji(key)) ?? { key, senders: new Set() };
     made.set(bareEmoji(key), reaction);
     return reaction.senders;
   };
-  for (const reaction of context.events.related(eventId, "m.annotation")) {
+  for (const reaction of eventId === undefined ? [] : context.events.related(eventId, "m.annotation")) {
     const key = text(record(reaction.event.content["m.relates_to"])?.key);
     if (reaction.event.type !== "m.reaction" || isRedacted(reaction) || !key || key.length > LINE_LENGTH) continue;
     if (!isIgnored(reaction.event.sender)) sendersOf(key).add(reaction.event.sender);
   }
-  for (const { key, isAdded } of underWay.of(eventId, "Reaction")) {
+  for (const { key, isAdded } of underWay.of(itemId, "Reaction")) {
     if (isAdded) sendersOf(key).add(view.userId);
     else sendersOf(key).delete(view.userId);
   }

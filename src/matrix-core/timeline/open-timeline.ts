@@ -178,10 +178,10 @@ export class OpenTimeline implements CoreTimeline {
     return this.#outgoing(itemId)?.state === "Sending";
   }
 
-  /** Waits a moment for what the reader has just sent to have gone out. */
-  async untilSent(itemId: ItemId): Promise<void> {
+  /** Waits for what the reader has sent to have gone out, a moment when nothing else is said. */
+  async untilSent(itemId: ItemId, atMostMs = JUST_SENT_MS): Promise<void> {
     const transactionId = this.#parts.ids.transactionOf(itemId);
-    if (transactionId !== undefined) await this.#parts.outbox.settled(transactionId, JUST_SENT_MS);
+    if (transactionId !== undefined) await this.#parts.outbox.settled(transactionId, atMostMs);
   }
 
   async editTextOf(itemId: ItemId): Promise<string> {

@@ -252,9 +252,9 @@ export function openTimelines(options: OpenTimelinesOptions) {
     for (const entry of [...open]) if (entry.roomId === roomId) entry.rows.refresh();
   });
 
-  const unfollowUnderWay = underWay.follow((eventId) => {
+  const unfollowUnderWay = underWay.follow((id) => {
     for (const { rows } of [...open]) {
-      rows.touch(eventId);
+      rows.touch(ids.eventOf(id) ?? id);
       rows.refresh();
     }
   });

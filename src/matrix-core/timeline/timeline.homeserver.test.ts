@@ -200,12 +200,20 @@ test("a message can be liked, answered, edited and deleted before the homeserver
   await ada.say(room, "the last that comes");
   await chat.reach((rows) => rows.at(-1)?.body === "the last that comes");
 
+  const way = Promise.withResolvers<void>();
+  const { sendNow } = context.homeserver;
+  const heldUp: typeof sendNow = (...event) => way.promise.then(() => sendNow(...event));
+  Object.assign(context.homeserver, { sendNow: heldUp });
   const box = chat.timeline.composer();
   await box.send("sent");
   await chat.reach((rows) => rows.at(-1)?.body === "sent");
   expect(chat.find("sent").sendState).toBe("Sending");
-  expect(await box.react(chat.find("sent").itemId, "👍")).toBe(true);
-  expect(chat.find("sent").reactions).toMatchObject([{ key: "👍", reactedByMe: true }]);
+  const sent = () => chat.find("sent");
+  const reacting = [box.react(sent().itemId, "👍"), box.react(sent().itemId, "🎉"), box.react(sent().itemId, "🎉")];
+  expect([sent().reactions, sent().eventId]).toMatchObject([[{ key: "👍", reactedByMe: true }], undefined]);
+  way.resolve();
+  expect(await Promise.all(reacting)).toEqual([true, true, false]);
+  expect(sent().reactions).toMatchObject([{ key: "👍", reactedByMe: true }]);
   expect(chat.find("sent")).toMatchObject({ sendState: "Sent", isLocalEcho: true });
   const { itemId, canReply, canEdit, canDelete } = chat.find("sent");
   expect([canReply, canEdit, canDelete]).toEqual([true, true, true]);

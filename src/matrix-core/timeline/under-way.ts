@@ -2,7 +2,10 @@ import { Listeners } from "../../shared/listeners.ts";
 import type { Content } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 
-/** Something that the reader does to a message, or to a room's pins, and the homeserver has not taken yet. */
+/**
+ * Something that the reader does to a message, or to a room's pins, and the homeserver has not taken yet. Reactions go by the
+ * id of the message's row, as there may be no event yet.
+ */
 type Doing =
   | { readonly kind: "Edit"; readonly content: Content }
   /** Whether the reader's reaction is to be there then. */
