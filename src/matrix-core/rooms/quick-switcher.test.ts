@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { conversation, person, room } from "../../testing/records.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
+import { takeOwnStep } from "../sync/own-step.ts";
 import { quickSwitcherOperations } from "./quick-switcher.ts";
 
 type Book = Parameters<typeof quickSwitcherOperations>[1];
@@ -47,6 +49,18 @@ test("somebody with several conversations is offered once, and nobody for a past
 test("a name that is typed whole comes first, however much is said in rooms whose names go on", async () => {
   const found = await switcherOf([room("Group 1"), room("Group 11"), room("Group 12")]).switchResults("group 1");
   expect(found.entries[0]?.room?.displayName).toBe("Group 1");
+});
+
+test("whoever comes into a room is found soon after", async () => {
+  const switcher = switcherOf([]);
+  const found = async () => (await switcher.switchResults("lea")).entries.length;
+  expect(await found()).toBe(0);
+  takeOwnStep(context, () => {
+    member("@leander:x", "!a:x", "Leander");
+    const state = [{ type: "m.room.member", state_key: "@leander:x" }];
+    return changesOf(roomChange({ room: context.rooms.ensure("!a:x"), roomId: "!a:x", state }));
+  });
+  await expect.poll(found).toBe(1);
 });
 
 test("a conversation with a name of its own is found by that name and by the person's", async () => {

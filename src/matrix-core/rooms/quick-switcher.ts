@@ -19,8 +19,8 @@ type Entry = CoreSwitchResults["entries"][number];
 const SCOPES: Readonly<Record<string, SwitchScope>> = { "@": "People", "#": "TextChannels", "*": "Spaces" };
 const MOST_RESULTS = 20;
 const MOST_PREVIOUS = 10;
-/** Members come and go; their names need not be newer than this. */
-const MEMBERS_STAND_MS = 60_000;
+/** Members come and go all the time; they are read anew for one search, not for each letter of it. */
+const MEMBERS_STAND_MS = 3000;
 
 interface Candidate {
   /** Made only of those that are shown: every letter looks through all of them. */
@@ -38,21 +38,28 @@ export function quickSwitcherOperations(context: SessionContext, book: RoomBook,
   let members: readonly Candidate[] | undefined;
   let reading: Promise<void> | undefined;
   let readAt = 0;
+  let hasNews = true;
+  context.changes.follow((step) => {
+    const isMember = ({ type }: { readonly type: string }): boolean => type === "m.room.member";
+    hasNews ||= [...step.rooms.values()].some(({ state }) => state.some(isMember));
+  });
   const read = async (): Promise<void> => {
     readAt = Date.now();
+    hasNews = false;
     try {
       members = (await peopleOfRooms(context)).map(({ userId, names, name, picture }) => ({
         ...personCandidate(userId, name, picture, 0, names),
         isDistant: true,
       }));
     } catch (error) {
+      hasNews = true;
       log.warn("the people of the reader's rooms could not be read", { error });
     }
     reading = undefined;
   };
   /** Those who were there a moment ago answer at once; only the first answer waits for them. */
   const membersOfRooms = async (): Promise<readonly Candidate[]> => {
-    if (Date.now() - readAt > MEMBERS_STAND_MS) reading ??= read();
+    if (hasNews && Date.now() - readAt > MEMBERS_STAND_MS) reading ??= read();
     if (!members) await reading;
     return members ?? [];
   };

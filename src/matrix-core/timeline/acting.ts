@@ -37,7 +37,12 @@ export class Acting {
    * Adds the reader's reaction or takes it away, as they see it; gives whether it is there then. It goes out once `sent`
    * gives the message's event: that may be on its way itself.
    */
-  async react(itemId: ItemId, picked: string, event: string | undefined, sent: () => Promise<string>): Promise<boolean> {
+  async react(
+    itemId: ItemId,
+    picked: string,
+    event: string | undefined,
+    sent: () => Promise<string>,
+  ): Promise<boolean> {
     // Written as others have written it, so that every program counts it with theirs.
     const [first] = event === undefined ? [] : this.#reactions(event, picked);
     const key = (first && keyOf(first.event)) ?? picked;
