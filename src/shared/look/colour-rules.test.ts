@@ -1,12 +1,7 @@
 import { expect, test } from "vitest";
-import { coreColour, luminance, rgbOf, sameColour, sheetColour } from "./colour.ts";
+import { contrast, coreColour, luminance, readableOn, rgbOf, sameColour, sheetColour } from "./colour.ts";
 import { accentFamily, colourThemeTints, saturatedColours } from "./colour-rules.ts";
 import { COLOUR_THEMES } from "./colour-themes.ts";
-
-const contrast = (a: string, b: string): number => {
-  const [low = 0, high = 0] = [luminance(rgbOf(a)), luminance(rgbOf(b))].toSorted((x, y) => x - y);
-  return (high + 0.05) / (low + 0.05);
-};
 
 test.each([
   ["#A1b2C3", "#a1b2c3", "#a1b2c3"],
@@ -39,6 +34,15 @@ test.each(["#FFEE00", "#FFFFFF", "#5865F2", "#000000", "#2ECC71"])(
   (accent) => {
     expect(contrast(accentFamily(accent, "Light").mentionText, "#ffffff")).toBeGreaterThan(4.5);
     expect(contrast(accentFamily(accent, "Dark").mentionText, "#323339")).toBeGreaterThan(4.5);
+  },
+);
+
+test.each(["#F0B232", "#23A55A", "#5299EF", "#5865F2", "#777777", "#767676", "#FFFFFF", "#000000"])(
+  "words on the accent %s read well, also under the pointer",
+  (accent) => {
+    const { hover } = accentFamily(accent, "Light");
+    expect(hover).not.toBe(accent.toLowerCase());
+    for (const fill of [accent, hover]) expect(contrast(readableOn(accent), fill)).toBeGreaterThanOrEqual(4.5);
   },
 );
 

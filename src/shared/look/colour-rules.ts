@@ -1,5 +1,16 @@
 import { CoreError } from "../core-error.ts";
-import { coreText, eachPart, luminance, type Oklab, oklabOf, type Rgb, rgbOf, rgbOfOklab } from "./colour.ts";
+import {
+  contrast,
+  coreText,
+  eachPart,
+  luminance,
+  type Oklab,
+  oklabOf,
+  type Rgb,
+  readableOn,
+  rgbOf,
+  rgbOfOklab,
+} from "./colour.ts";
 
 /** Whether colours are made for a light theme or for a dark one. */
 export type Tone = "Light" | "Dark";
@@ -49,11 +60,14 @@ export function accentFamily(accent: string, tone: Tone): AccentFamily {
   checkAccent(accent);
   const rgb = rgbOf(accent);
   const isDark = tone === "Dark";
+  const darker = coreText(darkened(rgb, 0.81));
+  const isReadable = contrast(darker, readableOn(accent)) >= 4.5;
   let factor = 0.91;
   while (!isDark && luminance(darkened(rgb, factor)) > READABLE_ON_WHITE) factor -= 0.02;
   return {
     accent: coreText(rgb),
-    hover: coreText(darkened(rgb, 0.81)),
+    // Dark text must still be read on it, and black gets no darker.
+    hover: isReadable && luminance(rgb) > 0.01 ? darker : coreText(lightened(rgb, 0.19)),
     mention: coreText(rgb, isDark ? "26" : "1a"),
     mentionPill: coreText(rgb, isDark ? "4d" : "26"),
     mentionText: coreText(isDark ? lightened(rgb, 0.675) : darkened(rgb, factor)),

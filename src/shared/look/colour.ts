@@ -83,6 +83,16 @@ export function rgbOfOklab([lightness, a, b]: Oklab): Rgb {
   ];
 }
 
+/** How well one colour reads on another, from 1 to 21. */
+export function contrast(one: string, other: string): number {
+  const [low = 0, high = 0] = [one, other].map((colour) => luminance(rgbOf(colour))).toSorted((a, b) => a - b);
+  return (high + 0.05) / (low + 0.05);
+}
+
+/** Black or white, whichever reads better on a colour: that is always 4.5 to 1. */
+export const readableOn = (colour: string): string =>
+  contrast("#ffffff", colour) >= contrast("#000000", colour) ? "#ffffff" : "#000000";
+
 /** How much light a colour gives off, from 0 to 1, as contrast is reckoned. */
 export function luminance(rgb: Rgb): number {
   const [r, g, b] = eachPart(rgb, linear);

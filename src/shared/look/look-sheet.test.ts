@@ -99,6 +99,18 @@ test("the accent recolours its family, and keeps the colour theme's part of a mi
   expect(drawnUnder(sheet, "onyx")("--brush-poll-chosen-border")).not.toBe("#8ca0fd");
 });
 
+test("words on an accent are dark on a light one, and an accent like the ground gets a line round it", () => {
+  const look = (accent: string, theme: Theme, saturation = 100) => {
+    const drawn = drawnUnder(sheetOf({ accent, saturation }), theme);
+    return [drawn("--brush-on-accent"), drawn("--brush-accent-outline"), drawn("--brush-accent-line")];
+  };
+  expect(look("#3498DB", "light")).toEqual(["#000000", "#00000000", "#3498db"]);
+  expect(look("#8E44AD", "ash")).toEqual(["#ffffff", "#00000000", "#8e44ad"]);
+  expect(look("#FFFFFF", "ash")).toEqual(["#000000", "#00000000", "#ffffff"]);
+  expect(look("#FFFFFF", "light")).toEqual(["#000000", "#737373", "#737373"]);
+  expect(look("#000000", "onyx", 50)).toEqual(["#ffffff", "#acacac", "#acacac"]);
+});
+
 test("saturation reaches every colour but those that say who someone is", () => {
   const sheet = sheetOf({ saturation: 0, accent: "#E91E63" });
   const drawn = drawnUnder(sheet, "ash");

@@ -1,5 +1,5 @@
 import type { ColourTheme, LookSettings, LookSheetRequest } from "../core-port/settings.ts";
-import { coreColour, sameColour, sheetColour } from "./colour.ts";
+import { contrast, coreColour, readableOn, sameColour, sheetColour } from "./colour.ts";
 import {
   type AccentFamily,
   accentFamily,
@@ -55,6 +55,9 @@ const DENSITY_BOXES: readonly (readonly [token: string, added: readonly number[]
 ];
 
 const FULL_SATURATION = 100;
+
+/** An accent of less contrast to its ground needs a line round it. */
+const CLOSE_TO_GROUND = 2;
 
 /** The settings that the sheet is made from. */
 const DRAWN_SETTINGS = ["accent", "saturation", "roundness", "fontSize", "uiDensity", "groupSpacing"] as const;
@@ -122,6 +125,7 @@ function themeValues(theme: Theme, request: LookSheetRequest, rules: ColourRules
     if (saturation < FULL_SATURATION) {
       addSaturated(values, saturation / FULL_SATURATION, request.saturateCustomColours, tokens, rules);
     }
+    addReadable(values, tokens);
   }
   return new Map(
     [...values].filter(([name, value]) => tokens.get(name)?.written.toLowerCase() !== value.toLowerCase()),
@@ -169,6 +173,17 @@ function addAccent(values: Values, family: AccentFamily, tokens: TokenValues): v
   if (!isOwnAccent && border !== undefined && !border.startsWith("var(")) {
     values.set(POLL_BORDER, sheetColour(family.pollBorder));
   }
+}
+
+/** What keeps the accent, as it is drawn in the end, apart from the words on it and from the ground that it stands on. */
+function addReadable(values: Values, tokens: TokenValues): void {
+  const drawn = (name: string): string =>
+    (values.get(name) ?? tokens.get(name)?.drawn ?? "").match(COLOUR_LITERAL)?.[0] ?? "";
+  const accent = drawn("--role-accent");
+  const onAccent = readableOn(accent);
+  if (!sameColour(onAccent, drawn("--brush-on-accent"))) values.set("--brush-on-accent", onAccent);
+  if (contrast(accent, drawn("--brush-content")) >= CLOSE_TO_GROUND) return;
+  for (const name of ["--brush-accent-line", "--brush-accent-outline"]) values.set(name, drawn("--brush-mention-text"));
 }
 
 /**

@@ -135,6 +135,8 @@ export const tokenSheet = /* css */ `
   /* group: colours */
   --brush-accent: var(--role-accent);
   --brush-accent-hover: var(--role-accent-hover);
+  --brush-accent-line: var(--role-accent);
+  --brush-accent-outline: #00000000;
   --brush-audio-off: #d22d391f;
   --brush-avatar0: var(--role-palette0);
   --brush-avatar1: var(--role-palette1);
@@ -186,6 +188,7 @@ export const tokenSheet = /* css */ `
   --brush-no-results-shine: #ffffff;
   --brush-no-results-spot: #7187dd;
   --brush-on-accent: var(--role-text-on-accent);
+  --brush-on-vivid: var(--role-text-on-accent);
   --brush-overlay: var(--role-surface-overlay);
   --brush-playback-times: #ffffff;
   --brush-poll-winner-check: #008545;
