@@ -76,8 +76,6 @@ it("runs a community for an evening, and finds all of it again on a second devic
   await press("Save Changes");
   await heddas.getByRole("region", { name: "Unsaved changes" }).waitFor({ state: "detached" });
   await press("Permissions");
-  await heddas.getByRole("switch", { name: "Private Channel" }).click();
-  await press("Make Public");
   await press("Advanced permissions");
   const inviting = heddas.getByRole("radiogroup", { name: "Create Invite" });
   await inviting.getByRole("radio", { name: "Moderators" }).click();

@@ -70,6 +70,7 @@ export function openMessages(account: TestAccount, folder?: string) {
     app,
     book: { entries: new Map(), placeOf: () => undefined },
     gifs: { bytes: async () => new Uint8Array() },
+    letIn: async () => undefined,
     openDirectMessage: async () => {
       throw new Error("no conversation is opened here");
     },

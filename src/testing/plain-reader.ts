@@ -49,6 +49,7 @@ export function plainReader(account: TestAccount, folder?: string) {
     ...rooms.operations,
     ...people.operations,
     ...inbox.operations,
+    letIn: rooms.letIn,
     list(name: RoomListName) {
       const rows = listRows((take) => rooms.operations.followRoomList(name, take));
       return { rows, names: () => rows().map((row) => row.displayName) };

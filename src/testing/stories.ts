@@ -301,7 +301,7 @@ function answerAdministration(core: ScriptedCore): void {
         choices: everyRole,
       })),
     )
-    .answers("roomPrivacy", { isPrivate: false, openTo: "SpaceMembers", canChange: true })
+    .answers("roomPrivacy", { isPrivate: false, openTo: "SpaceMembers", isListed: false, canChange: true })
     .answers("invitedMembers", [{ person: yuki, by: tomasz, atMs: Date.UTC(2026, 0, 4, 12) }])
     .answers("bannedMembers", [{ person: person("Rolf Adler"), by: tomasz, reason: "Sold our tomatoes" }])
     .answers("memberAccount", { joinedAtMs: Date.UTC(2025, 2, 5, 12), invitedBy: tomasz });

@@ -348,7 +348,12 @@ test("a role that is written after its page was left shows on the page opened si
 });
 
 test("only a channel that anyone could join then is made public after a question", async () => {
-  const core = account().answers("roomPrivacy", { isPrivate: true, openTo: "Anyone", canChange: true });
+  const core = account().answers("roomPrivacy", {
+    isPrivate: true,
+    openTo: "Anyone",
+    isListed: false,
+    canChange: true,
+  });
   const { page, press, audit } = await open(core);
   await openSettings(page);
   await press("Permissions");

@@ -70,9 +70,9 @@ test("a space grows channels and categories, which its members join and a modera
   await until(tree, (now) => now?.categories.length === 1);
   await expect(owner.moveChannel(chess, space, arts)).rejects.toMatchObject({ kind: "InvalidSetting" });
 
-  expect(await owner.roomPrivacy(chess)).toEqual({ isPrivate: false, openTo: "SpaceMembers", canChange: true });
+  expect(await owner.roomPrivacy(chess)).toMatchObject({ isPrivate: false, openTo: "SpaceMembers", canChange: true });
   await owner.setRoomPrivate(chess, true);
-  expect(await owner.roomPrivacy(chess)).toEqual({ isPrivate: true, openTo: "SpaceMembers", canChange: true });
+  expect(await owner.roomPrivacy(chess)).toMatchObject({ isPrivate: true, openTo: "SpaceMembers", canChange: true });
   expect(await guest.roomPrivacy(chess)).toMatchObject({ canChange: false });
 
   await owner.updateRoomSettings(chess, { name: "go", topic: "black first", picture: { kind: "Keep" } });

@@ -10,7 +10,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { MEGOLM } from "../storage/room-store.ts";
 import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
-import type { Invitations } from "./invitations.ts";
+import { GROUP_LIMIT_MS, type Invitations } from "./invitations.ts";
 import type { MakeRoom } from "./making.ts";
 import type { Arrivals, membershipOperations } from "./membership.ts";
 import { CLOSED_CONVERSATION } from "./own-data.ts";
@@ -21,8 +21,6 @@ import type { RoomEntry } from "./room-entry.ts";
 const log = new Logger("matrix-core/rooms/direct-messages");
 
 const FAVOURITE = "m.favourite";
-/** How long whoever makes or widens a group waits for all of its people to be invited. */
-const INVITING_LIMIT_MS = 15_000;
 
 /** Private rooms of ours are encrypted from their first message on. */
 export const ENCRYPTED = { type: "m.room.encryption", state_key: "", content: { algorithm: MEGOLM } };
@@ -93,7 +91,7 @@ export function directMessageOperations(
     const [failed] = refused;
     // Nobody else can be invited then, and each try may take a minute.
     if (failed?.error instanceof HomeserverError && failed.error.kind === "Network") throw failed.error;
-    await within(INVITING_LIMIT_MS, Promise.all(others.map(inviteOne)));
+    await within(GROUP_LIMIT_MS, Promise.all(others.map(inviteOne)));
     return refused;
   };
 

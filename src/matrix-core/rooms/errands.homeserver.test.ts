@@ -124,6 +124,20 @@ test("whoever is in a channel already can be invited to its space", async () => 
   expect(await invitedTo(ada)).toEqual([space]);
 });
 
+test("the link of a new space lets anybody in, and one to invited people lets in the group that it is sent to", async () => {
+  const [kim, ada, ben] = await Promise.all([person("kim"), person("ada"), person("ben")]);
+  const reader = await syncedReader(kim);
+  const space = await reader.createSpace("Club", "");
+  expect(await reader.roomPrivacy(space)).toMatchObject({ isPrivate: false, openTo: "Anyone", isListed: false });
+  await ada.join(space);
+  const { roomId: group } = await reader.createGroup([ada.userId, ben.userId], "");
+  await reader.letIn(group, space);
+  expect(await invitedTo(ben)).toEqual([group]);
+  await reader.setRoomPrivate(space, true);
+  await reader.letIn(group, await reader.createChannel(space, "general", false));
+  expect([await invitedTo(ada), await invitedTo(ben)]).toEqual([[group], [group, space].sort()]);
+});
+
 test.each(["its channel", "its space"])(
   "an invitation that is revoked in %s lets nobody in anywhere",
   async (where) => {

@@ -1,9 +1,11 @@
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import { text } from "../matrix-event.ts";
 import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
 import { type Errand, openErrands } from "./errands.ts";
+import { entranceOf } from "./links.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 
@@ -11,6 +13,8 @@ const log = new Logger("matrix-core/rooms/invitations");
 
 /** How long an invitation waits for the sync to tell of it. */
 const ARRIVAL_LIMIT_MS = 2000;
+/** How long whoever invites several people waits for all of them; the homeserver may take only some in a time. */
+export const GROUP_LIMIT_MS = 15_000;
 
 export interface Invitation {
   readonly roomId: string;
@@ -23,6 +27,11 @@ export interface Invitation {
 export interface Invitations {
   /** Whoever is invited to a channel is invited to its space too, where the reader may do that. It counts once both are out. */
   invite(invitation: Invitation): Promise<void>;
+  /**
+   * Invites those members of a group conversation to a room whom its link would not let in. Fails where nobody of them can
+   * be invited.
+   */
+  letIn(groupId: string, roomId: string): Promise<void>;
   /** For whoever is put out of a room: no invitation to it or its space is on its way to them any more. */
   takeBack(roomId: string, userId: string): Promise<void>;
 }
@@ -82,10 +91,26 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     });
   });
 
+  const letIn = async (groupId: string, roomId: string): Promise<void> => {
+    const entrance = entranceOf(rooms, roomId);
+    const [group, room] = [rooms.ensure(groupId), rooms.ensure(entrance)];
+    if (rooms.stateContent(room, "m.room.join_rules").join_rule === "public") return;
+    await context.loadMembers(groupId);
+    const outside = rooms
+      .memberIds(group, "join", "invite")
+      .filter((userId) => !isInside(membershipIn(entrance, userId)));
+    const failures: unknown[] = [];
+    const inviteOne = (userId: string): Promise<void> =>
+      errands.run({ roomId: entrance, userId }).catch((error: unknown) => void failures.push(error));
+    await within(GROUP_LIMIT_MS, Promise.all(outside.map(inviteOne)));
+    if (failures.length > 0 && failures.length === outside.length) throw failures[0];
+  };
+
   const outermost = (roomId: string): string => book.placeOf(roomId)?.spaceId ?? roomId;
 
   return {
     invite: errands.run,
+    letIn,
     takeBack: (roomId, userId) =>
       errands.drop((invitation) => invitation.userId === userId && outermost(invitation.roomId) === outermost(roomId)),
   };

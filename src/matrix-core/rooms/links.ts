@@ -27,13 +27,17 @@ export function roomLink(rooms: RoomStore, roomId: string, ownServer: string, ev
  * The link for somebody from outside. A channel that is open to the members of a space shows itself to nobody else: the way
  * to it leads through the space.
  */
-export function inviteLink(rooms: RoomStore, roomId: string, ownServer: string): string {
+export const inviteLink = (rooms: RoomStore, roomId: string, ownServer: string): string =>
+  roomLink(rooms, entranceOf(rooms, roomId), ownServer);
+
+/** Where that link leads. */
+export function entranceOf(rooms: RoomStore, roomId: string): string {
   const room = rooms.numberOf(roomId);
   const { allow } = room === undefined ? {} : rooms.stateContent(room, "m.room.join_rules");
   const space = (Array.isArray(allow) ? allow : [])
     .map((way) => text(record(way)?.room_id) ?? "")
     .find((id) => rooms.room(id)?.membership === "join");
-  return roomLink(rooms, space ?? roomId, ownServer);
+  return space ?? roomId;
 }
 
 /** Servers that will still know the room: that of its mightiest member, then those with the most members. */

@@ -115,10 +115,15 @@ test.each([
   const { room_id: room } = await owner.call<{ room_id: string }>("POST", "/createRoom", { room_version: version });
   await owner.list(room, space);
   const reader = await syncedReader(owner);
-  expect(await reader.roomPrivacy(room)).toEqual({ isPrivate: true, openTo, canChange: true });
+  expect(await reader.roomPrivacy(room)).toEqual({ isPrivate: true, openTo, isListed: false, canChange: true });
   await expect(member.join(room)).rejects.toThrow("403");
   await reader.setRoomPrivate(room, false);
-  expect(await reader.roomPrivacy(room)).toEqual({ isPrivate: false, openTo, canChange: true });
+  expect(await reader.roomPrivacy(room)).toEqual({
+    isPrivate: false,
+    openTo,
+    isListed: openTo === "Anyone",
+    canChange: true,
+  });
   await member.join(room);
   const joining = stranger.join(room);
   await (isForMembersOnly ? expect(joining).rejects.toThrow("403") : joining);
@@ -221,5 +226,5 @@ test("a room that was opened counts as open, though it can't be listed in the di
   const reader = await syncedReader(kim);
   proxy.intercept((_, path) => (path.includes("/directory/list/") ? { status: 500, body: {} } : undefined));
   await reader.setRoomPrivate(room, false);
-  expect(await reader.roomPrivacy(room)).toMatchObject({ isPrivate: false });
+  expect(await reader.roomPrivacy(room)).toMatchObject({ isPrivate: false, isListed: false });
 });

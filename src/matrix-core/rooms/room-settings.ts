@@ -2,6 +2,7 @@ import { CoreError, reasonOf } from "../../shared/core-error.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { RoomPrivacy, RoomSettings, RoomSettingsChange } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import { type Content, text, texts } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
@@ -19,6 +20,7 @@ const log = new Logger("matrix-core/rooms/room-settings");
 
 const JOIN_RULES = "m.room.join_rules";
 const CHILD = "m.space.child";
+const PATIENCE_MS = 2000;
 
 /** A room's name, topic, picture, privacy and place, and the end of a channel. */
 export function roomSettingsOperations(
@@ -44,6 +46,19 @@ export function roomSettingsOperations(
     [...book.entries.values()].filter(
       (entry) => isJoinedSpace(entry) && entry.children?.some((child) => child.roomId === roomId),
     );
+
+  /** Whether the homeserver's directory is known to list a room. Nobody waits long for that. */
+  const isListed = async (roomId: string): Promise<boolean> => {
+    let visibility: string | undefined;
+    const reading = homeserver.directoryVisibility(roomId).then(
+      (told) => {
+        visibility = told;
+      },
+      (error: unknown) => log.debug("a room's place in the directory could not be read", { roomId, error }),
+    );
+    await within(PATIENCE_MS, reading);
+    return visibility === "public";
+  };
 
   const isInside = ({ membership }: Content): boolean => membership === "join" || membership === "invite";
   /** Puts out everybody else whom the homeserver has in the room now. */
@@ -122,6 +137,7 @@ export function roomSettingsOperations(
       return {
         isPrivate: rule === "invite",
         openTo: isForMembers ? "SpaceMembers" : "Anyone",
+        isListed: rule === "public" && (await isListed(roomId)),
         canChange: mayWrite(number, JOIN_RULES),
       };
     },

@@ -53,6 +53,7 @@ export function startFamilies(context: SessionContext, { app, ...encryptionOptio
     gifs,
     book: rooms.book,
     openDirectMessage: rooms.operations.openDirectMessage,
+    letIn: rooms.letIn,
     followRecovery: encryption.operations.followRecovery,
   });
   const search = startSearch(context, messages.source, rooms.book, app.settings);

@@ -1,5 +1,5 @@
 import { present } from "../../shared/core-port/present.ts";
-import { type Content, record } from "../matrix-event.ts";
+import { type Content, record, text } from "../matrix-event.ts";
 import { Allowance, kindOf } from "./allowance.ts";
 import {
   readContent,
@@ -168,6 +168,7 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
       post(path`/rooms/${roomId}/unban`, { user_id: person, reason }),
     deleteAlias: (alias: string) => request("DELETE", path`/directory/room/${alias}`),
     localAliases: (roomId: string) => get(path`/rooms/${roomId}/aliases`),
+    directoryVisibility: async (roomId: string) => text((await get(path`/directory/list/room/${roomId}`)).visibility),
     setDirectoryVisibility: (roomId: string, visibility: "public" | "private") =>
       put(path`/directory/list/room/${roomId}`, { visibility }),
     publicRooms: async (body: object) => readPublicRooms(await post("/publicRooms", body)),

@@ -49,13 +49,15 @@ interface MessagesOptions {
   readonly gifs: Pick<GifService, "bytes">;
   /** Finds or makes the direct conversation with somebody. */
   readonly openDirectMessage: (userId: string) => Promise<string>;
+  /** Invites a group's members to a room, as far as its link does not let them in. */
+  readonly letIn: (groupId: string, roomId: string) => Promise<void>;
   /** How the key backup stands for this device. */
   readonly followRecovery: (onStatus: (status: RecoveryStatus) => void) => Follower;
 }
 
 /** Reading and writing messages: timelines with their message boxes, threads, pins, typing and read marks. */
 export function startMessages(options: MessagesOptions) {
-  const { context, app, book, openDirectMessage } = options;
+  const { context, app, book, openDirectMessage, letIn } = options;
   const { rooms, events, serverName, homeserver } = context;
   const endRehearsal = rehearseRows(context);
   const ids = new ItemIds();
@@ -166,8 +168,10 @@ export function startMessages(options: MessagesOptions) {
         await source.around(view(roomId).roomId, eventId);
       },
       sendToPerson: (person: string, text: string): Promise<string> => sendToPerson(person, typedPlainly(text)),
-      sendRoomLink: (groupId: string, roomId: string): Promise<void> =>
-        sendToRoom(groupId, typedPlainly(inviteLink(rooms, roomId, serverName))),
+      async sendRoomLink(groupId: string, roomId: string): Promise<void> {
+        await letIn(groupId, roomId);
+        await sendToRoom(groupId, typedPlainly(inviteLink(rooms, roomId, serverName)));
+      },
 
       async replyToAlert(roomId: string, eventId: string, text: string): Promise<void> {
         const stored = events.byId(eventId);

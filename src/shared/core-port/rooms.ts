@@ -180,6 +180,8 @@ export interface RoomPrivacy {
   readonly isPrivate: boolean;
   /** To whom the room is open while it is not private. */
   readonly openTo: "Anyone" | "SpaceMembers";
+  /** The homeserver's directory is known to list it. */
+  readonly isListed: boolean;
   readonly canChange: boolean;
 }
 

@@ -79,7 +79,7 @@ test("the link is copied once it is read, and the reader is told when it can't b
 test("a private channel is told of as such, also where its space is not open", async () => {
   const core = account()
     .answers("landingChannel", rooms.committee.roomId)
-    .answers("roomPrivacy", { isPrivate: true, openTo: "SpaceMembers", canChange: true });
+    .answers("roomPrivacy", { isPrivate: true, openTo: "SpaceMembers", isListed: false, canChange: true });
   const page = await openPage(core);
   await page.getByRole("button", { name: "Night Radio" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Invite" }).click();

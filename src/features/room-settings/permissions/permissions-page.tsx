@@ -34,7 +34,7 @@ export function PermissionsPage({ core, roomId }: PermissionsPageProps) {
           <PrivateChannelSwitch
             checked={isPrivate}
             disabled={!privacy.canChange || switching}
-            description={privacyDescriptionOf(privacy.openTo)}
+            description={privacyDescriptionOf(privacy)}
             onToggle={toggle}
             className={styles.privacy}
           />

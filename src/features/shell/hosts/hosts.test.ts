@@ -78,7 +78,7 @@ test("invitations name the space and the channel in which people land, whatever 
   expect(await subjectOfRoom(core, chosenPlace, rooms.welcome)).toEqual(landing);
 
   host.answers("landingChannel", "!unlisted");
-  host.answers("roomPrivacy", { isPrivate: true, openTo: "SpaceMembers", canChange: true });
+  host.answers("roomPrivacy", { isPrivate: true, openTo: "SpaceMembers", isListed: false, canChange: true });
   expect(await subjectOfSpace(core, "!unknown")).toMatchObject({
     name: "!unknown",
     landing: "!unlisted",
