@@ -3,7 +3,7 @@ import type { MemberGroups } from "../shared/core-port/people.ts";
 import { startLog } from "../shared/log.ts";
 import { type CoreFolder, coreFolder } from "../testing/core-run.ts";
 import { type FakeHomeserver, openFakeHomeserver, type Question } from "../testing/fake-homeserver.ts";
-import { followRoom, followRows } from "../testing/open-messages.ts";
+import { allFound, followRoom, followRows } from "../testing/open-messages.ts";
 import { until } from "../testing/plain-session.ts";
 
 /** Hostile sync answers, and where their numbers begin: a change of what the core reads deserves thousands of them, once. */
@@ -285,7 +285,8 @@ test("whatever a stranger's server sends, the sync goes on and every message bes
   const place = { kind: "Server" } as never;
   const filters = { from: [], mentions: [], has: [], authorTypes: [] };
   const hits = async (roomId: string): Promise<readonly string[]> => {
-    const { rooms } = await session.searchMessages(place, roomId, "found", filters, "Newest");
+    const first = await session.searchMessages(place, roomId, "found", filters, "Newest");
+    const { rooms } = await allFound(session, first);
     return rooms.flatMap((room) => room.hits.map(({ eventId }) => eventId));
   };
   expect(await hits(TALK)).toEqual(expect.arrayContaining(["$found by relations", "$found by threads"]));

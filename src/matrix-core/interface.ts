@@ -229,6 +229,7 @@ export interface CoreSession extends Answering<"session"> {
   followPins(roomId: RoomId, onPins: (pins: RoomPins) => void): Follower;
   followPinned(roomId: RoomId, onPinned: (pinned: PinnedList) => void): Follower;
   followNewFiles(roomId: RoomId, onNews: (news: FileNews) => void): Follower;
+  followDeletions(onDeletions: (eventIds: readonly EventId[]) => void): Follower;
   followNotice(onNotice: (notice: CoreEncryptionNotice) => void): Follower;
   followRecovery(onStatus: (status: RecoveryStatus) => void): Follower;
   followRecoveryStep(onStep: (step: Loose<RecoveryStep>) => void): Follower;

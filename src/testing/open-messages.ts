@@ -4,6 +4,7 @@ import { openAppParts } from "../matrix-core/app/app-operations.ts";
 import type { CoreSession, CoreTimeline, ListChanges } from "../matrix-core/interface.ts";
 import { startMessages } from "../matrix-core/timeline/messages.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
+import type { SearchResults } from "../shared/core-port/reading.ts";
 import { apply } from "../shared/list-diff.ts";
 import type { TestAccount } from "./homeserver.ts";
 import { plainSession, until } from "./plain-session.ts";
@@ -89,4 +90,14 @@ export function openMessages(account: TestAccount, folder?: string) {
       await session.close();
     },
   };
+}
+
+/** What a search has found once nothing more comes by itself. */
+export async function allFound(
+  session: Pick<CoreSession, "moreSearchResults">,
+  first: SearchResults,
+): Promise<SearchResults> {
+  let results = first;
+  while (results.left === "Coming") results = (await session.moreSearchResults()) ?? results;
+  return results;
 }

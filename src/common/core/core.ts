@@ -130,6 +130,8 @@ interface ReadingToolsCore extends Calls<Omit<ReadingToolsRequests, ListingReque
   readonly openThreadList: (roomId: RoomId, follower: ThreadsFollower) => ThreadListing;
   /** What has happened to the room's files since it is read: the same store at every ask. */
   readonly newFiles: (roomId: RoomId) => SessionReading<FileNews>;
+  /** Hears which messages are deleted from now on, in whatever room. */
+  readonly followDeletions: (listener: (eventIds: readonly EventId[]) => void) => Cancel;
   /** Opens the room's file list in place of the one open before. */
   readonly openRoomFiles: (roomId: RoomId) => RoomFilesListing;
 }

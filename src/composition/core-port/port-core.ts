@@ -159,6 +159,7 @@ export function openPortCore(port: MessagePort, standIn: () => string | undefine
         (error) => follower.ended(error),
       ),
     openThreadList: oneAtATime((roomId, follower) => openThreadListing(client, calls, roomId, follower)),
+    followDeletions: (listener) => followSession(client, "deletions", [], listener),
     newFiles: kept((roomId) => sessionStore(client, "newFiles", roomId)),
     openRoomFiles: oneAtATime((roomId) => openFilesListing(calls, roomId)),
 

@@ -46,9 +46,13 @@ export function InboxButton({ core, clock, avatars, opening }: InboxButtonProps)
           anchor={{ kind: "UnderLineRightEdge", target: card.under }}
           opener={card.opener}
           onClose={card.close}
-          onOpen={(roomId, eventId) => {
+          onOpen={(roomId) => {
             card.close();
-            void opening.open(roomId, eventId);
+            void opening.open(roomId);
+          }}
+          onJump={(message) => {
+            card.close();
+            void opening.openMessage(message);
           }}
         />
       )}

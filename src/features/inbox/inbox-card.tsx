@@ -9,7 +9,8 @@ import { keepTabInside } from "../../common/controls/dialogs/tab-stops.ts";
 import { TabList } from "../../common/controls/tabs/tab-list.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
-import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
+import type { Jump } from "../../common/core/places/room-opener.ts";
+import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import styles from "./inbox-card.module.css";
 import { INBOX, type InboxTab, TABS } from "./inbox-words.ts";
 import { MentionsTab } from "./mentions-tab.tsx";
@@ -28,12 +29,23 @@ interface InboxCardProps {
   readonly tab: InboxTab;
   readonly onShow: (tab: InboxTab) => void;
   readonly onClose: () => void;
-  /** Opens a room, at one of its messages where one is given. */
-  readonly onOpen: (roomId: RoomId, eventId?: EventId) => void;
+  readonly onOpen: (roomId: RoomId) => void;
+  readonly onJump: (message: Jump) => void;
 }
 
 /** What waits for the reader: rooms with something unread, and messages that mention them. */
-export function InboxCard({ core, clock, avatars, anchor, opener, tab, onShow, onClose, onOpen }: InboxCardProps) {
+export function InboxCard({
+  core,
+  clock,
+  avatars,
+  anchor,
+  opener,
+  tab,
+  onShow,
+  onClose,
+  onOpen,
+  onJump,
+}: InboxCardProps) {
   const panel = useId();
   const tileFocus = useTileFocus();
   // Kept while the tabs change, so that what was marked as read stays away.
@@ -68,7 +80,7 @@ export function InboxCard({ core, clock, avatars, anchor, opener, tab, onShow, o
         {tab === "Unread" ? (
           <UnreadTab marking={marking} clock={clock} avatars={avatars} onOpen={onOpen} />
         ) : (
-          <MentionsTab core={core} clock={clock} avatars={avatars} onJump={onOpen} />
+          <MentionsTab core={core} clock={clock} avatars={avatars} onJump={onJump} />
         )}
       </div>
     </FloatingCard>

@@ -6,8 +6,9 @@ import { StateLine } from "../../common/controls/notices/state-line.tsx";
 import { useWindowShortcut } from "../../common/controls/shortcuts/use-window-shortcut.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
+import type { Jump } from "../../common/core/places/room-opener.ts";
 import { useStore } from "../../common/core/use-store.ts";
-import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
+import { timelineKeyOf } from "../../shared/timeline-key.ts";
 import styles from "./inbox-card.module.css";
 import { InboxEmptyState } from "./inbox-empty-state.tsx";
 import { MentionTile } from "./mention-tile.tsx";
@@ -17,7 +18,7 @@ interface MentionsTabProps {
   readonly core: Core;
   readonly clock: () => number;
   readonly avatars: AvatarImages;
-  readonly onJump: (roomId: RoomId, eventId: EventId) => void;
+  readonly onJump: (message: Jump) => void;
 }
 
 /** The messages that mention the reader. */
@@ -44,7 +45,10 @@ export function MentionsTab({ core, clock, avatars, onJump }: MentionsTabProps) 
               key={mention.eventId}
               {...{ mention, now, avatars }}
               space={spaces?.find(({ spaceId }) => spaceId === mention.place?.spaceId)}
-              onJump={() => onJump(mention.room.roomId, mention.eventId)}
+              onJump={() => {
+                const { room, message, eventId } = mention;
+                onJump({ ...timelineKeyOf(room.roomId, message.threadRootId), eventId });
+              }}
               onRemove={() => void remove(mention)}
             />
           )}

@@ -18,6 +18,7 @@ import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import type { System } from "../../common/core/system.ts";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
+import { timelineKeyOf } from "../../shared/timeline-key.ts";
 import { NoPinsPicture } from "./no-pins-picture.tsx";
 import styles from "./pinned-card.module.css";
 import { PINNED_MESSAGES, pinnedLinesOf } from "./pinned-lines.ts";
@@ -32,7 +33,7 @@ export interface PinnedCardProps {
   readonly room: RoomSummary;
   readonly avatars: AvatarImages;
   readonly clock: () => number;
-  readonly opener: Pick<RoomOpener, "open">;
+  readonly opener: Pick<RoomOpener, "openMessage">;
   readonly system: System;
   readonly opening: CardOpening;
 }
@@ -50,9 +51,9 @@ export function PinnedCard({ core, room, opening, avatars, clock, opener, system
   const pinning = usePinQuestions(core, roomId, previewsOf({ nowMs: today, avatars, reveals, system }));
 
   const follow = useLatest((address: string) => void openLink(system, toast, roomId, address));
-  const jump = useLatest(({ eventId }: MessageItem) => {
+  const jump = useLatest(({ eventId, threadRootId }: MessageItem) => {
     close();
-    if (eventId !== undefined) void opener.open(roomId, eventId);
+    if (eventId !== undefined) void opener.openMessage({ ...timelineKeyOf(roomId, threadRootId), eventId });
   });
   const unpin = useLatest((item: MessageItem, modifiers: { readonly shift: boolean }) => {
     if (!modifiers.shift) close();

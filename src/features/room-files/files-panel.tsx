@@ -7,9 +7,11 @@ import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useLatest } from "../../common/controls/use-latest.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { ObjectUrls } from "../../common/core/object-urls.ts";
+import type { Jump } from "../../common/core/places/room-opener.ts";
 import type { System } from "../../common/core/system.ts";
-import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
+import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { RoomFile } from "../../shared/core-port/reading.ts";
+import { timelineKeyOf } from "../../shared/timeline-key.ts";
 import { fileLinesOf } from "./file-lines.ts";
 import { FileRow } from "./file-row.tsx";
 import { FileTile } from "./file-tile.tsx";
@@ -21,7 +23,7 @@ interface FilesPanelProps {
   readonly roomId: RoomId;
   readonly system: System;
   readonly objectUrls: ObjectUrls;
-  readonly onJump: (eventId: EventId) => void;
+  readonly onJump: (message: Jump) => void;
   readonly onClose: () => void;
 }
 
@@ -34,7 +36,9 @@ export function FilesPanel({ core, roomId, system, objectUrls, onJump, onClose }
   const download = useLatest(({ eventId, media }: RoomFile) => {
     void saveFile(system, toast, { kind: "RoomFile", roomId, eventId }, media.filename);
   });
-  const jump = useLatest(({ eventId }: RoomFile) => onJump(eventId));
+  const jump = useLatest(({ eventId, message: { threadRootId } }: RoomFile) =>
+    onJump({ ...timelineKeyOf(roomId, threadRootId), eventId }),
+  );
 
   const { loading, empty, problem } = fileLinesOf(status);
   const { files, pictures } = status;

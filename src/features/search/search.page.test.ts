@@ -177,6 +177,26 @@ test("what is counted can all be reached, and nothing is said to be missing whil
   await titled(page, "1+ Results").waitFor();
 });
 
+test("a message that is deleted goes from the results, and one of a thread is opened there", async () => {
+  const results = found([rooms.seedlings, 3]);
+  const [first] = results.rooms[0]?.hits ?? [];
+  if (!first) throw new Error("nothing was found");
+  const inThread = { ...first, message: { ...first.message, threadRootId: "$root" } };
+  const core = accountThatFinds({
+    rooms: results.rooms.map((entry) => ({ ...entry, hits: [inThread, ...entry.hits.slice(1)] })),
+  });
+  const page = await openPage(core);
+  await fieldOf(page).fill("tea");
+  await page.keyboard.press("Enter");
+  await titled(page, "3 Results").waitFor();
+  core.feeds("deletions", ["$seedlings-2", "$elsewhere"]);
+  await titled(page, "2 Results").waitFor();
+  await resultsOf(page).getByRole("button", { name: "Jump" }).first().press("Enter");
+  await core.followed("timeline", { roomId: rooms.seedlings.roomId, threadRootId: "$root" });
+  await page.getByRole("complementary", { name: "Thread" }).getByRole("button", { name: "Close" }).click();
+  await titled(page, "2 Results").waitFor();
+});
+
 test("another scope searches again once it is kept, and stands for this run where the disk refuses it", async () => {
   const core = accountThatFinds(found()).answers("setSearchScope", undefined);
   const page = await openPage(core);

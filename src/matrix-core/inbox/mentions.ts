@@ -59,7 +59,8 @@ export function openMentions(
        ORDER BY mention.time DESC, event_id DESC LIMIT ?`,
       time,
       eventId,
-      PAGE,
+      // The one more tells that there is another page.
+      PAGE + 1,
     );
 
   /** An edit leads to the message that it changed; nothing where that can't be had. */
@@ -144,26 +145,28 @@ export function openMentions(
     async inboxMentions(from?: string): Promise<MentionsPage> {
       const [, time, eventId = ""] = /^(\d+) (.*)$/.exec(from ?? "") ?? [];
       const read = (): MentionRow[] => rowsBefore(time === undefined ? Number.MAX_SAFE_INTEGER : Number(time), eventId);
-      let page = read();
+      let found = read();
       for (let request = 0; request < MOST_REQUESTS && further; request++) {
-        if (page.length === PAGE && further.time <= (page.at(-1)?.time ?? 0)) break;
+        if (found.length > PAGE && further.time <= (found.at(-1)?.time ?? 0)) break;
         const loading = loadFurther(further);
         try {
           // What comes later is there for the next look, but without any mention nobody knows whether there are some.
-          if (page.length === 0) await loading;
+          if (found.length === 0) await loading;
           else if (!(await within(PATIENCE_MS, loading))) break;
         } catch (error) {
-          if (page.length === 0 && error instanceof HomeserverError && error.mayPass) throw error;
+          if (found.length === 0 && error instanceof HomeserverError && error.mayPass) throw error;
           log.debug("the homeserver did not tell older mentions", { error });
           break;
         }
-        page = read();
+        found = read();
       }
+      const page = found.slice(0, PAGE);
       await loadAnswered(page);
       const last = page.at(-1);
+      const hasMore = found.length > PAGE || (found.length === PAGE && further !== undefined);
       return present({
         mentions: page.map(mentionOf).filter((mention) => mention !== undefined),
-        nextFrom: last && page.length === PAGE ? `${last.time} ${last.event_id}` : undefined,
+        nextFrom: last && hasMore ? `${last.time} ${last.event_id}` : undefined,
       });
     },
     async removeMention(eventId: string): Promise<void> {

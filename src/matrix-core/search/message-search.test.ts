@@ -102,7 +102,7 @@ it("keeps messages so that earlier versions find them too, and folds what these 
   const { context, room: number } = room;
   const events = [said("See https://example.org", { sender: ADA }), said("A Café")];
   room.take(...events.map((event) => ({ event })));
-  index.refresh(0);
+  while (!index.refresh(0));
   const [link, cafe] = [" see https://example.org", " a café"].map((text, at) => [
     ...[at + 1, number, events[at]?.origin_server_ts, ADA, text, at === 0 ? ["Person", "Link"] : ["Person"]],
   ]);

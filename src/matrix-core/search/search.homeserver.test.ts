@@ -2,21 +2,13 @@ import { afterEach, expect, inject, test } from "vitest";
 import type { FileNews, SearchResults, SearchSort } from "../../shared/core-port/reading.ts";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
 import { newAccount } from "../../testing/homeserver.ts";
-import { followRoom } from "../../testing/open-messages.ts";
+import { allFound, followRoom } from "../../testing/open-messages.ts";
 import { latest } from "../../testing/plain-reader.ts";
-import type { CoreSession } from "../interface.ts";
 
 const folders: CoreFolder[] = [];
 afterEach(async () => {
   for (const folder of folders.splice(0)) await folder.remove();
 });
-
-/** What a search has found once nothing more comes by itself. */
-async function allOf(session: Pick<CoreSession, "moreSearchResults">, first: SearchResults): Promise<SearchResults> {
-  let results = first;
-  while (results.left === "Coming") results = (await session.moreSearchResults()) ?? results;
-  return results;
-}
 
 test("finds messages and files in plain and in encrypted rooms", async () => {
   const kim = await newAccount(inject("homeserver"), "kim");
@@ -49,7 +41,7 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
   const search = async (roomId: string, text: string, place: "Home" | "Rooms" = "Rooms") => {
     const { words, filters } = await session.parseSearchWords(roomId, text);
     return textsOf(
-      await allOf(session, await session.searchMessages({ kind: place }, roomId, words, filters, "Newest")),
+      await allFound(session, await session.searchMessages({ kind: place }, roomId, words, filters, "Newest")),
     );
   };
   expect(await search(sealed, "ROSE")).toEqual(["sealed: rose.txt", "sealed: a (spoiler) rose for you"]);
@@ -58,7 +50,7 @@ test("finds messages and files in plain and in encrypted rooms", async () => {
   const none = { from: [], mentions: [], has: [], authorTypes: [] };
   const first = await session.searchMessages({ kind: "Rooms" }, plain, "tulip", none, "Newest");
   expect([first.left, textsOf(first)], "waits for nobody").toEqual(["Coming", ["plain: a new tulip"]]);
-  expect(textsOf(await allOf(session, first))).toEqual(["plain: a new tulip", "plain: an old tulip"]);
+  expect(textsOf(await allFound(session, first))).toEqual(["plain: a new tulip", "plain: an old tulip"]);
   await app.setSearchScope("Place");
   expect(await search(plain, "rose")).toHaveLength(3);
   await app.setRoomsPlacement("HomeSection");
@@ -98,7 +90,7 @@ test("asks the homeserver on until the question is answered, whatever it finds f
   await followRoom(session, room);
   const search = async (text: string, sort: SearchSort = "Newest") => {
     const { words, filters } = await session.parseSearchWords(room, text);
-    const { left, rooms } = await allOf(
+    const { left, rooms } = await allFound(
       session,
       await session.searchMessages({ kind: "Rooms" }, room, words, filters, sort),
     );

@@ -7,12 +7,14 @@ import type {
 } from "../../shared/core-port/reading.ts";
 import type { Place, RoomSummary } from "../../shared/core-port/rooms.ts";
 import type { AppParts } from "../app/app-operations.ts";
+import type { Follower } from "../interface.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { RoomEntry } from "../rooms/room-entry.ts";
 import { isOnItsOwn } from "../rooms/room-lists.ts";
 import { withEarlierRooms } from "../rooms/upgrades.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { isRedacted } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { keepIndexed } from "./index-upkeep.ts";
 import { memberNamed } from "./member-named.ts";
@@ -69,6 +71,18 @@ export function startSearch(
 
     moreSearchResults: async (): Promise<SearchResults | undefined> => last?.next(),
     moreSearchHits: async (roomId: string): Promise<readonly SearchHit[]> => last?.moreIn(roomId) ?? [],
+
+    followDeletions(onDeletions: (eventIds: readonly string[]) => void): Follower {
+      const close = context.changes.follow((step) => {
+        const changed = [...step.rooms.values()].flatMap(({ changedEvents }) => changedEvents);
+        const deleted = changed.filter((eventId) => {
+          const stored = context.events.byId(eventId);
+          return stored !== undefined && isRedacted(stored);
+        });
+        if (deleted.length > 0) onDeletions(deleted);
+      });
+      return { close };
+    },
 
     async parseSearchWords(roomId: string, text: string): Promise<ParsedSearch> {
       const room = rooms.numberOf(roomId);

@@ -6,7 +6,7 @@ import type { EventStore, StoredEvent } from "../storage/event-store.ts";
 import { LINE_LENGTH } from "../text/drawable.ts";
 import { type MessageText, messageText } from "../text/message-text.ts";
 import { previewOfBlocks } from "../text/runs.ts";
-import { isRedacted, POLL_START } from "./event-kinds.ts";
+import { isRedacted, POLL_START, threadRootOf } from "./event-kinds.ts";
 import { captionOf, mediaOf } from "./media-info.ts";
 import { questionOf } from "./poll-content.ts";
 import type { RoomView } from "./room-view.ts";
@@ -74,6 +74,7 @@ export function messageLineOf(stored: StoredEvent, view: RoomView, events: Pick<
     preview: onOneLine(textOf(event.type, content, view.nameOf, LINE_LENGTH)),
     isEmote: content.msgtype === "m.emote",
     media: isRedacted(stored) ? undefined : mediaOf(event.type, content),
+    threadRootId: threadRootOf(stored),
   });
 }
 

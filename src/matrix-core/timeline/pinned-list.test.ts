@@ -51,6 +51,29 @@ test("what the reader pins or unpins shows at once, is no news to them, and is u
   expect(told.at(-1)).toEqual({ pinned: ["$1"], unseen: false });
 });
 
+test("a pin of the reader's own leaves somebody else's news", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const told: RoomPins[] = [];
+  let pinned: unknown = ["$theirs"];
+  Object.assign(room.context.homeserver, {
+    stateContent: async () => ({ pinned }),
+    putState: async (_: string, __: string, ___: string, content: { pinned: unknown }) => {
+      pinned = content.pinned;
+      return { event_id: `$state ${content.pinned}` };
+    },
+    setRoomAccountData: async () => undefined,
+  });
+  pin(room, "$theirs");
+  room.followPins(room.roomId, (pins) => told.push(pins));
+  await room.pinMessage(room.roomId, "$own");
+  expect(told.every(({ unseen }) => unseen)).toBe(true);
+  expect(told.at(-1)).toEqual({ pinned: ["$own", "$theirs"], unseen: true });
+  await room.seePins(room.roomId);
+  await room.pinMessage(room.roomId, "$second");
+  expect(told.at(-1)).toEqual({ pinned: ["$second", "$own", "$theirs"], unseen: false });
+});
+
 test("thousands of pins, half of which can't be had, are told a few times only", async () => {
   const room = offlineRoom();
   onTestFinished(room.close);

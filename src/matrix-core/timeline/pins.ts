@@ -55,9 +55,9 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
   };
   const pinsIn = (roomId: string): RoomPins => {
     const ids = pinned(roomId);
-    const [newest] = ids;
-    const isOwn = underWay.of(roomId, "Pin").some(({ eventId }) => eventId === newest);
-    return { pinned: ids, unseen: newest !== undefined && !seen(roomId).includes(newest) && !isOwn };
+    const own = new Set(underWay.of(roomId, "Pin").map(({ eventId }) => eventId));
+    const newest = ids.find((id) => !own.has(id));
+    return { pinned: ids, unseen: newest !== undefined && !seen(roomId).includes(newest) };
   };
 
   /** Tells each change in the room; nothing with it at first, and when the reader pins or ignores somebody. */
@@ -95,8 +95,8 @@ export function pinOperations(context: SessionContext, underWay: UnderWay, rows:
       await changeState(context, roomId, PINNED, "", (before) => ({
         pinned: withChange(texts(before.pinned), change),
       }));
-      // What the reader pins themselves is no news to them.
-      if (isPinned) see(roomId);
+      // What the reader pins themselves is no news to them, but what others pinned before stays news.
+      if (isPinned && !pinsIn(roomId).unseen) see(roomId);
     });
   };
   const isAboutPins = (change: RoomChange | undefined): boolean =>

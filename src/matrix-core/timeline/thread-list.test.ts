@@ -70,7 +70,7 @@ test("whoever asks for more threads gets some that the list doesn't have yet, un
   const room = offlineRoom();
   onTestFinished(room.close);
   const [known, far] = [said("known"), said("far")];
-  room.take(...[known, replyTo(known.event_id, "yes")].map((event) => ({ event })));
+  room.takeBehindGap(...[known, replyTo(known.event_id, "yes")].map((event) => ({ event })));
   const pages = [[known], [known], [far, replyTo(far.event_id, "long ago")], [known]];
   const ask = vi.fn(async (_: string, { from = "0" }: { readonly from?: string | undefined }) => ({
     chunk: pages[Number(from)] ?? [],

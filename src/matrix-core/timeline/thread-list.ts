@@ -107,7 +107,8 @@ export function openThreadList(context: SessionContext, source: EventSource, vie
         if (isFirst || closing.signal.aborted || from === undefined || threads().length > known) break;
       }
       if (!closing.signal.aborted) listeners.tell();
-      return from === undefined;
+      // Where the room's whole history is here, so are all of its threads.
+      return from === undefined || events.live(room)?.before === undefined;
     },
     close() {
       closing.abort();

@@ -58,6 +58,8 @@ export interface MessageLine {
   readonly preview: string;
   readonly isEmote: boolean;
   readonly media?: MediaInfo;
+  /** The root of the thread that the message stands in. */
+  readonly threadRootId?: EventId;
 }
 
 /** The message that another one answers. Its sender and text are there once it is "Ready". */

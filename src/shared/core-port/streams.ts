@@ -61,6 +61,8 @@ interface Streams {
   pinned(roomId: RoomId): PinnedList;
   /** What has happened to the room's files since it is followed. */
   newFiles(roomId: RoomId): FileNews;
+  /** Messages of any room that were deleted just now. */
+  deletions(): readonly EventId[];
   threadList(roomId: RoomId): readonly ThreadEntry[];
   encryptionNotice(): EncryptionNotice;
   recoveryStatus(): RecoveryStatus;
@@ -99,6 +101,7 @@ export const STREAMS = {
   roomPins: "session",
   pinned: "session",
   newFiles: "session",
+  deletions: "session",
   threadList: "session",
   encryptionNotice: "session",
   recoveryStatus: "session",

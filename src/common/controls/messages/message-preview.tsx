@@ -53,7 +53,7 @@ export function MessagePreview({ item, size, nowMs, avatars, reveals, system }: 
           <span className={styles.name}>{item.senderName}</span>
           {item.timestampMs !== undefined && <time className={styles.time}>{headerTime(item.timestampMs, nowMs)}</time>}
         </div>
-        <div className={styles.text}>
+        <div className={classNames(styles.text, item.kind === "Redacted" && styles.deleted)}>
           {isWordless(item) ? (
             oneLineText(item)
           ) : (

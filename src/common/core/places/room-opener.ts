@@ -2,6 +2,7 @@ import type { EventId, RoomId, SpaceId } from "../../../shared/core-port/identif
 import type { Place, RoomListing } from "../../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../../shared/core-port/settings.ts";
 import { Logger } from "../../../shared/log.ts";
+import type { TimelineKey } from "../../../shared/timeline-key.ts";
 import type { Core } from "../core.ts";
 import type { OpeningRequests } from "../opening-requests.ts";
 import type { ChosenPlaceStore } from "./chosen-place-store.ts";
@@ -10,9 +11,8 @@ import { stillShown, stillThere } from "./still-there.ts";
 
 const logger = new Logger("common/core/places/room-opener");
 
-/** A message for an opened room's list to go to. */
-export interface Jump {
-  readonly roomId: RoomId;
+/** A message for an opened room's list to go to, or for that of its thread. */
+export interface Jump extends TimelineKey {
   readonly eventId: EventId;
 }
 
@@ -53,6 +53,13 @@ export class RoomOpener {
   /** Opens a room, at an event where one is given. Whoever knows the room's space says so. */
   open(roomId: RoomId, eventId?: EventId, spaceId?: SpaceId): Promise<boolean> {
     return this.#open(roomId, eventId === undefined ? undefined : { roomId, eventId }, undefined, spaceId);
+  }
+
+  /** Opens a message where it stands: in its room, or in a thread beside that. */
+  openMessage(message: Jump): Promise<boolean> {
+    const { roomId, threadRootId } = message;
+    const thread = threadRootId === undefined ? undefined : { roomId, threadRootId };
+    return this.#open(roomId, message, thread, undefined);
   }
 
   /** Opens a thread beside its room. */

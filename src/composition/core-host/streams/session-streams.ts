@@ -88,6 +88,7 @@ const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
   roomPins: (session, sink, _, roomId) => session.followPins(roomId, sink.item),
   pinned: (session, sink, _, roomId) => session.followPinned(roomId, sink.item),
   newFiles: (session, sink, _, roomId) => session.followNewFiles(roomId, sink.item),
+  deletions: (session, sink) => session.followDeletions(sink.item),
   threadList: (session, sink, { listings }, roomId) =>
     listings.followThreads(session, roomId, { threads: sink.item, end: sink.end }),
   encryptionNotice: (session, sink) => session.followNotice(handOn(sink, fromEncryptionNotice)),

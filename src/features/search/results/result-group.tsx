@@ -7,15 +7,17 @@ import { isConversation } from "../../../common/controls/room-drawing.ts";
 import { headerTime } from "../../../common/controls/time-texts.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
-import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { Jump } from "../../../common/core/places/room-opener.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { RoomHits, SearchHit } from "../../../shared/core-port/reading.ts";
+import { timelineKeyOf } from "../../../shared/timeline-key.ts";
 import styles from "./result-group.module.css";
 
 interface ResultGroupProps {
   readonly found: OnPage<RoomHits>;
   readonly now: number;
   readonly avatars: AvatarImages;
-  readonly onJump: (roomId: RoomId, eventId: EventId) => void;
+  readonly onJump: (message: Jump) => void;
   readonly onMore: (roomId: RoomId) => Promise<void>;
 }
 
@@ -38,7 +40,11 @@ export function ResultGroup({ found: { room, count, hits }, now, avatars, onJump
       </h3>
       <ul className={styles.hits}>
         {hits.map((hit) => (
-          <HitTile key={hit.eventId} {...{ hit, now, avatars }} onJump={() => onJump(room.roomId, hit.eventId)} />
+          <HitTile
+            key={hit.eventId}
+            {...{ hit, now, avatars }}
+            onJump={() => onJump({ ...timelineKeyOf(room.roomId, hit.message.threadRootId), eventId: hit.eventId })}
+          />
         ))}
       </ul>
       {count > hits.length && <LoadMoreButton onClick={() => void loadMore()} disabled={isLoading} />}

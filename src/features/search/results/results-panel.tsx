@@ -3,7 +3,8 @@ import { Button } from "../../../common/controls/buttons/button.tsx";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
-import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { Jump } from "../../../common/core/places/room-opener.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { SearchQuery } from "../../../shared/core-port/reading.ts";
 import type { SearchFieldState } from "../field/use-search-field-state.ts";
 import { FiltersDialog } from "../filters/filters-dialog.tsx";
@@ -64,7 +65,7 @@ interface ResultsPanelProps {
   readonly avatars: AvatarImages;
   readonly clock: () => number;
   readonly onSearch: (query: SearchQuery) => void;
-  readonly onJump: (roomId: RoomId, eventId: EventId) => void;
+  readonly onJump: (message: Jump) => void;
 }
 
 /** What a search has found, room by room. */

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { Core } from "../../../common/core/core.ts";
 import type { OnPage } from "../../../common/core/page-records.ts";
-import type { RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { SearchHit, SearchQuery, SearchResults, SearchSort } from "../../../shared/core-port/reading.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { SearchOrigin } from "../search-origin.ts";
@@ -50,7 +50,7 @@ const FAILED: SearchRunState = { kind: "Failed" };
 
 /** Runs what the right column asks for, once for each change of it. Only the newest run's answer counts. */
 export function useSearchRun(
-  core: Pick<Core, "searchMessages" | "moreSearchResults" | "moreSearchHits">,
+  core: Pick<Core, "searchMessages" | "moreSearchResults" | "moreSearchHits" | "followDeletions">,
   asked: AskedSearch | undefined,
 ): SearchRun {
   const { origin, query, sort } = asked ?? {};
@@ -65,11 +65,11 @@ export function useSearchRun(
 
   /** Changes what the newest run has found. */
   const change = useCallback((of: typeof search, next: (results: FoundState["results"]) => FoundState["results"]) => {
-    setAnswer((last) =>
-      last?.search === of && last?.state.kind === "Found"
-        ? { search: of, state: { kind: "Found", results: next(last.state.results), hasGrown: true } }
-        : last,
-    );
+    setAnswer((last) => {
+      if (last?.search !== of || last?.state.kind !== "Found") return last;
+      const results = next(last.state.results);
+      return results === last.state.results ? last : { search: of, state: { kind: "Found", results, hasGrown: true } };
+    });
   }, []);
   const failed = useCallback((of: NonNullable<typeof search>, error: unknown): void => {
     const { origin, sort, scopesKept } = of;
@@ -111,10 +111,12 @@ export function useSearchRun(
     };
     top.current = 0;
     void run();
+    const endDeletions = core.followDeletions((eventIds) => change(search, (results) => without(results, eventIds)));
     return () => {
       running.current = undefined;
+      endDeletions();
     };
-  }, [core, search, takeMore, failed]);
+  }, [core, search, change, takeMore, failed]);
 
   const searchAgain = useCallback(() => setScopesKept((count) => count + 1), []);
   return {
@@ -151,6 +153,17 @@ function withHits(results: OnPage<SearchResults>, roomId: RoomId, more: readonly
     return { ...entry, hits, count: more.length === 0 ? hits.length : entry.count };
   });
   return { ...results, rooms };
+}
+
+/** The results without messages that were deleted; the same record where none of them is there. */
+function without(results: OnPage<SearchResults>, eventIds: readonly EventId[]): OnPage<SearchResults> {
+  const rooms = results.rooms.map((entry) => {
+    const hits = entry.hits.filter(({ eventId }) => !eventIds.includes(eventId));
+    const gone = entry.hits.length - hits.length;
+    return gone === 0 ? entry : { ...entry, hits, count: entry.count - gone };
+  });
+  if (rooms.every((entry, at) => entry === results.rooms[at])) return results;
+  return { ...results, rooms: rooms.filter(({ count }) => count > 0) };
 }
 
 /** The order of the results; it stays from one search to the next. */

@@ -25,8 +25,8 @@ beforeEach(() => {
   threads = new OpeningRequests();
   column = results;
   openings = [];
-  const open = () => new Promise<boolean>((end) => openings.push(end));
-  following = new ColumnFollowing(chosen, threads, { open }, (change) => {
+  const openMessage = () => new Promise<boolean>((end) => openings.push(end));
+  following = new ColumnFollowing(chosen, threads, { openMessage }, (change) => {
     column = change(column);
   });
   return following.start();
@@ -35,7 +35,7 @@ beforeEach(() => {
 const show = (roomId: string): void => chosen.set({ place, roomId });
 
 test("results go along into the room of one of them, and into no other", () => {
-  void following.jumpFromPanel("!s", "$1");
+  void following.jumpFromPanel({ roomId: "!s", eventId: "$1" });
   show("!s");
   expect(column).toEqual(resultsIn("!s"));
   show("!t");
@@ -43,13 +43,16 @@ test("results go along into the room of one of them, and into no other", () => {
 });
 
 test("a jump that opened nothing is forgotten, but not the newer one", async () => {
-  const [first, second] = [following.jumpFromPanel("!s", "$1"), following.jumpFromPanel("!t", "$2")];
+  const [first, second] = [
+    following.jumpFromPanel({ roomId: "!s", eventId: "$1" }),
+    following.jumpFromPanel({ roomId: "!t", eventId: "$2" }),
+  ];
   openings[0]?.(false);
   await first;
   show("!t");
   expect(column).toEqual(resultsIn("!t"));
 
-  const failed = following.jumpFromPanel("!s", "$1");
+  const failed = following.jumpFromPanel({ roomId: "!s", eventId: "$1" });
   openings[1]?.(true);
   openings[2]?.(false);
   await Promise.all([second, failed]);

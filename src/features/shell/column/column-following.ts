@@ -1,8 +1,8 @@
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
 import type { ChosenPlace } from "../../../common/core/places/chosen-place-store.ts";
-import type { RoomOpener, ThreadToOpen } from "../../../common/core/places/room-opener.ts";
+import type { Jump, RoomOpener, ThreadToOpen } from "../../../common/core/places/room-opener.ts";
 import type { ReadableStore } from "../../../common/core/readable-store.ts";
-import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { type ColumnState, inRoom, withThread } from "./column-state.ts";
 
 type Change = (change: (state: ColumnState) => ColumnState) => void;
@@ -11,7 +11,7 @@ type Change = (change: (state: ColumnState) => ColumnState) => void;
 export class ColumnFollowing {
   readonly #chosen: ReadableStore<ChosenPlace | undefined>;
   readonly #threads: OpeningRequests<ThreadToOpen>;
-  readonly #opener: Pick<RoomOpener, "open">;
+  readonly #opener: Pick<RoomOpener, "openMessage">;
   readonly #change: Change;
   /** The jump into a result of another room that is under way. */
   #resultJump: { readonly roomId: RoomId } | undefined;
@@ -19,7 +19,7 @@ export class ColumnFollowing {
   constructor(
     chosen: ReadableStore<ChosenPlace | undefined>,
     threads: OpeningRequests<ThreadToOpen>,
-    opener: Pick<RoomOpener, "open">,
+    opener: Pick<RoomOpener, "openMessage">,
     change: Change,
   ) {
     this.#chosen = chosen;
@@ -48,10 +48,11 @@ export class ColumnFollowing {
   }
 
   /** Opens the message to which the panel leads. Results follow into its room, unless that can't be opened. */
-  async jumpFromPanel(roomId: RoomId, eventId: EventId): Promise<void> {
+  async jumpFromPanel(message: Jump): Promise<void> {
+    const { roomId } = message;
     const jump = { roomId };
     if (this.#chosen.snapshot()?.roomId !== roomId) this.#resultJump = jump;
-    const opened = await this.#opener.open(roomId, eventId);
+    const opened = await this.#opener.openMessage(message);
     if (!opened && this.#resultJump === jump) this.#resultJump = undefined;
   }
 }

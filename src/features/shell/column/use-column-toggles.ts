@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from "react";
 import type { OpeningRequests } from "../../../common/core/opening-requests.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
-import type { RoomOpener, ThreadToOpen } from "../../../common/core/places/room-opener.ts";
-import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { Jump, RoomOpener, ThreadToOpen } from "../../../common/core/places/room-opener.ts";
+import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageLine } from "../../../shared/core-port/messages.ts";
 import type { SearchQuery } from "../../../shared/core-port/reading.ts";
 import type { TimelineKey } from "../../../shared/timeline-key.ts";
@@ -32,7 +32,7 @@ interface ColumnOperations {
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
   readonly openSearch: (origin: SearchOrigin, query: SearchQuery) => void;
   /** Opens the message to which the panel leads. */
-  readonly jumpFromPanel: (roomId: RoomId, eventId: EventId) => void;
+  readonly jumpFromPanel: (message: Jump) => void;
   /** Lets the panel give way to the conversation under it. */
   readonly putPanelAside: () => void;
   /** Shows the results again that a jump has put aside. */
@@ -50,7 +50,7 @@ export interface ColumnToggles {
 export function useColumnToggles(
   chosenPlace: ChosenPlaceStore,
   threads: OpeningRequests<ThreadToOpen>,
-  opener: Pick<RoomOpener, "open">,
+  opener: Pick<RoomOpener, "openMessage">,
 ): ColumnToggles {
   const [column, setColumn] = useState(COLUMN_AT_START);
   const [following] = useState(() => new ColumnFollowing(chosenPlace, threads, opener, setColumn));
@@ -64,7 +64,7 @@ export function useColumnToggles(
       openSearch: (origin, query) => setColumn((state) => withSearch(state, origin, query)),
       openModView: (target) => setColumn((state) => withModView(state, target)),
       closePanel: (kind) => setColumn((state) => withoutPanel(state, kind)),
-      jumpFromPanel: (roomId, eventId) => void following.jumpFromPanel(roomId, eventId),
+      jumpFromPanel: (message) => void following.jumpFromPanel(message),
       putPanelAside: () => setColumn(withPanelAside),
       bringResultsBack: () => setColumn(withResultsBack),
     }),

@@ -60,7 +60,7 @@ export function RoomSide(props: RoomSideProps): ReactNode {
             roomId={roomId}
             system={props.system}
             objectUrls={profileHost.stores.objectUrls}
-            onJump={(eventId) => jumpFromPanel(roomId, eventId)}
+            onJump={jumpFromPanel}
             onClose={() => closePanel("Files")}
           />
         </div>
@@ -132,7 +132,7 @@ function SearchColumn({ taken, ...props }: RoomSideProps & { readonly taken: Tak
       avatars={avatars}
       clock={clock}
       onSearch={(query) => openSearch(room ? searchOriginOf(place, room) : taken.origin, query)}
-      onJump={(roomId, eventId) => jumpFromPanel(roomId, eventId)}
+      onJump={jumpFromPanel}
     />
   );
 }

@@ -6,7 +6,7 @@ import type { Written } from "../../../common/controls/kept-view/kept-views.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
-import { timelineKeyOf } from "../../../shared/timeline-key.ts";
+import { sameTimeline, timelineKeyOf } from "../../../shared/timeline-key.ts";
 import { COLUMN_AT_START, fillsContent, type TakenPanel, takenIn, toggleShownOn } from "../column/column-state.ts";
 import { areMessagesAsAtStart } from "../kept-parts.ts";
 import { CaughtFocus, OTHER_OR_POINTED } from "./caught-focus.tsx";
@@ -49,7 +49,8 @@ export function ShownRoom(props: ShownRoomProps) {
   const panelFills = fillsContent(taken, splitView, width);
   const { openThread, putPanelAside } = columns.operations;
   // The message to which the reader is led would come to lie under the panel.
-  const isLedTo = useStore(reading.jumps)?.roomId === roomId;
+  const jump = useStore(reading.jumps);
+  const isLedTo = jump !== undefined && sameTimeline(jump, timelineKey);
   useLayoutEffect(() => {
     if (isLedTo && panelFills) putPanelAside();
   }, [isLedTo, panelFills, putPanelAside]);

@@ -156,7 +156,7 @@ export function MessageList(props: MessageListProps) {
 
   const focusEvent = useLatest((eventId: EventId) => focus.focusEvent(eventId));
   const { jump, toPresent } = useJumping({ rows, around, kind, list, timeline, waiting, scrolling, focusEvent });
-  useRequestedJump(stores.jumps, kind === "Room" && !isOpening ? timelineKey.roomId : undefined, jump);
+  useRequestedJump(stores.jumps, isOpening ? undefined : timelineKey, jump);
 
   const previewOf = previewsOf({ nowMs: today, avatars, reveals, system });
   const confirmDelete = useDeleteQuestion(actions, previewOf);

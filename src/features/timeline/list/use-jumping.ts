@@ -7,9 +7,9 @@ import { stillIdle } from "../../../common/core/reader-input.ts";
 import type { OpenTimeline } from "../../../common/core/timeline/timeline-state.ts";
 import type { TimelineStore } from "../../../common/core/timeline/timeline-store.ts";
 import { useStore } from "../../../common/core/use-store.ts";
-import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
-import type { TimelineKind } from "../../../shared/timeline-key.ts";
+import { sameTimeline, type TimelineKey, type TimelineKind } from "../../../shared/timeline-key.ts";
 import { JumpHighlight } from "./jump-highlight.ts";
 import type { ListScrolling } from "./list-scrolling.ts";
 import { itemOfEvent } from "./row-geometry.ts";
@@ -111,14 +111,15 @@ export function useJumping(options: JumpingOptions): Jumping {
   return useMemo(() => ({ jump: (eventId: EventId) => void jump(eventId), toPresent }), [jump, toPresent]);
 }
 
-/** Takes the jump that the room's opening asked for, once the list stands. */
+/** Takes the jump that the opening of the room or thread asked for, once the list stands. */
 export function useRequestedJump(
   jumps: OpeningRequests<Jump>,
-  roomId: RoomId | undefined,
+  key: TimelineKey | undefined,
   jump: (eventId: EventId) => void,
 ): void {
   const request = useStore(jumps);
-  const isOurs = request !== undefined && request.roomId === roomId;
+  const isOurs = request !== undefined && key !== undefined && sameTimeline(request, key);
+  const roomId = key?.roomId;
   useEffect(() => {
     if (!isOurs || roomId === undefined) return;
     const timer = setTimeout(() => {
