@@ -1,5 +1,5 @@
 import type { ClipboardEvent, DragEvent } from "react";
-import { carriesFiles, transferredFiles } from "./files/transferred-files.ts";
+import { carriesFiles, isPicturedText, transferredFiles } from "./files/transferred-files.ts";
 
 /** A card that the box opened lies elsewhere in the page, but its events come by here too. */
 const isInBox = ({ currentTarget, target }: ClipboardEvent | DragEvent): boolean =>
@@ -26,7 +26,7 @@ export function stageTransferred(
   transfer: DataTransfer,
   add: (files: readonly File[]) => void,
 ): void {
-  const files = isInBox(event) ? transferredFiles(transfer) : [];
+  const files = isInBox(event) && !isPicturedText(transfer) ? transferredFiles(transfer) : [];
   if (files.length === 0) return;
   take(event);
   add(files);

@@ -428,7 +428,7 @@ describe("files", () => {
     expect(await text()).toBe("again");
   });
 
-  test("that can't be read leave the box; those that can't be sent stay there, with their text and reply", async () => {
+  test("that can't be read leave the box with those they came with; others that can't be sent stay there", async () => {
     const { core, page, text, type, press, tiles, replyBar, toast } = await openBox();
     await reply(page);
     await type("look");
@@ -438,8 +438,9 @@ describe("files", () => {
         return this.name === "gone.txt" ? Promise.reject(new Error("it was moved away")) : arrayBuffer.call(this);
       };
     });
-    await pick(page, "gone.txt", "a.txt");
-    await toast("The file could not be read.");
+    await pick(page, "a.txt");
+    await pick(page, "b.txt", "gone.txt");
+    await toast("gone.txt: the file could not be read.");
     expect(await tiles.allInnerTexts()).toEqual(["a.txt"]);
 
     core.refuses("sendFiles", "Store");
@@ -592,6 +593,23 @@ describe("files", () => {
     expect((await text()).trim()).toBe("");
   });
 
+  test.each([
+    ["<table><tr><td>a</td><td>b</td></tr></table>", "a\tb", 0],
+    ['<img src="https://example.org/a.png">', "", 1],
+  ])("are taken from a paste where they are no mere picture of its words: %s", async (html, written, staged) => {
+    const { page, text, tiles } = await openBox();
+    await page.evaluate((rich) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File(["x"], "image.png", { type: "image/png" }));
+      clipboardData.setData("text/plain", "a\tb");
+      clipboardData.setData("text/html", rich);
+      const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement?.dispatchEvent(paste);
+    }, html);
+    await settled(page);
+    expect([(await text()).trim(), await tiles.count()]).toEqual([written, staged]);
+  });
+
   test("can be dropped anywhere on the messages, and go with the next Enter", async () => {
     const { core, page, tiles, press } = await openBox();
     await page.getByRole("button", { name: "Settings", exact: true }).focus();
@@ -608,6 +626,24 @@ describe("files", () => {
     await press("Enter");
     await sending;
   });
+});
+
+test("a toast stands beside a text of several lines, not over it", async () => {
+  const { core, page, field, type, press } = await openBox();
+  core.refuses("sendMarkdown", "Store");
+  await type("sent");
+  await press("Enter");
+  const toast = page.getByRole("status").getByText("The message could not be sent.");
+  await toast.waitFor();
+  await type("one");
+  for (let line = 0; line < 8; line += 1) await press("Shift+Enter");
+  const boxes = async () => [await toast.boundingBox(), await field.boundingBox()];
+  await expect
+    .poll(async () => {
+      const [above, below] = await boxes();
+      return above && below && above.y > 100 && above.y + above.height < below.y;
+    })
+    .toBe(true);
 });
 
 describe("the box's keys", () => {

@@ -16,7 +16,9 @@ let graphemes: Intl.Segmenter | undefined;
  * seen. Every name that leaves the core goes through here. Letters that run from right to left stay as they are.
  */
 export function givenName(name: unknown): string | undefined {
-  const shown = drawableText(text(name) ?? "").trim();
+  const shown = drawableText(text(name) ?? "")
+    .trim()
+    .replace(/\s*[\n\v\f\r\x85\u2028\u2029]\s*/g, " ");
   return VISIBLE.test(shown) ? shown : undefined;
 }
 

@@ -30,18 +30,22 @@ function Block({ block, place, suffix, onCopyCode }: BlockProps) {
           {suffix && <p className={styles.paragraph}>{suffix}</p>}
         </>
       );
-    case "ListItem":
+    case "ListItem": {
+      const marker = listMarker(block);
       return (
-        <div data-block="ListItem" style={style} className={styles.item}>
+        <div
+          data-block="ListItem"
+          style={{ ...style, paddingLeft: `max(1.25em, ${marker.length}ch)` }}
+          className={styles.item}
+        >
           <span aria-hidden="true" className={styles.marker}>
-            {listMarker(block)}
+            {`${marker} `}
           </span>
-          <span className={styles.itemText}>
-            {runs}
-            {suffix}
-          </span>
+          {runs}
+          {suffix}
         </div>
       );
+    }
     default:
       return (
         <p

@@ -40,6 +40,18 @@ test("a covered spoiler keeps its words from the clipboard and the accessibility
   await page.getByRole("tooltip", { name: "https://example.org" }).waitFor();
 });
 
+test("a copied list has its numbers beside its words", async () => {
+  const page = await openGallery("messages");
+  expect(await copiedText(page, "blocks")).toMatch(/\n• a jacket\n.+\n9\. bread\n10\. cheese\n/s);
+});
+
+test("a name from right to left at a message's beginning doesn't turn the message round", async () => {
+  const page = await openGallery("messages");
+  const message = page.getByTestId("mention");
+  const [whole, name] = [await message.boundingBox(), await message.locator("[data-run=Mention]").boundingBox()];
+  expect(name?.x).toBe(whole?.x);
+});
+
 test("nothing of a covered spoiler shows, not even the colours of an emoji in code", async () => {
   const page = await openGallery("messages");
   for (const spoiler of await page.getByTestId("spoilers").locator("[data-spoiler]").all()) {

@@ -56,23 +56,35 @@ export function useFileSending(
     return files.filter(({ size }) => size <= limit);
   };
 
-  const read = async (file: File, taken: Promise<readonly File[]>): Promise<ReadFile> => {
-    if (!(await taken).includes(file)) throw new Error("the file is too large");
-    try {
-      return await readFile(file, readers);
-    } catch (error) {
-      logger.warn("a file could not be read", { ...key, error });
-      fail("The file could not be read.");
-      throw error;
-    }
+  /** Files that were chosen together belong together: where one can't be read, none is. */
+  const readAll = async (files: readonly File[]): Promise<ReadonlyMap<File, ReadFile>> => {
+    const unread: string[] = [];
+    const read = new Map<File, ReadFile>();
+    const readOne = async (file: File): Promise<void> => {
+      try {
+        read.set(file, await readFile(file, readers));
+      } catch (error) {
+        logger.warn("a file could not be read", { ...key, error });
+        unread.push(`${withoutTurns(file.name)}: the file could not be read.`);
+      }
+    };
+    await Promise.all((await withinLimit(files)).map(readOne));
+    if (unread.length === 0) return read;
+    fail(unread.join(" "));
+    return new Map();
   };
 
   const add = (files: readonly File[]): void => {
     if (files.length === 0) return;
-    const taken = withinLimit(files);
+    const reading = readAll(files);
+    const readingOf = async (file: File): Promise<ReadFile> => {
+      const read = (await reading).get(file);
+      if (!read) throw new Error("the file is not taken");
+      return read;
+    };
     staged.stage(
       key,
-      files.map((file) => ({ name: withoutTurns(file.name), reading: read(file, taken) })),
+      files.map((file) => ({ name: withoutTurns(file.name), reading: readingOf(file) })),
     );
   };
 

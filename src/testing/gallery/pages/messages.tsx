@@ -84,6 +84,7 @@ const MESSAGES: Readonly<Record<string, Partial<MessageItem>>> = {
   emote: { body: "waves from the pier", isEmote: true },
   deleted: { kind: "Redacted" },
   other: { kind: "Other", body: "sent an event that is not known here" },
+  mention: { rich: [textBlock([textRun("@דנה", { mention: "@dana:example.org" }), " can you come?"])] },
   rightToLeft: { body: "שלום, נפגשים בנמל?\nYes, at 9." },
 };
 
