@@ -64,14 +64,12 @@ export function openLateKeys(options: LateKeysOptions): LateKeys {
       );
       const changed = results.filter(({ locked, clear }) => "content" in clear || clear.locked !== locked);
       if (changed.length === 0 || isClosed) continue;
+      let opened: typeof changed = [];
       changes.step(database, () => {
-        for (const { event, clear } of changed) {
-          if ("content" in clear) events.setClear(event.event_id, clear);
-          else events.setLock(event.event_id, clear.locked);
-        }
+        opened = changed.filter(({ event, clear }) => events.unlock(event, clear));
         return changesOf(roomChange({ room, roomId, changedEvents: changed.map(({ event }) => event.event_id) }));
       });
-      for (const { event, clear } of changed) if ("content" in clear) onDecrypted(roomId, { ...event, ...clear });
+      for (const { event, clear } of opened) onDecrypted(roomId, { ...event, ...clear });
     }
   };
 

@@ -66,28 +66,37 @@ test("shows no words under the name of somebody who did not write them", async (
   const room = await followRoom(reader, roomId);
   await room.reach(() => room.texts().includes("I am Ben"));
 
-  // What the homeserver could do: send Ben's message once more, as Cid's.
+  // What the homeserver could do: send Ben's message once more, as Cid's and as another one of Ben's, and words of its own.
   const { chunk } = await ada.call<{ chunk: MatrixEvent[] }>(
     "GET",
     `/rooms/${encodeURIComponent(roomId)}/messages?dir=b&limit=10`,
   );
   const written = chunk.find(({ type }) => type === "m.room.encrypted") as MatrixEvent;
   const { next_batch } = await ada.call<{ next_batch: string }>("GET", "/sync?timeout=0");
-  const forged = { ...written, event_id: "$forged", sender: cid.userId, origin_server_ts: Date.now() };
+  const origin_server_ts = Date.now();
+  const forged = { ...written, event_id: "$forged", sender: cid.userId, origin_server_ts };
+  const repeated = { ...written, event_id: "$repeated", origin_server_ts };
+  const content = { msgtype: "m.text", body: "I never said that" };
+  // As if it were from before the room's encryption.
+  const plain = { event_id: "$plain", sender: ben.userId, type: "m.room.message", content, origin_server_ts: 1 };
   let isSent = false;
   proxy.intercept((_, path) => {
     if (isSent || !path.endsWith("/sync")) return undefined;
     isSent = true;
-    return { status: 200, body: { next_batch, rooms: { join: { [roomId]: { timeline: { events: [forged] } } } } } };
+    return {
+      status: 200,
+      body: { next_batch, rooms: { join: { [roomId]: { timeline: { events: [forged, repeated, plain] } } } } },
+    };
   });
   proxy.disconnect();
   proxy.connect();
-  const rows = await room.reach((all) => all.some(({ eventId }) => eventId === "$forged"));
-  expect(rows.find(({ eventId }) => eventId === "$forged")).toMatchObject({
-    kind: "UnableToDecrypt",
-    undecryptable: "InsecureDevice",
-    body: "",
-  });
+  const rows = await room.reach((all) => all.some(({ eventId }) => eventId === "$plain"));
+  const row = (id: string | undefined) => rows.find(({ eventId }) => eventId === id);
+  expect(row("$forged")).toMatchObject({ kind: "UnableToDecrypt", undecryptable: "InsecureDevice", body: "" });
+  expect(row("$repeated")).toMatchObject({ kind: "UnableToDecrypt", undecryptable: "WithheldBySender", body: "" });
+  expect(row("$plain")).toMatchObject({ body: "I never said that", isInTheClear: true, continuesGroup: false });
+  expect(row(written.event_id)).toMatchObject({ body: "I am Ben" });
+  expect(row(written.event_id)).not.toHaveProperty("isInTheClear");
 });
 
 test("hears of a device that asked to be verified while the app was closed", async () => {

@@ -88,7 +88,7 @@ it("follows edits, deletions and keys that come late, each at once", async () =>
   expect(await search("white", { fromMs: untilMs })).toEqual([]);
 
   const clear = { type: "m.room.message", content: { msgtype: "m.text", body: "a hidden rose" } };
-  room.context.events.setClear(sealed.event_id, clear);
+  room.context.events.unlock(sealed, clear);
   expect(await search("ROSE")).toEqual(["a hidden rose", "a white rose"]);
 
   const deletion = { type: "m.room.redaction", content: {} };

@@ -1,4 +1,7 @@
-import { beforeEach, expect, test } from "vitest";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import type { MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
 import { Database } from "./database.ts";
@@ -133,13 +136,78 @@ test("an encrypted event's words lie sealed on the disk, and come with its relat
   expect(events.locked(room, 10, "s")).toHaveLength(1);
   expect(events.byId("$1")).toMatchObject({ locked: "keys", encrypted: true, event: { type: "m.room.encrypted" } });
 
-  events.setClear("$1", { type: "m.room.message", content: { body: "a secret" } });
+  events.unlock(event, { type: "m.room.message", content: { body: "a secret" } });
   expect(events.related("$0", "m.replace").map((stored) => stored.event)).toMatchObject([
     { type: "m.room.message", content: { body: "a secret", "m.relates_to": { event_id: "$0" } } },
   ]);
   expect(events.locked(room, 10, "s")).toEqual([]);
   const rows = JSON.stringify(database.all("SELECT CAST(event AS TEXT), CAST(clear AS TEXT) FROM event"));
   expect(rows).not.toContain("a secret");
+});
+
+/** A message of a session as it goes over the wire: its number, seven bits to a byte, and what nobody can read. */
+function encrypted(id: string, index: number): MatrixEvent {
+  const bytes = [3, 8];
+  for (let rest = index; ; rest >>>= 7) {
+    bytes.push(rest > 127 ? (rest & 127) | 128 : rest);
+    if (rest <= 127) break;
+  }
+  const ciphertext = Buffer.from([...bytes, 18, 16, ...new Uint8Array(16).fill(index)])
+    .toString("base64")
+    .replace(/=+$/, "");
+  return message(id, { type: "m.room.encrypted", content: { session_id: "s", ciphertext } });
+}
+const clear = { type: "m.room.message", content: { body: "I pay for everybody" } };
+const lockOf = (id: string) => events.byId(id)?.locked;
+
+test.each([0, 1, 127, 128, 300, 20_000, 3_000_000])("message %i of a session is read under one event only", (index) => {
+  const first = encrypted("$1", index);
+  events.appendLive(room, [{ event: first, clear }], undefined);
+  events.appendLive(room, [{ event: encrypted("$2", index + 1), clear }], undefined);
+  // It comes again by itself, in a page of the history, and after a restart.
+  events.addLoose(room, [{ event: first, clear }]);
+  events = new EventStore(database, new Vault(new Uint8Array(32)));
+  events.addAround(
+    room,
+    [
+      { event: encrypted("$0", index), clear },
+      { event: first, clear },
+    ],
+    {
+      before: undefined,
+      after: undefined,
+    },
+  );
+  expect(["$0", "$1", "$2"].map(lockOf)).toEqual(["repeated", undefined, undefined]);
+
+  // Whose key comes late is no other matter, nor does it help that the first event is deleted.
+  events.redact(room, message("$9", { type: "m.room.redaction", redacts: "$1" }));
+  const later = [encrypted("$3", index), encrypted("$4", index + 2)];
+  events.appendLive(
+    room,
+    later.map((event) => ({ event, clear: { locked: "keys" } })),
+    undefined,
+  );
+  expect(later.map((event) => events.unlock(event, clear))).toEqual([false, true]);
+  expect(["$3", "$4"].map(lockOf)).toEqual(["repeated", undefined]);
+  expect(events.locked(room, 10)).toEqual([]);
+});
+
+test("what was read before an update is not read again under another event", () => {
+  const file = join(mkdtempSync(join(tmpdir(), "talvero-store-")), "store.db");
+  onTestFinished(() => rmSync(dirname(file), { recursive: true }));
+  const before = new Database(file, SESSION_TABLES.slice(0, 6));
+  before.run(
+    `INSERT INTO event (room, segment, position, event_id, sender, time, type, event, clear)
+     VALUES (1, 1, 1, '$1', '@a:x', 1, 'm.room.message', ?, x'00')`,
+    JSON.stringify(encrypted("$1", 300)),
+  );
+  before.close();
+  database = new Database(file, SESSION_TABLES);
+  events = new EventStore(database, new Vault(new Uint8Array(32)));
+  expect(events.unlessRepeated({ event: encrypted("$2", 300), clear }).clear).toEqual({ locked: "repeated" });
+  expect(events.unlessRepeated({ event: encrypted("$2", 301), clear }).clear).toBe(clear);
+  database.close();
 });
 
 test("a history that reaches the room's creation is complete without asking for more", () => {

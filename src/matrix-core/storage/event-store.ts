@@ -11,14 +11,19 @@ import {
 import type { Vault } from "../secrets/vault.ts";
 import type { Database, Value } from "./database.ts";
 import { redactedContent } from "./redaction.ts";
+import { messageIndexOf } from "./session-tables.ts";
 
 /**
  * Why an event can't be read: its key has not come ("keys"), its sender keeps it from devices that are not verified
  * ("unverified") or from this one ("withheld"), or no key helps ("broken"). When a key comes after all, the event is
  * reported as changed. An event can also be kept from the reader because nobody can say that it is its sender's: its key
- * belongs to somebody else ("forged"), or the sender was verified and has another identity since ("identity").
+ * belongs to somebody else ("forged"), the sender is verified and never signed the device that wrote it ("device") or has
+ * another identity since ("identity"), or the same message came under another event before ("repeated").
  */
-export type Lock = "keys" | "unverified" | "withheld" | "broken" | "forged" | "identity";
+export type Lock = "keys" | "unverified" | "withheld" | "broken" | "forged" | "device" | "identity" | "repeated";
+
+/** What stays locked whatever comes. */
+const isFinal = (lock: Lock): boolean => lock === "broken" || lock === "repeated";
 
 /** An event on its way into the store. */
 export interface IncomingEvent {
@@ -70,7 +75,7 @@ const PURPOSE = "messages";
 const IN_ITS_ROOM = "room = coalesce((SELECT room FROM event WHERE event_id = ?), room)";
 
 /** Stands for no segment: the event was asked for by itself, and no run of the history has reached it yet. */
-const LOOSE = 0;
+export const LOOSE = 0;
 
 /**
  * Rooms' histories. A history lies in segments: a limited sync begins a new live one, opening around an old event
@@ -222,11 +227,11 @@ export class EventStore {
       .map((row) => row.event_id);
   }
 
-  /** The rooms with events of these people that are kept back, as their identity is another one than was verified. */
+  /** The rooms with events of these people that are kept back, as their identity or their device is not to be trusted. */
   roomsInDoubt(senders: Iterable<string>): readonly number[] {
     return this.#database
       .all<{ room: number }>(
-        `SELECT DISTINCT room FROM event WHERE undecrypted = 'identity'
+        `SELECT DISTINCT room FROM event WHERE undecrypted IN ('identity', 'device')
          AND sender IN (SELECT value FROM json_each(?))`,
         JSON.stringify([...senders]),
       )
@@ -238,12 +243,12 @@ export class EventStore {
     const rows =
       sessionId === undefined
         ? this.#database.all<EventRow>(
-            `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted <> 'broken' ORDER BY time DESC LIMIT ?`,
+            `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted NOT IN ('broken', 'repeated') ORDER BY time DESC LIMIT ?`,
             room,
             limit,
           )
         : this.#database.all<EventRow>(
-            `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted <> 'broken'
+            `SELECT ${EVENT_COLUMNS} FROM event WHERE room = ? AND undecrypted NOT IN ('broken', 'repeated')
              AND event ->> '$.content.session_id' = ? ORDER BY time DESC LIMIT ?`,
             room,
             sessionId,
@@ -344,23 +349,41 @@ export class EventStore {
     this.#onLocked = listener;
   }
 
-  /** Gives a locked event its clear text. */
-  setClear(eventId: string, clear: { readonly type: string; readonly content: Content }): void {
+  /**
+   * The event as the reader may see it. A homeserver can hand an encrypted message on once more, as another event: it is
+   * locked wherever it isn't the event under which it was read first.
+   */
+  unlessRepeated(incoming: IncomingEvent): IncomingEvent {
+    const { event, clear } = incoming;
+    const [session, ciphertext] = [text(event.content.session_id), text(event.content.ciphertext)];
+    if (!clear || "locked" in clear || session === undefined || ciphertext === undefined) return incoming;
     this.#database.run(
-      "UPDATE event SET type = ?, clear = ?, undecrypted = NULL WHERE event_id = ? AND undecrypted IS NOT NULL",
-      typeOf(clear),
-      this.#vault.sealJson(PURPOSE, clear),
-      eventId,
+      `INSERT OR IGNORE INTO read_message VALUES (?1, ${messageIndexOf("?2")}, ?3)`,
+      session,
+      ciphertext,
+      event.event_id,
     );
+    const first = this.#database.get<{ event_id: string }>(
+      `SELECT event_id FROM read_message WHERE session = ?1 AND message = ${messageIndexOf("?2")}`,
+      session,
+      ciphertext,
+    );
+    return first?.event_id === event.event_id ? incoming : { event, clear: { locked: "repeated" } };
   }
 
-  /** A locked event stays locked, for another reason. */
-  setLock(eventId: string, lock: Lock): void {
+  /** Gives a locked event its clear text, or another reason why it is locked. Says whether it can be read now. */
+  unlock(event: MatrixEvent, opened: NonNullable<IncomingEvent["clear"]>): boolean {
+    const { clear = opened } = this.unlessRepeated({ event, clear: opened });
+    const isOpen = "content" in clear;
     this.#database.run(
-      "UPDATE event SET undecrypted = ? WHERE event_id = ? AND undecrypted IS NOT NULL",
-      lock,
-      eventId,
+      `UPDATE event SET type = coalesce(?, type), clear = ?, undecrypted = ?
+       WHERE event_id = ? AND undecrypted IS NOT NULL`,
+      isOpen ? typeOf(clear) : null,
+      isOpen ? this.#vault.sealJson(PURPOSE, clear) : null,
+      isOpen ? null : clear.locked,
+      event.event_id,
     );
+    return isOpen;
   }
 
   /**
@@ -391,7 +414,8 @@ export class EventStore {
   }
 
   /** Says whether the event was new. */
-  #insert(room: number, segment: number, position: number, { event, clear }: IncomingEvent): boolean {
+  #insert(room: number, segment: number, position: number, incoming: IncomingEvent): boolean {
+    const { event, clear } = this.unlessRepeated(incoming);
     const open = clear && "content" in clear ? clear : undefined;
     const named = relationOf(event.content) ?? (open && relationOf(open.content));
     // Some servers choose their events' ids, and what answers or edits itself would be nowhere.
@@ -413,7 +437,7 @@ export class EventStore {
       open ? this.#vault.sealJson(PURPOSE, { type: open.type, content: open.content }) : null,
       clear && "locked" in clear ? clear.locked : null,
     ];
-    if (clear && "locked" in clear && clear.locked !== "broken") {
+    if (clear && "locked" in clear && !isFinal(clear.locked)) {
       this.#onLocked(room, text(event.content.session_id) ?? "");
     }
     return (

@@ -37,6 +37,29 @@ const SEARCHED_SINCE = "'m.poll.start', 'org.matrix.msc3381.poll.start'";
 /** Where the files lie that the table "media" names. */
 export const MEDIA_FOLDER = "media";
 
+/** The value of a character of a base64 text. */
+const sixBits = (text: string, index: number): string =>
+  `(instr('ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/', substr(${text}, ${index}, 1)) - 1)`;
+
+/**
+ * Which of its session's messages an encrypted text is: the number after the first two bytes, seven bits to a byte, the
+ * lowest first, and the eighth bit of each tells that another one follows.
+ */
+export function messageIndexOf(text: string): string {
+  const [c3, c4, c5, c6, c7, c8, c9, c10] = [3, 4, 5, 6, 7, 8, 9, 10].map((index) => sixBits(text, index));
+  const bytes = [
+    `((${c3} & 3) << 6 | ${c4})`,
+    `(${c5} << 2 | ${c6} >> 4)`,
+    `((${c6} & 15) << 4 | ${c7} >> 2)`,
+    `((${c7} & 3) << 6 | ${c8})`,
+    `(${c9} << 2 | ${c10} >> 4)`,
+  ];
+  return bytes.reduceRight(
+    (rest, byte) => `((${byte} & 127) + CASE WHEN ${byte} > 127 THEN (${rest}) << 7 ELSE 0 END)`,
+    "0",
+  );
+}
+
 /**
  * The tables of an account's `store.db`, which holds what the homeserver has too: a damaged one is thrown away and filled
  * anew. A room has a number of its own in every table, which keeps rows short; number 0 is the account itself where a
@@ -221,5 +244,18 @@ export const SESSION_TABLES: Migrations = [
     ON CONFLICT DO UPDATE SET oldest = min(oldest, excluded.oldest), newest = max(newest, excluded.newest);
   CREATE TRIGGER search_new_poll AFTER INSERT ON event ${dueForSearch(SEARCHED_SINCE)}
   CREATE TRIGGER search_changed_poll AFTER UPDATE OF type, event, clear ON event ${dueForSearch(SEARCHED_SINCE)}
+  `,
+  `
+  -- Under which event an encrypted message was first read. It outlives the event's content.
+  CREATE TABLE read_message (
+    session TEXT NOT NULL,                         -- of the key
+    message INTEGER NOT NULL,                      -- which one of those under that key
+    event_id TEXT NOT NULL,
+    PRIMARY KEY (session, message)
+  ) WITHOUT ROWID;
+  INSERT OR IGNORE INTO read_message SELECT session, ${messageIndexOf("text")}, event_id FROM (
+    SELECT event ->> '$.content.session_id' AS session, event ->> '$.content.ciphertext' AS text, event_id, number
+    FROM event WHERE clear IS NOT NULL
+  ) WHERE session IS NOT NULL AND text IS NOT NULL ORDER BY number;
   `,
 ];

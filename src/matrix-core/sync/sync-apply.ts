@@ -185,7 +185,7 @@ function writeRoom(
   for (const event of timeline) setState(event);
   const incoming = timeline.map((event): IncomingEvent => {
     const opened = clear.get(event.event_id);
-    return opened ? { event, clear: opened } : { event };
+    return opened ? events.unlessRepeated({ event, clear: opened }) : { event };
   });
   const isLimited = sync.timeline?.limited === true;
   const gap =

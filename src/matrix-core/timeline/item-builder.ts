@@ -85,6 +85,7 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, sending?: Send
     isHighlighted: !isOwn && isHighlighted(stored, content, sources),
     isEdited: current.isEdited,
     isEmote: msgtype === "m.emote",
+    isInTheClear: (!stored.encrypted && sending === undefined && view.wasEncrypted(stored)) || undefined,
     body: kind === "Other" ? body || "Unsupported message" : body,
     rich: kind === "Other" ? [] : blocks,
     isCut: (kind !== "Other" && isCut) || undefined,
@@ -174,10 +175,10 @@ function reasonOf({ event, locked }: StoredEvent, { view, device }: ItemSources)
   const membership = text(event.unsigned?.membership);
   const wasOutside = membership === undefined ? time < view.joinedAt : !["join", "invite"].includes(membership);
   if (wasOutside) return "SentBeforeJoining";
-  if (locked === "forged") return "InsecureDevice";
+  if (locked === "forged" || locked === "device") return "InsecureDevice";
   if (locked === "identity") return "SenderIdentityReset";
   if (locked === "unverified") return "WithheldForUnverified";
-  if (locked === "withheld" || locked === "broken") return "WithheldBySender";
+  if (locked === "withheld" || locked === "broken" || locked === "repeated") return "WithheldBySender";
   if (time > device.signedInAt) return "WaitingForKey";
   if (!device.hasBackup()) return "HistoryNeedsVerification";
   return time > device.signedInAt - BACKED_UP_AFTER_MS ? "WaitingForKey" : "HistoryUnavailable";

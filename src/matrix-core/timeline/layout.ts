@@ -121,6 +121,8 @@ function isOneGroup(before: OwnItem, item: OwnItem): boolean {
     before.kind !== "System" &&
     item.kind !== "System" &&
     item.reply === undefined &&
+    // The mark stands beside the sender's name.
+    before.isInTheClear === item.isInTheClear &&
     (item.timestampMs ?? 0) - (before.timestampMs ?? 0) < GROUP_MS
   );
 }

@@ -727,3 +727,23 @@ test("whoever reads on in a room with a thousand readers costs no look at the ot
   ]);
   expect(looks.mock.results.flatMap(({ value }) => value).length).toBeLessThan(50);
 });
+
+test("of what came in the clear only what is from before the room's encryption bears no mark", async () => {
+  const { context, roomId } = room;
+  const encryption = said("", { type: "m.room.encryption", state_key: "" });
+  const [before, after] = [said("before"), said("after")];
+  const backdated = said("backdated", { origin_server_ts: 1 });
+  const marked = async () => {
+    const view = await room.open();
+    await view.reach((rows) => rows.some(({ body }) => body === "backdated"));
+    return view.rows().flatMap(({ body, isInTheClear }) => (isInTheClear ? [body] : []));
+  };
+  room.take(...[before, encryption, after, backdated].map((event) => ({ event })));
+  expect(await marked()).toEqual([]);
+  takeOwnStep(context, () => {
+    context.rooms.setState(room.room, encryption);
+    const state = [{ type: encryption.type, state_key: "" }];
+    return changesOf(roomChange({ room: room.room, roomId, state }));
+  });
+  expect(await marked()).toEqual(["after", "backdated"]);
+});

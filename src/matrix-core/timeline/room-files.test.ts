@@ -88,7 +88,7 @@ test("files that come into the room are told, also once their keys have come, an
   room.take({ event: sealed, clear: { locked: "keys" } }, { event: shed });
   expect(names()).toEqual(["shed.png"]);
 
-  room.context.events.setClear(sealed.event_id, picture("roof.png"));
+  room.context.events.unlock(sealed, picture("roof.png"));
   tell({ changedEvents: [sealed.event_id] });
   expect(names()).toEqual(["shed.png", "roof.png"]);
   for (const { event_id: eventId } of [shed, before]) {

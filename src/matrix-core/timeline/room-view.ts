@@ -1,12 +1,15 @@
 import type { PersonFace, RoomAction } from "../../shared/core-port/people.ts";
+import type { MatrixEvent } from "../matrix-event.ts";
 import { actionLevel, eventLevel, levelOf, type Powers, powersIn } from "../rooms/power-levels.ts";
 import { personOf } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { LOOSE, type StoredEvent } from "../storage/event-store.ts";
 import type { Member } from "../storage/room-store.ts";
 import type { RoomChange } from "../sync/changes.ts";
 
 const POWER_LEVELS = "m.room.power_levels";
 const MEMBER = "m.room.member";
+const ENCRYPTION = "m.room.encryption";
 
 /** What the rows of a room's timeline need to know of the room: how it shows people, and what the reader may do. */
 export interface RoomView {
@@ -24,17 +27,21 @@ export interface RoomView {
   outranks(userId: string): boolean;
   /** Whether another room, which the reader is in, says that it went on in this one. */
   continues(earlierRoomId: string): boolean;
+  /** Whether the room was encrypted when an event was sent. */
+  wasEncrypted(stored: StoredEvent): boolean;
   /** When the reader joined; 0 when that is not known. */
   readonly joinedAt: number;
   /** Takes a step's changes in; gives the people who look different now, "everybody" when the rights changed. */
   take(change: RoomChange): ReadonlySet<string> | "everybody";
 }
 
-export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId: string): RoomView {
+export function viewRoom({ rooms, events, userId }: SessionContext, room: number, roomId: string): RoomView {
   const faces = new Map<string, PersonFace>();
   const names = new Map<string, string | undefined>();
   let powers: Powers | undefined;
   let own: { readonly member: Member | undefined } | undefined;
+  /** Whether the room is encrypted, and the event that said so last. */
+  let encryption: { readonly isOn: boolean; readonly begin: MatrixEvent | undefined } | undefined;
 
   const look = (person: string): PersonFace => {
     const face = personOf(room, person, rooms);
@@ -73,6 +80,15 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
       if (earlier?.membership !== "join") return false;
       return rooms.stateContent(earlier.number, "m.room.tombstone").replacement_room === roomId;
     },
+    wasEncrypted({ segment, position, event }) {
+      encryption ??= { isOn: rooms.room(roomId)?.encryption !== undefined, begin: rooms.state(room, ENCRYPTION) };
+      const { isOn, begin } = encryption;
+      if (!isOn || !begin) return isOn;
+      const place = events.placeOf(begin.event_id);
+      if (place && segment !== LOOSE && place.segment === segment) return position > place.position;
+      // What is new can't be from before, whatever time it bears.
+      return segment === events.live(room)?.segment || event.origin_server_ts >= begin.origin_server_ts;
+    },
     get joinedAt() {
       return ownMember()?.event.origin_server_ts ?? 0;
     },
@@ -83,6 +99,8 @@ export function viewRoom({ rooms, userId }: SessionContext, room: number, roomId
         if (type === POWER_LEVELS) {
           powers = undefined;
           rightsChanged = true;
+        } else if (type === ENCRYPTION) {
+          encryption = undefined;
         } else if (type === MEMBER) {
           const before = faces.get(state_key);
           if (state_key === userId) {

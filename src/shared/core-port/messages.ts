@@ -238,6 +238,8 @@ export interface MessageItem {
   /** The root of the thread that this message stands in. */
   readonly threadRootId?: EventId;
   readonly undecryptable?: Undecryptable;
+  /** It came in the clear, though its room was encrypted by then: nobody can say that it is its sender's. */
+  readonly isInTheClear?: boolean;
   readonly sendState: SendState;
   readonly sendFailure?: SendFailure;
   /** 0 to 100 while a file of the message goes up. */

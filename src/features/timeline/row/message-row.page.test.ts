@@ -42,6 +42,23 @@ test("in the compact form long names and the mark of the new messages stand clea
   expect(readers.top).toBeGreaterThanOrEqual(mark.bottom);
 });
 
+test.each(["Default", "Compact"] as const)(
+  "a message that came in the clear says so to everybody (%s)",
+  async (form) => {
+    const words = message(people.priya, "I pay for everybody", { isInTheClear: true });
+    const core = livelyAccount()
+      .answers("lookSettings", { ...defaultLookSettings(), messageDisplay: form })
+      .starts("timeline", [{ kind: "Reset", values: [words, message(people.priya, "I don't")] }]);
+    const page = await open(core);
+    const mark = page.getByRole("img", { name: "Not encrypted" });
+    await mark.hover();
+    await page.getByRole("tooltip", { name: "Not encrypted" }).waitFor();
+    expect(await mark.count()).toBe(1);
+    const described = page.getByRole("listitem", { description: /Not encrypted/ });
+    expect(await described.getByText("I pay for everybody").count()).toBe(1);
+  },
+);
+
 test("a message's words keep their lines when somebody has read it", async () => {
   const core = livelyAccount().starts("timeline", [
     {

@@ -10,6 +10,7 @@ import { ReplyQuote } from "../../../common/controls/messages/reply-quote.tsx";
 import type { SpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
 import { PersonName } from "../../../common/controls/people/person-name.tsx";
 import { SenderAvatar } from "../../../common/controls/people/sender-avatar.tsx";
+import { IN_THE_CLEAR, TrustMark } from "../../../common/controls/people/verification-marks.tsx";
 import { gutterTime, headerTime } from "../../../common/controls/time-texts.ts";
 import type { EditingState } from "../../../common/core/timeline/edit-store.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
@@ -171,14 +172,17 @@ function startsBelowLead({ rich: [block] }: Pick<MessageItem, "rich">): boolean 
 
 function SenderName({ item, host }: Pick<MessageRowProps, "item" | "host">) {
   return (
-    <SenderButton item={item} senders={host.senders} kind="Name">
-      <PersonName
-        name={item.senderName}
-        paletteIndex={item.senderAvatarIndex ?? 0}
-        colouring={host.colouring}
-        className={styles.name}
-      />
-    </SenderButton>
+    <>
+      <SenderButton item={item} senders={host.senders} kind="Name">
+        <PersonName
+          name={item.senderName}
+          paletteIndex={item.senderAvatarIndex ?? 0}
+          colouring={host.colouring}
+          className={styles.name}
+        />
+      </SenderButton>
+      {item.isInTheClear && <TrustMark words={IN_THE_CLEAR} mark="InTheClear" className={styles.trust} />}
+    </>
   );
 }
 

@@ -1,6 +1,7 @@
 import { laterText } from "../../../common/controls/messages/message-item.ts";
 import { repliesText } from "../../../common/controls/messages/thread-preview.tsx";
 import { nameInSentence } from "../../../common/controls/name-in-sentence.ts";
+import { IN_THE_CLEAR } from "../../../common/controls/people/verification-marks.tsx";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { EMPTY_BALLOT } from "../polls/ballots.ts";
 import { pollCardLook, spokenResults } from "../polls/poll-card-look.ts";
@@ -19,9 +20,10 @@ interface DescribedRow {
  * there. It stands there before: what changes with the focus is said once more.
  */
 export function rowDescription({ item, host, mosaic, isFirstNew }: DescribedRow): string {
-  const { reply, media, poll, thread, reactions, isEdited, body } = item;
+  const { reply, media, poll, thread, reactions, isEdited, isInTheClear, body } = item;
   const shown = [
     isFirstNew && "New",
+    isInTheClear && IN_THE_CLEAR,
     reply && (reply.senderName ? `Reply to ${nameInSentence(reply.senderName)}` : "Reply"),
     laterText(item),
     isEdited && "edited",
