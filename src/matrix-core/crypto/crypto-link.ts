@@ -17,10 +17,11 @@ import type { SyncEncryption } from "../sync/sync-apply.ts";
 import { type DeviceKeysOptions, openDeviceKeys } from "./device-keys.ts";
 import { keyNews, takeDeviceMessages } from "./device-messages.ts";
 import { standInForIncoming, standInForOutgoing } from "./event-stand-in.ts";
+import { guardKeys } from "./key-guard.ts";
 import { openLateKeys } from "./late-keys.ts";
-import { hasNewIdentity } from "./new-identity.ts";
 import { openRoomKeys } from "./room-keys.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
+import { verificationOf } from "./verification-of.ts";
 
 const log = new Logger("matrix-core/crypto/crypto-link");
 
@@ -90,6 +91,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     const { crypto, close } = await openDeviceKeys(client, options.keys);
     closeKeys = close;
     const { CryptoEvent } = await import("matrix-js-sdk/lib/crypto-api/index.js");
+    await guardKeys({ crypto, events: CryptoEvent, userId, onWrong: roomKeys.personChanged });
     for (const follow of followers) follow(crypto, CryptoEvent);
     const keysCame = async (keys: readonly Pick<RoomKeyInfo, "roomId" | "sessionId">[]): Promise<void> => {
       for (const key of keys) lateKeys.keyCame(key.roomId.toString(), key.sessionId);
@@ -124,9 +126,14 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       );
       // The library opens these all the same. A homeserver could put anybody's words into anybody's mouth.
       const { code } = opened.shieldState(false);
-      if (code === ShieldStateCode.MismatchedSender) return { locked: "forged" };
-      if (code === ShieldStateCode.VerificationViolation && (await hasNewIdentity(layer, event.sender)))
-        return { locked: "identity" };
+      const { MismatchedSender, UnknownDevice, UnsignedDevice, VerificationViolation } = ShieldStateCode;
+      if (code === MismatchedSender) return { locked: "forged" };
+      const isUnsigned = code === UnsignedDevice || code === UnknownDevice;
+      if ((isUnsigned || code === VerificationViolation) && event.sender !== userId) {
+        const verification = await verificationOf(layer, event.sender);
+        if (verification === "Changed") return { locked: "identity" };
+        if (verification === "Verified" && isUnsigned) return { locked: "device" };
+      }
       const clear = readBareEvent(JSON.parse(opened.event));
       return clear ? { type: clear.type, content: clear.content } : { locked: "broken" };
     } catch (error) {
@@ -205,7 +212,8 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     onDecrypted: verificationCame,
   });
 
-  // Once the reader has verified a person anew, or wants that no more, what was kept back may be read.
+  // Once the reader has verified a person anew, or wants that no more, what was kept back may be read; and once that person
+  // has signed their device.
   const trustChanged = new Set<string>();
   const openDoubted = (): void => {
     const people = [...trustChanged];
@@ -216,12 +224,14 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       if (roomId !== undefined) void lateKeys.retry(roomId).catch(() => undefined);
     }
   };
-  followers.push((crypto, { UserTrustStatusChanged }) => {
-    crypto.on(UserTrustStatusChanged, (person) => {
-      // One answer about a large room's members tells of thousands.
-      if (trustChanged.size === 0) setTimeout(openDoubted, TRUST_SETTLES_MS).unref();
-      trustChanged.add(person);
-    });
+  const doubtAgain = (people: readonly string[]): void => {
+    // One answer about a large room's members tells of thousands.
+    if (trustChanged.size === 0) setTimeout(openDoubted, TRUST_SETTLES_MS).unref();
+    for (const person of people) trustChanged.add(person);
+  };
+  followers.push((crypto, { DevicesUpdated, UserTrustStatusChanged }) => {
+    crypto.on(UserTrustStatusChanged, (person) => doubtAgain([person]));
+    crypto.on(DevicesUpdated, doubtAgain);
   });
 
   const roomKeys = openRoomKeys({ userId, rooms, crypto, loadMembers });

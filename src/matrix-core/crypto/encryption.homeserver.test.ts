@@ -144,36 +144,41 @@ test("sets recovery up, recovers on a new device, verifies another by emoji and 
   await network.close();
 });
 
-test("verifies a person in their conversation, and keeps back what they write under another identity", async () => {
+/** Ada verifies Ben in a new conversation. Gives a device of each, Ada's recovery key and the conversation. */
+async function verifiedPeople() {
   const ben = await newAccount(inject("homeserver"), "ben");
   const [one, other] = [await device(ada), await device(ben)];
   await Promise.all([one.reach("Disabled"), other.reach("Disabled")]);
   expect(await failureKind(one.session.verifyPerson(ben.userId))).toBe("DeviceUnverified");
-  const [key] = await Promise.all([one.session.setUpRecovery(), other.session.setUpRecovery()]);
+  const [key, bensKey] = await Promise.all([one.session.setUpRecovery(), other.session.setUpRecovery()]);
 
   const asking = one.session.verifyPerson(ben.userId);
-  let invited = "";
+  let roomId = "";
   other.session.followRoomList("Invitations", (changes) => {
-    invited = changes.flatMap(({ values = [] }) => values)[0]?.roomId ?? invited;
+    roomId = changes.flatMap(({ values = [] }) => values)[0]?.roomId ?? roomId;
   });
   await until(
-    () => invited,
+    () => roomId,
     (room) => room !== "",
   );
-  await other.session.acceptInvitation(invited);
+  await other.session.acceptInvitation(roomId);
   const asked = await asking;
   const request = await other.request();
   expect(request).toMatchObject({ userId: ada.userId, isOwnDevice: false });
   const stages = await compare(asked, await other.session.acceptRequest(request.flowId));
   expect(stages.map((list) => list.at(-1))).toEqual(["Done", "Done"]);
+  return { ben, one, other, key, bensKey, roomId };
+}
 
+test("verifies a person in their conversation, and keeps back what they write under another identity", async () => {
+  const { ben, one, other, key, roomId } = await verifiedPeople();
   // Another device of the reader's shows it too, before anything is written there.
   const second = await device(ada);
   await second.reach("Incomplete");
   await second.session.recover(key);
   await expect.poll(() => second.session.personCard(ben.userId)).toMatchObject({ verification: "Verified" });
 
-  const [reader, writer] = [await followRoom(one.session, invited), await followRoom(other.session, invited)];
+  const [reader, writer] = [await followRoom(one.session, roomId), await followRoom(other.session, roomId)];
   await writer.timeline.composer().send("it is me");
   await reader.reach(() => reader.texts().includes("it is me"));
   expect(reader.outline().filter((row) => row !== "System")).toEqual(["TimelineStart", "DateDivider", "it is me"]);
@@ -182,15 +187,40 @@ test("verifies a person in their conversation, and keeps back what they write un
   // Whoever resets their own identity has nobody verified any more, and still reads everybody.
   expect((await other.session.personCard(ada.userId)).verification).toBe("NotVerified");
   await reader.timeline.composer().send("are you still there?");
-  await writer.reach(() => writer.texts().includes("are you still there?"));
+  await writer.reach((rows) => rows.at(-1)?.undecryptable === "WithheldForUnverified");
   const later = await device(ben);
   await later.reach("Incomplete");
   await later.session.recover(newKey);
-  await (await followRoom(later.session, invited)).timeline.composer().send("it is still me");
+  await (await followRoom(later.session, roomId)).timeline.composer().send("it is still me");
   await reader.reach((rows) => rows.some((row) => row.undecryptable === "SenderIdentityReset"));
   await one.session.withdrawVerification(ben.userId);
   await reader.reach(() => reader.texts().includes("it is still me"));
   expect(reader.texts()).toContain("it is me");
+  await reader.timeline.composer().send("so it is you");
+  await writer.reach(() => writer.texts().includes("so it is you"));
+});
+
+test("a verified person's devices read and write once that person has signed them, and the reader's own at once", async () => {
+  const { ben, one, other, bensKey, roomId } = await verifiedPeople();
+  const [reader, writer] = [await followRoom(one.session, roomId), await followRoom(other.session, roomId)];
+  await reader.timeline.composer().send("first");
+  await writer.reach(() => writer.texts().includes("first"));
+  const [bens, own] = [await device(ben), await device(ada)];
+  await Promise.all([bens.reach("Incomplete"), own.reach("Incomplete")]);
+  const [unsigned, second] = [await followRoom(bens.session, roomId), await followRoom(own.session, roomId)];
+
+  await reader.timeline.composer().send("second");
+  await Promise.all([writer, second].map((room) => room.reach(() => room.texts().includes("second"))));
+  await unsigned.reach((rows) => rows.at(-1)?.undecryptable === "WithheldForUnverified");
+  await unsigned.timeline.composer().send("who am I?");
+  await reader.reach((rows) => rows.at(-1)?.undecryptable === "InsecureDevice");
+  await second.timeline.composer().send("I see no name");
+  await reader.reach(() => reader.texts().includes("I see no name"));
+
+  await bens.session.recover(bensKey);
+  await reader.reach(() => reader.texts().includes("who am I?"));
+  await reader.timeline.composer().send("third");
+  await Promise.all([writer, unsigned].map((room) => room.reach(() => room.texts().includes("third"))));
 });
 
 test("waits for the reader's approval on the account page, and may be asked for it again", async () => {

@@ -2,8 +2,8 @@ import type { Verification } from "../../shared/core-port/people.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import { hasNewIdentity } from "./new-identity.ts";
 import { isUserId } from "./user-ids.ts";
+import { verificationOf } from "./verification-of.ts";
 
 const log = new Logger("matrix-core/crypto/person-trust");
 
@@ -29,9 +29,7 @@ export function personTrust(link: CryptoLink): PersonTrust {
   });
   return {
     async verificationOf(userId) {
-      const crypto = await link.crypto();
-      if ((await crypto.getUserVerificationStatus(userId)).isVerified()) return "Verified";
-      return (await hasNewIdentity(crypto, userId)) ? "Changed" : "NotVerified";
+      return verificationOf(await link.crypto(), userId);
     },
     async learn(userIds) {
       const news = userIds.filter((userId) => isUserId(userId) && !learnt.has(userId));

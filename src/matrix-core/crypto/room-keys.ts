@@ -37,6 +37,8 @@ export interface RoomKeys {
   /** Hands the outcome to the event. */
   encrypt(roomId: string, event: OutgoingStandIn): Promise<void>;
   devicesChanged(people: readonly string[]): void;
+  /** The keys of rooms with this person went to the wrong devices: what is written next has others. */
+  personChanged(person: string): void;
   /** Keeps the people of the rooms that were written in, and the key of a room that somebody left, up to date. */
   membersChanged(opened: SdkCrypto, changes: Changes): void;
 }
@@ -136,6 +138,15 @@ export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOpt
     },
 
     devicesChanged: (people) => deviceChanges.tell(people),
+
+    personChanged(person) {
+      for (const roomId of registered.keys()) {
+        if (!rooms.member(rooms.ensure(roomId), person)) continue;
+        crypto()
+          .then((opened) => opened.forceDiscardSession(roomId))
+          .catch((error: unknown) => log.warn("a room's key could not be thrown away", { roomId, error }));
+      }
+    },
 
     membersChanged(opened, { rooms: changed }) {
       for (const { room, roomId, state } of changed.values()) {

@@ -1,0 +1,12 @@
+import type { Verification } from "../../shared/core-port/people.ts";
+import type { SdkCrypto } from "./sdk-crypto.ts";
+
+/**
+ * Whether the reader has verified somebody, as this device knows it; "Changed" when that person has another identity since.
+ * When the reader resets their own, nobody is verified any more either, but nothing has changed about the others.
+ */
+export async function verificationOf(crypto: SdkCrypto, userId: string): Promise<Verification> {
+  const status = await crypto.getUserVerificationStatus(userId);
+  if (status.isVerified()) return "Verified";
+  return status.wasCrossSigningVerified() && status.needsUserApproval ? "Changed" : "NotVerified";
+}
