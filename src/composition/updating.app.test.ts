@@ -1,5 +1,14 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import { copyFileSync, existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync, statSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -77,6 +86,7 @@ const remove = () =>
 beforeEach(() => {
   remove();
   rmSync(at("config"), { recursive: true, force: true });
+  rmSync(at("slow-engine"), { force: true });
   changes = "Missing";
 });
 afterAll(() => {
@@ -143,4 +153,14 @@ it("installs from one file, and is in the next version with the reader's session
 
   expect(remove()).toBe(0);
   expect([existsSync(at("data/talvero")), existsSync(at("config/Talvero/account"))]).toEqual([false, true]);
+});
+
+it("opens also where the browser takes eight seconds to come up", async () => {
+  writeFileSync(at("slow-engine"), "");
+  copyFileSync(at("first-feed"), at("feed/linux-x64-stable.json"));
+  start(installer);
+  const page = await pageOf("renderer");
+  await page.getByRole("heading", { name: "Welcome to Talvero" }).waitFor();
+  expect(await desktop.run("xdotool", "search", "--onlyvisible", "--class", "Talvero")).not.toBe("");
+  await expect.poll(() => existsSync(at("data/talvero/trial"))).toBe(false);
 });

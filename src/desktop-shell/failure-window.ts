@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { reasonOf } from "../shared/core-error.ts";
 import { Logger } from "../shared/log.ts";
+import { snapFolderOf } from "./engine/find-engine.ts";
 import { ownSwitches } from "./engine/launch-engine.ts";
 
 const log = new Logger("desktop-shell/failure-window");
@@ -31,7 +32,7 @@ export async function showFailure(words: FailureWords, findEngine: () => string)
 
 /** Gives whether the window was there. */
 async function showPage(engine: string, words: FailureWords): Promise<boolean> {
-  const profile = newFolder();
+  const profile = newFolder(snapFolderOf(engine));
   const page = `data:text/html;base64,${Buffer.from(pageOf(words)).toString("base64")}`;
   try {
     const size = "--window-size=520,320";
@@ -43,8 +44,8 @@ async function showPage(engine: string, words: FailureWords): Promise<boolean> {
 }
 
 /** A folder that is there also when the disk is full, where the system has one. */
-function newFolder(): string {
-  const places = [process.env.XDG_RUNTIME_DIR, tmpdir(), "/dev/shm"];
+function newFolder(snapFolder: string | undefined): string {
+  const places = snapFolder === undefined ? [process.env.XDG_RUNTIME_DIR, tmpdir(), "/dev/shm"] : [snapFolder];
   let failure: unknown;
   for (const place of places) {
     if (!place) continue;

@@ -113,7 +113,8 @@ export interface AppWindow {
   readBounds(): Promise<Bounds>;
   /** The part of the window's display that panels leave free. */
   readWorkArea(): Promise<Bounds>;
-  show(): void;
+  /** Completes once the window stands on the screen, or has gone. */
+  show(): Promise<void>;
   /** Takes the window off the screen and out of the task bar; its page runs on as hidden. */
   hide(): void;
   focus(): void;
@@ -135,7 +136,8 @@ export interface AppWindow {
   holdClose(rule: () => boolean): void;
   onShown(listener: () => void): Stop;
   onMaximisedChange(listener: (maximised: boolean) => void): Stop;
-  onClosed(listener: () => void): Stop;
+  /** Tells why, where the window couldn't open at all. */
+  onClosed(listener: (failure?: Error) => void): Stop;
 }
 
 export interface FileFilter {

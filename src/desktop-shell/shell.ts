@@ -6,6 +6,7 @@ import { Logger } from "../shared/log.ts";
 import { isDiskFull } from "../shared/node/disk-space.ts";
 import { within } from "../shared/within.ts";
 import { ExtensionLink } from "./engine/extension-link.ts";
+import { KEPT_FROM_PROGRAMS, snapFolderOf } from "./engine/find-engine.ts";
 import type { Engine } from "./engine/launch-engine.ts";
 import type { ProtocolLink } from "./engine/protocol-link.ts";
 import type {
@@ -45,6 +46,10 @@ const log = new Logger("desktop-shell/shell");
 /** How long an engine may take to answer at all. */
 const COMES_UP_WITHIN_MS = 20_000;
 
+/** A snap may be kept from the pipe over which Talvero drives it. */
+const INSTEAD_OF_A_SNAP =
+  "It is installed as a snap, which can't always work with other programs. Please install Google Chrome's package, or Chromium's from its makers, and start Talvero again";
+
 /** How long a page may take to answer when the app ends. */
 const ANSWERS_WITHIN_MS = 300;
 
@@ -73,6 +78,7 @@ export class Shell implements DesktopShell {
   readonly engine: Promise<string>;
   readonly opener: WindowOpener;
   readonly #engine: Engine;
+  readonly #program: string;
   readonly #profile: string;
   readonly #link: ProtocolLink;
   readonly #display: X11Display | undefined;
@@ -92,6 +98,7 @@ export class Shell implements DesktopShell {
     const { link } = engine;
     const { relay, scriptFolder, firstWindow } = options;
     this.#engine = engine;
+    this.#program = options.program;
     this.#profile = options.profile;
     this.#link = link;
     this.#display = display;
@@ -100,7 +107,7 @@ export class Shell implements DesktopShell {
     const keptScript = new KeptScript(options.profile);
     this.#server = new PageServer(link, relay, options);
     const colour = keptWindowColour(options.profile);
-    this.#extension = new ExtensionLink(link, join(scriptFolder, "window-extension"));
+    this.#extension = new ExtensionLink(link, join(scriptFolder, "window-extension"), options.profile);
     this.#natives =
       display === undefined
         ? new EngineFrameWindows()
@@ -125,8 +132,10 @@ export class Shell implements DesktopShell {
   /** Sets the engine up for the app's pages, before any window opens. */
   async #setUpEngine(): Promise<string> {
     const { browser } = this.#link;
+    let isSilent = false;
     const timer = setTimeout(() => {
-      log.error("the engine gives no answer; an administrator may have forbidden its remote debugging");
+      log.error("the engine gives no answer on the protocol's pipe", { program: this.#program });
+      isSilent = true;
       this.#engine.kill();
     }, COMES_UP_WITHIN_MS);
     try {
@@ -141,12 +150,21 @@ export class Shell implements DesktopShell {
     } catch (error) {
       // An engine that ended by itself has said why, which stands in the log.
       if ((await this.#endEngine()) === 0) throw error;
-      const hasDisplay = process.platform !== "linux" || this.#display !== undefined || process.env.WAYLAND_DISPLAY;
-      const reason = isDiskFull(this.#profile) ? ": the disk is full" : hasDisplay ? "" : ": there is no display";
-      throw new Error(`the browser that draws the windows ended at once${reason}`);
+      throw new Error(
+        `the browser that draws the windows ${isSilent ? "gives no answer" : "ended at once"}${this.#why()}`,
+      );
     } finally {
       clearTimeout(timer);
     }
+  }
+
+  /** Why the engine didn't come up, as far as that can be told. */
+  #why(): string {
+    if (this.#engine.isForbidden()) return `: ${KEPT_FROM_PROGRAMS}`;
+    if (isDiskFull(this.#profile)) return ": the disk is full";
+    const hasDisplay = process.platform !== "linux" || this.#display !== undefined || process.env.WAYLAND_DISPLAY;
+    if (!hasDisplay) return ": there is no display";
+    return snapFolderOf(this.#program) === undefined ? "" : `. ${INSTEAD_OF_A_SNAP}`;
   }
 
   get windows(): readonly AppWindow[] {

@@ -24,7 +24,9 @@ export const newFeedKey = (): string =>
 export function openInstallPlace(folder: string, desktop: TestDesktop): InstallPlace {
   // The installed app has no test mode: its engine is asked for the port that a test drives it over.
   const engine = join(folder, "engine");
-  writeFileSync(engine, `#!/bin/sh\nexec "${findEngine(process.env)}" --remote-debugging-port=0 "$@"\n`);
+  const slow = join(folder, "slow-engine");
+  const lines = [`[ -e "${slow}" ] && sleep 8`, `exec "${findEngine(process.env)}" --remote-debugging-port=0 "$@"`];
+  writeFileSync(engine, ["#!/bin/sh", ...lines, ""].join("\n"));
   chmodSync(engine, 0o755);
   const environment = {
     ...process.env,

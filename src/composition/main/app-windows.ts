@@ -65,6 +65,8 @@ interface AppParts {
   readonly host: CoreHostProcess;
   readonly isQuitting: () => boolean;
   readonly quit: (exitCode?: number) => Promise<void>;
+  /** Ends a run whose windows can't be opened, and says why. */
+  readonly failStart: (error: unknown) => Promise<void>;
 }
 
 /** What serves the windows. */
@@ -153,8 +155,9 @@ export class AppWindows {
    * loads behind it, so that it can show as soon as the look for a newer version has ended.
    */
   #openStartup(): void {
-    const { shell, host, quit } = this.#parts;
+    const { shell, host, quit, failStart } = this.#parts;
     const view = openStartupWindow(shell);
+    view.window.onClosed((failure) => failure && void failStart(failure));
     this.#services.icons.apply(view.window);
     this.#openWorkspace();
     const updater = this.#updater;
@@ -189,8 +192,8 @@ export class AppWindows {
     const showNow = (): void => {
       if (isShown || this.#parts.isQuitting()) return;
       isShown = true;
-      this.#window?.show();
-      shown();
+      // Without any window the engine would end, and it may still have to open this one.
+      void this.#window?.show().then(shown);
     };
     void this.#pageReady.promise.then(showNow);
     return showNow;
@@ -236,7 +239,7 @@ export class AppWindows {
   }
 
   #openWorkspace(): void {
-    const { run, opening, rendererLog, settings, shell, host, isQuitting, quit } = this.#parts;
+    const { run, opening, rendererLog, settings, shell, host, isQuitting, quit, failStart } = this.#parts;
     const { diagnostics, icons, zoom, chooseTheme } = this.#services;
     const hidden = opening === "Hidden";
     const openAddress = (url: string): Promise<boolean> => openInBrowser(url, openWithSystem);
@@ -273,6 +276,7 @@ export class AppWindows {
     });
     const hiddenStart = new HiddenStart(window, hidden);
     this.#window = window;
+    window.onClosed((failure) => failure && void failStart(failure));
     icons.apply(window);
     void zoom.apply(window);
     host.onOpenBrowser(async (url) => {

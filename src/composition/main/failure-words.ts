@@ -19,5 +19,7 @@ export function failureWords(error: unknown, userData: string, logFolder: string
     return `Talvero can't write to its folder ${userData}. Its owner or its rights may have changed, or the disk can only be read.`;
   }
   if (code === "ENOSPC" || isDiskFull(userData)) return "The disk is full. Make some room, then start Talvero again.";
-  return `${reasonOf(error)}\nThe log files in ${logFolder} say more.`;
+  const reason = reasonOf(error);
+  const sentence = reason.charAt(0).toUpperCase() + reason.slice(1);
+  return `${sentence}${/[.!?]$/.test(sentence) ? "" : "."}\nThe log files in ${logFolder} say more.`;
 }

@@ -153,7 +153,7 @@ it("keeps a run's data apart by its kind, and a test's in the test's folder", ()
 it.each([
   [Object.assign(new Error("mkdir"), { code: "EROFS" }), "Talvero can't write to its folder /tmp."],
   [Object.assign(new Error("write"), { code: "ENOSPC" }), "The disk is full."],
-  [new Error("no browser was found"), "no browser was found\nThe log files in /tmp/logs say more."],
+  [new Error("no browser was found"), "No browser was found.\nThe log files in /tmp/logs say more."],
 ])("tells the reader of %s what they can do", (error, words) => {
   expect(failureWords(error, "/tmp", "/tmp/logs")).toContain(words);
 });

@@ -1,5 +1,5 @@
-import { join } from "node:path";
-import { findEngine } from "../../desktop-shell/engine/find-engine.ts";
+import { basename, join } from "node:path";
+import { findEngine, snapFolderOf } from "../../desktop-shell/engine/find-engine.ts";
 import { showFailure } from "../../desktop-shell/failure-window.ts";
 import type { DesktopShell } from "../../desktop-shell/interface.ts";
 import { pageFilesIn, pageFilesOf } from "../../desktop-shell/pages/page-files.ts";
@@ -92,12 +92,13 @@ export class Talvero {
       },
       whenReady: () => this.#startProcesses(),
       open: (settings) => this.#open(settings),
-      failStart: (error) => {
-        if (this.#quitting !== undefined) return this.#quitting;
-        logger.error("the app could not start", { error });
-        return this.#fail("Talvero can't start", error);
-      },
+      failStart: (error) => this.#failStart(error),
     });
+  }
+
+  #failStart(error: unknown): Promise<void> {
+    if (this.#quitting === undefined) logger.error("the app could not start", { error });
+    return this.#fail("Talvero can't start", error);
   }
 
   /** Stops everything in order and ends the app; every call joins the one run. */
@@ -129,9 +130,12 @@ export class Talvero {
   async #startProcesses(): Promise<void> {
     const { appFolder, environment, packed } = this.#run;
     const server = packed ? undefined : environment.TALVERO_PAGES;
+    const program = findEngine(environment);
+    const snapFolder = snapFolderOf(program);
+    const engineHome = snapFolder === undefined ? this.#userData : join(snapFolder, basename(this.#userData));
     this.#startingShell = startDesktopShell({
-      program: findEngine(environment),
-      profile: join(this.#userData, ENGINE_FOLDER),
+      program,
+      profile: join(engineHome, ENGINE_FOLDER),
       crashFolder: this.#crashFolder,
       scriptFolder: join(appFolder, "bridge"),
       firstWindow: FIRST_WINDOWS[this.#opening],
@@ -187,6 +191,7 @@ export class Talvero {
       host,
       isQuitting: () => this.#quitting !== undefined,
       quit: (exitCode) => this.quit(exitCode),
+      failStart: (error) => this.#failStart(error),
     });
     logger.info("the windows' engine runs", { engine: await shell.engine });
   }

@@ -1,4 +1,7 @@
+import { cp } from "node:fs/promises";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { reasonOf } from "../../shared/core-error.ts";
 import type { ProtocolLink, ProtocolRecord, ProtocolSession } from "./protocol-link.ts";
 
 /** How long the extension may take to come up. */
@@ -11,13 +14,15 @@ const STEP_MS = 5;
  */
 export class ExtensionLink {
   readonly #link: ProtocolLink;
+  readonly #source: string;
   readonly #folder: string;
   #id: Promise<string> | undefined;
   #worker: Promise<ProtocolSession> | undefined;
 
-  constructor(link: ProtocolLink, folder: string) {
+  constructor(link: ProtocolLink, source: string, profile: string) {
     this.#link = link;
-    this.#folder = folder;
+    this.#source = source;
+    this.#folder = join(profile, "window-extension");
   }
 
   /** Loads the extension ahead of its first call. */
@@ -51,7 +56,7 @@ export class ExtensionLink {
 
   async #attach(): Promise<ProtocolSession> {
     const { browser } = this.#link;
-    this.#id ??= browser.call("Extensions.loadUnpacked", { path: this.#folder }).then(({ id }) => id);
+    this.#id ??= this.#load();
     const id = await this.#id;
     const isOurs = (target: ProtocolRecord): boolean =>
       target.type === "service_worker" && target.url.startsWith(`chrome-extension://${id}/`);
@@ -72,6 +77,16 @@ export class ExtensionLink {
       await sleep(STEP_MS);
     }
     throw new Error("the engine didn't start the window extension");
+  }
+
+  /** From the engine's own profile: it may not reach the app's folder. */
+  async #load(): Promise<string> {
+    await cp(this.#source, this.#folder, { recursive: true });
+    try {
+      return (await this.#link.browser.call("Extensions.loadUnpacked", { path: this.#folder })).id;
+    } catch (error) {
+      throw new Error(`the browser that draws the windows doesn't take their extension: ${reasonOf(error)}`);
+    }
   }
 
   async #waitForFunctions(session: ProtocolSession): Promise<void> {

@@ -29,6 +29,8 @@ export interface Engine {
   readonly processId: number;
   /** Completes with the exit code once the process has ended; 1 stands for an end by a signal. */
   readonly ended: Promise<number>;
+  /** The engine has said that an administrator allows nobody to drive it, and was ended for that. */
+  readonly isForbidden: () => boolean;
   kill(): void;
 }
 
@@ -141,6 +143,10 @@ function writePreferences(profile: string, spelling: boolean): void {
   renameSync(`${file}.new`, file);
 }
 
+/** The engine reads paths as its locale has them: under a plain one it would find no folder with an umlaut. */
+const { LC_ALL, LC_CTYPE, LANG } = process.env;
+const UTF8_PATHS = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || "") ? {} : { LC_ALL: "C.UTF-8" };
+
 /** The process that claimed the profile and didn't give it back; none after an orderly end. */
 function leftClaimOf(profile: string): number | undefined {
   try {
@@ -180,9 +186,14 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
   mkdirSync(options.crashFolder, { recursive: true });
   const child = spawn(options.program, switchesOf(options), {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashFolder },
+    env: { ...process.env, ...UTF8_PATHS, BREAKPAD_DUMP_LOCATION: options.crashFolder },
   });
-  const lastWords = followLastWords(child);
+  let isForbidden = false;
+  const lastWords = followLastWords(child, () => {
+    isForbidden = true;
+    // It would show a window of its own that leads nowhere.
+    child.kill("SIGKILL");
+  });
   const ended = new Promise<number>((resolve) => {
     child.on("error", (error) => {
       log.error("the engine could not be started", { program: options.program, error });
@@ -196,14 +207,20 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
   const [, , , toEngine, fromEngine] = child.stdio;
   const link = new ProtocolLink(toEngine as Writable, fromEngine as Readable);
   link.onFailedPost((method, error) => log.debug("the engine refused a call", { method, error }));
-  return { link, processId: child.pid ?? 0, ended, kill: () => child.kill("SIGKILL") };
+  const kill = (): void => void child.kill("SIGKILL");
+  return { link, processId: child.pid ?? 0, ended, isForbidden: () => isForbidden, kill };
 }
 
+/** What the engine says where an administrator's policy keeps other programs from it. */
+const FORBIDDEN = "remote debugging is disallowed";
+
 /** Reads the engine's error stream, which would block it when full, and keeps its end for the log. */
-function followLastWords(child: ChildProcess): () => string {
+function followLastWords(child: ChildProcess, forbidden: () => void): () => string {
   let words = "";
   child.stderr?.on("data", (text: Buffer) => {
-    words = (words + text.toString("utf8")).slice(-500);
+    words += text.toString("utf8");
+    if (words.includes(FORBIDDEN)) forbidden();
+    words = words.slice(-500);
   });
   return () => words.replaceAll(/\s+/g, " ").trim();
 }

@@ -84,6 +84,11 @@ export class ProtocolLink {
     };
   }
 
+  /** Whether the engine still answers; what fails once it doesn't is only a consequence. */
+  get isOpen(): boolean {
+    return this.#open;
+  }
+
   /** Forgets a session that has ended: its calls under way fail. */
   drop(sessionId: string): void {
     this.#refuse((waiting) => waiting.sessionId === sessionId);

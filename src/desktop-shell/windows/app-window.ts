@@ -65,7 +65,7 @@ export class ShellWindow implements AppWindow {
   readonly #around: WindowSurroundings;
   readonly #shown = new Listeners<[]>();
   readonly #maximisedChanges = new Listeners<[maximised: boolean]>();
-  readonly #closedListeners = new Listeners<[]>();
+  readonly #closedListeners = new Listeners<[failure?: Error]>();
   /** The engine's window; fails when the window closes before it has one. */
   readonly #opened = Promise.withResolvers<Opened>();
   #session: ProtocolSession | undefined;
@@ -169,19 +169,19 @@ export class ShellWindow implements AppWindow {
     if (this.#leastSize.width > 0) this.setLeastSize(this.#leastSize);
   }
 
-  /** The window has gone, whoever closed it. */
-  gone(): void {
+  /** The window has gone, whoever closed it; a failure is why it couldn't open. */
+  gone(failure?: Error): void {
     if (this.destroyed) return;
     this.destroyed = true;
     this.visible = false;
     this.#leave?.();
     this.page.close();
-    this.#opened.reject(new Error("the window has closed"));
+    this.#opened.reject(failure ?? new Error("the window has closed"));
     this.#opened.promise.then(({ native }) => native.close()).catch(() => undefined);
-    this.#closedListeners.tell();
+    this.#closedListeners.tell(failure);
   }
 
-  show(): void {
+  show(): Promise<void> {
     const wasVisible = this.visible;
     this.visible = true;
     if (wasVisible) this.focus();
@@ -189,6 +189,7 @@ export class ShellWindow implements AppWindow {
       this.#followVisible();
       this.#shown.tell();
     }
+    return this.#do(() => this.#visibleChange);
   }
 
   hide(): void {
@@ -316,7 +317,7 @@ export class ShellWindow implements AppWindow {
     return this.#maximisedChanges.add(listener);
   }
 
-  onClosed(listener: () => void): Stop {
+  onClosed(listener: (failure?: Error) => void): Stop {
     return this.#closedListeners.add(listener);
   }
 

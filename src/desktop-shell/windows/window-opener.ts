@@ -3,7 +3,8 @@ import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import type { ExtensionLink } from "../engine/extension-link.ts";
-import type { ProtocolLink } from "../engine/protocol-link.ts";
+import { KEPT_FROM_PROGRAMS } from "../engine/find-engine.ts";
+import type { ProtocolLink, ProtocolRecord } from "../engine/protocol-link.ts";
 import type { PageOptions, Stop, ThemeSource, WindowOptions } from "../interface.ts";
 import type { PageScripts } from "../pages/app-page.ts";
 import type { KeptScript } from "../pages/kept-script.ts";
@@ -34,6 +35,9 @@ const SET_ZOOM = `async (windowId, factor) => {
 /** How often, and how many times, the engine's first page is asked whether it has its address. */
 const ADDRESS_MS = 10;
 const ADDRESS_TRIES = 500;
+
+/** How often it is asked whether an administrator keeps the first page from the app. */
+const REFUSED_MS = 300;
 
 /** So long after the first page has its scripts its document has begun, unless it came without them or was lost. */
 const FIRST_DOCUMENT_MS = 5000;
@@ -111,7 +115,7 @@ export class WindowOpener {
     if (this.windows.length > 1) this.#parts.extension.load();
     this.#inTurn(() => this.#open(window)).catch((error) => {
       log.error("a window could not be opened", { entry: options.entry, error });
-      this.#gone(this.windows.indexOf(window));
+      this.#gone(this.windows.indexOf(window), this.#link.isOpen ? error : undefined);
     });
     return window;
   }
@@ -195,7 +199,7 @@ export class WindowOpener {
 
   /** The engine began to load this page before anybody could answer it, so it is sent to its address anew. */
   async #takeFirstPage(window: ShellWindow): Promise<number> {
-    const { sessionId, targetId } = await this.#firstPage.promise;
+    const { sessionId, targetId } = await Promise.race([this.#firstPage.promise, this.#firstPageRefused()]);
     const session = this.#link.session(sessionId);
     const go = (): void => session.post("Page.navigate", { url: window.address });
     const started = new Promise<void>((resolve) => window.page.onDocument(resolve));
@@ -208,6 +212,17 @@ export class WindowOpener {
       .then((hasDocument) => hasDocument || window.destroyed || go());
     const { windowId } = await this.#link.browser.call("Browser.getWindowForTarget", { targetId });
     return windowId;
+  }
+
+  /** Fails once the engine shows its first page and gives it to nobody; it gives pages as they come, or never. */
+  async #firstPageRefused(): Promise<never> {
+    for (;;) {
+      await sleep(REFUSED_MS);
+      if (this.#hasFirstPage) return new Promise(() => undefined);
+      const { targetInfos } = await this.#link.browser.call("Target.getTargets");
+      if (targetInfos.some(({ type, attached }: ProtocolRecord) => type === "page" && !attached))
+        throw new Error(`the browser that draws the windows gives Talvero no page: ${KEPT_FROM_PROGRAMS}`);
+    }
   }
 
   /** Completes once the page has its scripts. */
@@ -249,10 +264,10 @@ export class WindowOpener {
     return page;
   }
 
-  #gone(at: number): void {
+  #gone(at: number, failure?: Error): void {
     if (at < 0) return;
     const [window] = this.windows.splice(at, 1);
-    window?.gone();
+    window?.gone(failure);
     if (this.windows.length === 0) this.#lastClosed.tell();
   }
 }

@@ -14,6 +14,8 @@ const PROBLEMS: ProblemLines = {
   LoginFailed: REFUSED,
   OtherAccount: "That was another account. Sign in with the one named above.",
   NoBrowser: "The browser could not be opened.",
+  NoSecretService:
+    "Talvero keeps its keys in the desktop's password store, which doesn't answer. Unlock it, or install one (the package gnome-keyring) and log in to your desktop again.",
   DiskFull: "The disk is full. Make some room, then try again.",
 };
 

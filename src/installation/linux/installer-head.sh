@@ -23,6 +23,21 @@ fail() {
   exit 1
 }
 
+# Unpacking takes a while on a busy machine. A window says so where nobody reads a terminal.
+show_installing() {
+  [ -t 2 ] && return
+  if command -v zenity; then
+    zenity --info --no-markup --title=Talvero --text="Installing Talvero $version..." 9>&- &
+    shown=$!
+  elif command -v kdialog; then
+    kdialog --title Talvero --passivepopup "Installing Talvero $version..." 10 9>&- &
+  fi >/dev/null 2>&1
+}
+
+hide_installing() {
+  [ -z "$shown" ] || kill "$shown" 2>/dev/null
+}
+
 # An installation or a removal that was cut off leaves none that could start.
 is_whole() {
   [ -x "$home/Talvero" ] && [ -x "$home/current/node" ]
@@ -48,6 +63,8 @@ if [ "$1" = --remove ]; then
 fi
 
 [ "$(uname -sm)" = "Linux x86_64" ] || fail "This Talvero is for Linux on x64."
+# Node.js loads no program from there.
+case $home in *\\*) fail "Talvero can't run from a folder with a backslash in its name: $home" ;; esac
 start_if_installed "$@"
 for need in tar:tar xz:xz-utils flock:util-linux; do
   command -v "${need%:*}" >/dev/null ||
@@ -60,13 +77,15 @@ exec 9>"$home/installing"
 flock 9
 start_if_installed "$@"
 echo "Installing Talvero $version..."
-trap 'rm -rf "$new"; exit 1' HUP INT TERM
+show_installing
+trap 'rm -rf "$new"; hide_installing; exit 1' HUP INT TERM
 rm -rf "$new"
 # What can't start is nothing to keep.
 is_whole || rm -f "$home/current"
 if mkdir "$new" && tail -n "+@FIRST_LINE@" "$0" | tar -xJ -C "$new" 2>/dev/null; then
-  problem=$("$new/node" "$new/main/installer.js" "$new" 2>&1) && exec "$home/Talvero" "$@" 9>&-
+  problem=$("$new/node" "$new/main/installer.js" "$new" 2>&1) && hide_installing && exec "$home/Talvero" "$@" 9>&-
 fi
+hide_installing
 rm -rf "$new"
 # The Talvero that ran may have put this version in force itself as it ended.
 start_if_installed "$@"
