@@ -26,6 +26,7 @@ import { type Feed, type FeedPackage, feedFile, openFeed, type SignedFeed } from
 import { FILE_LIST, type FileList } from "../src/installation/file-list.ts";
 import type { PackedSettings } from "../src/installation/interface.ts";
 import { ICON_SIZES } from "../src/installation/linux/desktop-places.ts";
+import { present } from "../src/shared/core-port/present.ts";
 import { KEPT_PACKAGES } from "./kept-packages.ts";
 
 const ROOT = fileURLToPath(new URL("..", import.meta.url));
@@ -43,16 +44,17 @@ interface PackOptions {
   readonly folder: string;
   /** None makes a copy that doesn't update itself. */
   readonly feed?: { readonly server: string; readonly channel: string; readonly privateKey: string } | undefined;
+  readonly reportAccount?: string | undefined;
 }
 
 /** Packs the built app into one file that installs itself, and into the feed's packages; gives that file's path. */
-export async function pack({ version, folder, feed }: PackOptions): Promise<string> {
+export async function pack({ version, folder, feed, reportAccount }: PackOptions): Promise<string> {
   mkdirSync(folder, { recursive: true });
   const key = feed && createPrivateKey(feed.privateKey);
   const stage = mkdtempSync(join(folder, ".stage-"));
   try {
     const updates = feed && key && { server: feed.server, channel: feed.channel, key: publicKeyOf(key) };
-    await fillStage(stage, { version, ...(updates && { updates }) });
+    await fillStage(stage, present({ version, updates, reportAccount }));
     const whole = join(folder, `talvero-${version}-${PLATFORM}.tar.xz`);
     archive(stage, whole, ["."]);
     const installer = join(folder, `Talvero-${version}-${PLATFORM}.run`);

@@ -53,4 +53,6 @@ export interface PackedSettings {
   readonly version: string;
   /** None in a copy that doesn't update itself. */
   readonly updates?: UpdateSettings;
+  /** The Matrix account that takes problem reports; none where nobody does. */
+  readonly reportAccount?: string;
 }

@@ -228,6 +228,7 @@ function answerSettings(core: ScriptedCore): void {
     .answers("deviceDarkTheme", "Dark")
     .answers("colourTheme", undefined)
     .answers("appIcon", "Default")
+    .answers("takesReports", true)
     .answers("lookSettings", defaultLookSettings())
     .answers("defaultLookSettings", defaultLookSettings())
     .answers("lookMarks", lookMarks())

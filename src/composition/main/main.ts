@@ -16,6 +16,9 @@ const settings: PackedSettings = packed
   ? JSON.parse(readFileSync(join(appFolder, "package.json"), "utf8"))
   : { version: TALVERO_VERSION };
 
+// The core host reads it there.
+if (settings.reportAccount) process.env.TALVERO_REPORT_ACCOUNT ??= settings.reportAccount;
+
 const talvero = new Talvero({
   platform: desktopPlatformOf(process.platform),
   packed,

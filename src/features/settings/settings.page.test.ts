@@ -110,6 +110,24 @@ it("follows the reader through a section's headings, and brings even the last on
   expect(await standsAt(page, "[data-subsection=account-status]")).toBe(restLine);
 });
 
+it("puts the keyboard at what was found or chosen by it: one Tab leads to its switch", async () => {
+  const page = await openSettings();
+  await search(page).fill("verbose");
+  await entry(page, "System").focus();
+  await page.keyboard.press("Enter");
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await vi.waitFor(async () => expect(await focused()).toContain("Verbose logging"));
+  await page.keyboard.press("Tab");
+  const verbose = settings(page).getByRole("switch", { name: "Verbose logging" });
+  await expect.poll(() => verbose.evaluate((one) => one === document.activeElement)).toBe(true);
+
+  await search(page).fill("");
+  await entry(page, "Advanced").focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Tab");
+  await expect.poll(() => verbose.evaluate((one) => one === document.activeElement)).toBe(true);
+});
+
 it("a typed letter draws the navigation alone, and a scroll measures the headings once", async () => {
   const page = await openSettings("System");
   await settings(page).getByText("Edit Message").waitFor();
@@ -149,6 +167,16 @@ it("copies the debug information from the versions, and opens a report with it",
   await toast(page, "The clipboard is in use by another program. Try again.");
   (await opening).refuse("Network", "no connection");
   await toast(page, "The conversation with Talvero Feedback could not be opened: no connection.");
+});
+
+it("promises and does no more than to copy where nobody takes reports", async () => {
+  core.answers("takesReports", false);
+  const page = await openSettings("System");
+  await page.getByText("last 200 lines of today's logs. Nothing is sent.").waitFor();
+  await button(page, "Copy debug information").click();
+  await toast(page, "Debug information copied to the clipboard.");
+  await page.waitForTimeout(100);
+  expect(core.sent("openReportConversation")).toEqual([]);
 });
 
 it("leaves a reader who has gone on in the settings there when the report opens late", async () => {

@@ -91,6 +91,7 @@ export function startRooms(
       return rightsOf(powersIn(rooms, room.number), userId);
     },
 
+    takesReports: async (): Promise<boolean> => Boolean(process.env[REPORT_ACCOUNT]),
     /** Which account takes problem reports is for whoever runs the product to say. */
     async openReportConversation(): Promise<string> {
       const account = process.env[REPORT_ACCOUNT];

@@ -207,6 +207,8 @@ export const ROLES = {
 export interface DirectMessagesRequests {
   /** Takes the conversation off the reader's list. */
   closeDirectMessage(roomId: RoomId): void;
+  /** Whether there is anybody to send problem reports to. */
+  takesReports(): boolean;
   /** Finds or makes the conversation that takes problem reports. */
   openReportConversation(): RoomId;
   /** Whom to add to the conversation, or to a new one. */
@@ -218,6 +220,7 @@ export interface DirectMessagesRequests {
 
 export const DIRECT_MESSAGES = {
   closeDirectMessage: "session, nothing",
+  takesReports: "session",
   openReportConversation: "session",
   peopleToAdd: "core host, in session",
   createGroup: "session",

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { SECTION_SUBSECTIONS, type SettingsSection } from "../navigation/sections.ts";
-import { anchorTops, headingTops } from "./anchors.ts";
+import { anchorTops, focusFirst, headingTops } from "./anchors.ts";
 import { currentAt, landingPlace, PASSED_TOLERANCE, placedHeadings, roomFor } from "./places.ts";
 
 /** The marks of what the pane is to scroll to. Another landing counts as new also with the same marks. */
@@ -69,7 +69,10 @@ export function useSubsectionScroll(
     if (!pane) return;
     landed.current = undefined;
     pane.scrollTop = 0;
-    if (landing) land(pane, landing);
+    if (landing) {
+      land(pane, landing);
+      void focusFirst(pane, landing.anchors);
+    }
     follow(pane);
   });
   useLayoutEffect(() => show(), [section, landing]);
@@ -109,6 +112,7 @@ export function useSubsectionScroll(
       landed.current = undefined;
       pane.scrollTop = heading.place + lift;
       setCurrent(id);
+      void focusFirst(pane, [id]);
     },
     onScroll: () => {
       if (scroller.current) follow(scroller.current);

@@ -58,8 +58,8 @@ async function openLogFolder(diagnostics: Diagnostics, toast: ShowToast): Promis
 
 interface DiagnosticsActions {
   readonly copy: () => void;
-  /** Goes on to the report also when nothing could be copied: it takes the information along by itself. */
-  readonly copyAndReport: (report: () => void) => void;
+  /** Goes on to the report, if there is one, also when nothing could be copied: it takes the information by itself. */
+  readonly copyAndReport: (report: (() => void) | undefined) => void;
   readonly showLogFolder: () => void;
 }
 
@@ -67,7 +67,7 @@ export function useDiagnosticsActions(diagnostics: Diagnostics): DiagnosticsActi
   const toast = useToast();
   return {
     copy: () => void copyDebugInformation(diagnostics, toast),
-    copyAndReport: (report) => void copyDebugInformation(diagnostics, toast).then(report),
+    copyAndReport: (report) => void copyDebugInformation(diagnostics, toast).then(() => report?.()),
     showLogFolder: () => void openLogFolder(diagnostics, toast),
   };
 }
