@@ -17,7 +17,7 @@ import { type AlertRules, followAlerts } from "./alerts.ts";
 import { openMentions } from "./mentions.ts";
 import type { PushRules } from "./push-rules.ts";
 import type { RoomAttention } from "./room-attention.ts";
-import { modeOf, type NextMode, withMode, writeMode } from "./room-modes.ts";
+import { type NextMode, withMode, writeMode } from "./room-modes.ts";
 
 const log = new Logger("matrix-core/inbox/inbox");
 
@@ -119,7 +119,7 @@ export function startInbox(
         const refused = marked.find((outcome) => outcome.status === "rejected");
         if (refused) throw refused.reason;
       },
-      roomMode: async (roomId: string): Promise<RoomMode | undefined> => modeOf(attention.rules(), roomId),
+      roomMode: async (roomId: string): Promise<RoomMode | undefined> => attention.modeOf(roomId),
       setRoomMode: (roomId: string, mode: RoomMode | undefined): Promise<void> => setMode(roomId, mode),
       muteUntil: (roomId: string, endMs?: number): Promise<void> => setMode(roomId, "Muted", endMs),
       unmute: (roomId: string): Promise<void> => setMode(roomId, "Unmuted"),

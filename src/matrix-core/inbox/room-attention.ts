@@ -1,9 +1,11 @@
+import type { RoomMode } from "../../shared/core-port/rooms.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import {
   type Content,
   contentOf,
   type MatrixEvent,
   number,
+  type Relation,
   relationOf,
   text,
   typeOf,
@@ -19,9 +21,10 @@ import type { StoredRoom } from "../storage/room-store.ts";
 import type { Changes, NewEvent, RoomChange } from "../sync/changes.ts";
 import { answeredBy } from "../timeline/event-kinds.ts";
 import { currentContent } from "../timeline/message-content.ts";
+import { watchOwnThreads } from "./own-threads.ts";
 import { judge, mentionsPerson, type PushRules, type Verdict } from "./push-rules.ts";
-import { mutedRooms } from "./room-modes.ts";
-import { type Unread, unreadOf } from "./unread.ts";
+import { roomModes } from "./room-modes.ts";
+import { forgetReadReplies, type Unread, unreadOf } from "./unread.ts";
 
 /** A live message that the reader's rules want to be told. */
 export interface NotedEvent {
@@ -33,8 +36,8 @@ export interface NotedEvent {
 
 /** What asks for the reader's attention, and what they have silenced. */
 export interface RoomAttention {
-  readonly rules: () => PushRules;
-  readonly isMuted: (roomId: string) => boolean;
+  /** A room's own mode; none where it follows the default. */
+  readonly modeOf: (roomId: string) => RoomMode | undefined;
   /** When a room's mute ends by itself. */
   readonly muteEndOf: (roomId: string) => number | undefined;
   readonly unreadOf: (room: StoredRoom) => Unread;
@@ -52,13 +55,16 @@ type InRoom = Pick<RoomChange, "room" | "roomId">;
 const RULES = "m.push_rules";
 
 /** Judges every new message of others by the reader's push rules and keeps those that mention the reader. */
-export function watchAttention({ database, own, rooms, events, changes, userId }: SessionContext): RoomAttention {
+export function watchAttention(context: SessionContext): RoomAttention {
+  const { database, own, rooms, events, changes, userId } = context;
+  const threads = watchOwnThreads(context);
   let rules: PushRules | undefined = rooms.accountData(0, RULES);
-  let muted = mutedRooms(rules ?? {});
+  let modes = roomModes(rules ?? {});
   /** As of the last committed step. */
-  let toldMuted = muted;
+  let toldModes = modes;
   let ignored = ignoredPeople(rooms);
   let toldIgnored = ignored;
+  const reader = { database, own, userId };
   let noted: NotedEvent[] = [];
   const listeners = new Listeners<[readonly NotedEvent[]]>();
 
@@ -121,7 +127,19 @@ export function watchAttention({ database, own, rooms, events, changes, userId }
     } else if (edited && isEditedOut(change.roomId, edited)) {
       database.run("DELETE FROM mention WHERE event_id = ?", messageId);
     }
+    const waits = event.state_key === undefined ? waitsOf(change, relation, verdict) : undefined;
+    if (waits !== undefined) database.run("UPDATE event SET waits = ? WHERE event_id = ?", waits, event.event_id);
     if (live && verdict.notify) noted.push({ roomId: change.roomId, event, messageId });
+  };
+
+  /**
+   * What is kept of a message so that it is counted by the reader's rules, as the table tells it; nothing of the usual. A
+   * room's own mode counts as it stands, and not as it stood when something was said.
+   */
+  const waitsOf = (change: InRoom, relation: Relation | undefined, { notify }: Verdict): number | undefined => {
+    const isLetThrough = notify || !rules || (modes.get(change.roomId) ?? "AllMessages") !== "AllMessages";
+    if (relation?.type === "m.thread") return isLetThrough ? threads.waitingIn(change, relation.target) : undefined;
+    return isLetThrough || relation?.type ? undefined : 0;
   };
 
   const underive = changes.derive((step) => {
@@ -129,7 +147,7 @@ export function watchAttention({ database, own, rooms, events, changes, userId }
     asked = undefined;
     if (step.accountData.includes(RULES)) {
       rules = rooms.accountData(0, RULES);
-      muted = mutedRooms(rules ?? {});
+      modes = roomModes(rules ?? {});
     }
     if (step.accountData.includes(IGNORED)) ignored = ignoredPeople(rooms);
     for (const change of step.rooms.values()) {
@@ -141,14 +159,17 @@ export function watchAttention({ database, own, rooms, events, changes, userId }
       for (const eventId of change.changedEvents) {
         const stored = events.byId(eventId);
         if (!stored) continue;
-        if (stored.event.unsigned?.redacted_because) database.run("DELETE FROM mention WHERE event_id = ?", eventId);
-        else if (stored.encrypted && !isEditedOut(change.roomId, stored))
+        const isGone = stored.event.unsigned?.redacted_because !== undefined;
+        if (isGone) database.run("DELETE FROM mention WHERE event_id = ?", eventId);
+        if (isGone || stored.encrypted) database.run("UPDATE event SET waits = NULL WHERE event_id = ?", eventId);
+        if (!isGone && stored.encrypted && !isEditedOut(change.roomId, stored))
           take(change, stored.event, stored.event.type, stored.event.content, false);
       }
+      if (change.receipts.includes(userId)) forgetReadReplies(reader, change.room);
     }
   });
   const unfollow = changes.follow(() => {
-    toldMuted = muted;
+    toldModes = modes;
     toldIgnored = ignored;
     const told = noted;
     noted = [];
@@ -164,20 +185,20 @@ export function watchAttention({ database, own, rooms, events, changes, userId }
       .map((row) => row.room_id);
 
   return {
-    rules: () => rules ?? {},
-    isMuted: (roomId) => muted.has(roomId),
+    modeOf: (roomId) => modes.get(roomId),
     muteEndOf: (roomId) => {
-      const room = muted.has(roomId) ? rooms.numberOf(roomId) : undefined;
+      const room = modes.get(roomId) === "Muted" ? rooms.numberOf(roomId) : undefined;
       return room === undefined ? undefined : number(rooms.accountData(room, MUTE_END)?.until);
     },
-    unreadOf: (room) => unreadOf({ database, own, userId }, room, ignored),
+    unreadOf: (room) => unreadOf(reader, room, ignored, modes.get(room.roomId) === "MentionsOnly"),
     changedRooms: ({ accountData }) => [
-      ...(accountData.includes(RULES) ? differing(muted, toldMuted) : []),
-      ...(accountData.includes(IGNORED) ? differing(ignored, toldIgnored).flatMap(roomsWith) : []),
+      ...(accountData.includes(RULES) ? differing(modes, toldModes) : []),
+      ...(accountData.includes(IGNORED) ? [...ignored.symmetricDifference(toldIgnored)].flatMap(roomsWith) : []),
     ],
     isEditedOut,
     follow: (listener) => listeners.add(listener),
     close() {
+      threads.close();
       underive();
       unfollow();
     },
@@ -191,7 +212,6 @@ const isArrivalOf = (userId: string, { type, state_key, content, unsigned }: Mat
   content.membership === "join" &&
   unsigned?.prev_content?.membership !== "join";
 
-/** What only one of the sets has. */
-const differing = (now: ReadonlySet<string>, before: ReadonlySet<string>): readonly string[] => [
-  ...now.symmetricDifference(before),
-];
+/** The rooms whose modes are others now. */
+const differing = (now: ReadonlyMap<string, RoomMode>, before: ReadonlyMap<string, RoomMode>): readonly string[] =>
+  [...new Set([...now.keys(), ...before.keys()])].filter((roomId) => now.get(roomId) !== before.get(roomId));

@@ -1,5 +1,5 @@
 import type { RoomMode } from "../../shared/core-port/rooms.ts";
-import type { Content } from "../matrix-event.ts";
+import { type Content, text } from "../matrix-event.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import { whereRefused } from "../session/homeserver-error.ts";
 import { type PushRules, type RuleKind, rulesOf } from "./push-rules.ts";
@@ -14,22 +14,18 @@ const ROOM_ACTIONS: Readonly<Record<Exclude<RoomMode, "Muted">, readonly unknown
   MentionsOnly: [],
 };
 
-export function modeOf(rules: PushRules, roomId: string): RoomMode | undefined {
-  if (isMuted(rules, roomId)) return "Muted";
-  const rule = ruleOf(rules, "room", roomId);
-  if (!rule) return undefined;
-  return Array.isArray(rule.actions) && rule.actions.includes("notify") ? "AllMessages" : "MentionsOnly";
-}
-
-export function isMuted(rules: PushRules, roomId: string): boolean {
-  const rule = ruleOf(rules, "override", roomId);
-  return rule !== undefined && !(Array.isArray(rule.actions) && rule.actions.includes("notify"));
-}
-
-/** The rooms that the rules silence, for telling what a change of the rules changed. */
-export function mutedRooms(rules: PushRules): ReadonlySet<string> {
-  const rooms = rulesOf(rules, "override").flatMap(({ rule_id: id }) => (typeof id === "string" ? [id] : []));
-  return new Set(rooms.filter((id) => id.startsWith("!") && isMuted(rules, id)));
+/** The rooms that have a mode of their own. */
+export function roomModes(rules: PushRules): ReadonlyMap<string, RoomMode> {
+  const modes = new Map<string, RoomMode>();
+  const notifies = ({ actions }: Content): boolean => Array.isArray(actions) && actions.includes("notify");
+  const ofRooms = (kind: RuleKind): (readonly [string, Content])[] =>
+    rulesOf(rules, kind).flatMap((rule) => {
+      const id = text(rule.rule_id);
+      return id?.startsWith("!") && rule.enabled !== false ? [[id, rule] as const] : [];
+    });
+  for (const [id, rule] of ofRooms("room")) modes.set(id, notifies(rule) ? "AllMessages" : "MentionsOnly");
+  for (const [id, rule] of ofRooms("override")) if (!notifies(rule)) modes.set(id, "Muted");
+  return modes;
 }
 
 /** Another mode for a room: with none it follows the default again, and "Unmuted" is the one from before its mute. */

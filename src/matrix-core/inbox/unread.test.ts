@@ -1,9 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
-import { takeOwnStep } from "../sync/own-step.ts";
+import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
 import { watchAttention } from "./room-attention.ts";
 
 const READERS = { "m.mentions": { user_ids: ["@kim:test"] } };
@@ -76,4 +76,85 @@ test("a message that an edit makes speak of somebody else waits for its reader n
   expect(waiting()).toEqual([{ event_id: answer.event_id }]);
   attention.close();
   await room.close();
+});
+
+/** The rules that a homeserver gives everybody, as far as they speak of messages. */
+const RULES = {
+  override: [
+    {
+      rule_id: ".m.rule.suppress_notices",
+      conditions: [{ kind: "event_match", key: "content.msgtype", pattern: "m.notice" }],
+      actions: [],
+    },
+    {
+      rule_id: ".m.rule.is_user_mention",
+      conditions: [{ kind: "event_property_contains", key: "content.m\\.mentions.user_ids", value: "@kim:test" }],
+      actions: ["notify", { set_tweak: "highlight" }],
+    },
+  ],
+  underride: [{ rule_id: ".m.rule.message", actions: ["notify"] }],
+};
+
+/** A room in which the reader and two others are, with what waits for them there. */
+function ruledRoom() {
+  const room = offlineRoom();
+  const { roomId, room: number, context } = room;
+  const rule = (more: object = {}): void =>
+    takeOwnAccountData(context, "m.push_rules", { global: { ...RULES, ...more } });
+  context.database.run("UPDATE room SET joined_count = 3 WHERE number = ?", number);
+  const attention = watchAttention(context);
+  rule();
+  const waiting = () => {
+    const stored = context.rooms.room(roomId);
+    const { isUnread = false, messages = 0, mentions = 0 } = (stored && attention.unreadOf(stored)) ?? {};
+    return { isUnread, messages, mentions };
+  };
+  onTestFinished(async () => {
+    attention.close();
+    await room.close();
+  });
+  return { ...room, rule, waiting };
+}
+const NOTHING = { isUnread: false, messages: 0, mentions: 0 };
+
+test("only what the reader's rules let through waits for them, also where another client has changed these", () => {
+  const { roomId, take, rule, waiting } = ruledRoom();
+  const notice = said("the build is done", { content: { msgtype: "m.notice" } });
+  take({ event: notice });
+  expect(waiting()).toEqual(NOTHING);
+  take({ event: said("hello") }, { event: notice }, { event: said("there?") });
+  expect(waiting()).toEqual({ isUnread: true, messages: 2, mentions: 0 });
+  rule({ room: [{ rule_id: roomId, actions: [] }] });
+  expect(waiting()).toEqual(NOTHING);
+  take({ event: said("more") }, { event: said("Kim?", { content: READERS }) });
+  expect(waiting()).toEqual({ isUnread: true, messages: 1, mentions: 1 });
+  rule({ room: [{ rule_id: roomId, actions: ["notify"] }] });
+  expect(waiting()).toEqual({ isUnread: true, messages: 4, mentions: 1 });
+});
+
+test("a reply waits for whoever takes part in its thread, until they have read it there", async () => {
+  const { roomId, context, take, openThread, waiting } = ruledRoom();
+  const soon = Date.now() + 60_000;
+  const root = said("root", { origin_server_ts: soon });
+  const reply = (body: string, more = {}) =>
+    said(body, {
+      origin_server_ts: soon + 1,
+      content: { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } },
+      ...more,
+    });
+  take({ event: root });
+  context.rooms.setReceipt(context.rooms.ensure(roomId), context.userId, {
+    type: "m.read",
+    thread: "main",
+    eventId: root.event_id,
+    time: soon,
+  });
+  take({ event: reply("among others") });
+  expect(waiting()).toEqual(NOTHING);
+  take({ event: reply("I am in", { sender: context.userId }) }, { event: reply("welcome") });
+  expect(waiting()).toEqual({ isUnread: true, messages: 1, mentions: 0 });
+  const replies = followRows(await openThread(roomId, root.event_id));
+  await replies.reach((rows) => rows.at(-1)?.body === "welcome");
+  replies.seen();
+  expect(waiting()).toEqual(NOTHING);
 });

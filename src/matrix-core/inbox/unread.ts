@@ -7,9 +7,13 @@ type Reader = Pick<SessionContext, "database" | "own" | "userId">;
 
 /** What the reader has not read in a room. */
 export interface Unread {
+  /** Something waits for them. */
   readonly isUnread: boolean;
+  /** What their push rules let through, with the replies in threads that they take part in. */
   readonly messages: number;
   readonly mentions: number;
+  /** All of the room's own messages. */
+  readonly unseen: number;
 }
 
 /**
@@ -132,33 +136,74 @@ function joinedAt(database: Database, userId: string, room: number): number {
   return joined?.time ?? 0;
 }
 
-/** What people wrote whom the reader ignores now waits for nobody: it isn't shown. */
-export function unreadOf(reader: Reader, room: StoredRoom, ignored: ReadonlySet<string>): Unread {
+/**
+ * What people wrote whom the reader ignores now waits for nobody: it isn't shown. In a room that is to tell of mentions alone
+ * nothing else waits, whatever was let through before.
+ */
+export function unreadOf(
+  reader: Reader,
+  room: StoredRoom,
+  ignored: ReadonlySet<string>,
+  hasMentionsOnly = false,
+): Unread {
   const { database, userId } = reader;
   const read = readPositionOf(database, userId, room.number);
-  if (!read) return { isUnread: false, messages: 0, mentions: 0 };
+  if (!read) return { isUnread: false, messages: 0, mentions: 0, unseen: 0 };
   const { number } = room;
   // Most readers ignore nobody, and a list takes twice as long.
   const [isHeard, unheard] =
     ignored.size === 0
       ? ["sender <> ?", userId]
       : ["sender NOT IN (SELECT value FROM json_each(?))", JSON.stringify([userId, ...ignored])];
-  const seen = database.get<{ messages: number }>(
-    `SELECT count(*) AS messages FROM event WHERE room = ? AND segment = ? AND position > ?
-     AND ${isHeard} AND ${IS_MESSAGE}`,
-    number,
-    read.segment,
-    read.position,
-    unheard,
-  );
+  const countSince = (which: string): number =>
+    database.get<{ messages: number }>(
+      `SELECT count(*) AS messages FROM event WHERE room = ? AND segment = ? AND position > ? AND ${isHeard} AND ${which}`,
+      number,
+      read.segment,
+      read.position,
+      unheard,
+    )?.messages ?? 0;
+  const known = countSince(IS_MESSAGE);
+  const silent = known > 0 ? countSince("waits = 0") : 0;
   // Most rooms have none, and for the others it must be known since when the reader reads there.
   const isMentioned = database.get("SELECT 1 FROM mention WHERE room = ? LIMIT 1", number) !== undefined;
   const found = isMentioned ? mentionsSince(reader, number, read, isHeard, unheard) : 0;
   // Across a gap only the homeserver counted; where it can't read the messages, it counts no mentions.
-  const counted = !read.isExact && (seen?.messages ?? 0) > 0;
-  const messages = Math.max(seen?.messages ?? 0, counted ? room.notificationCount : 0);
+  const counted = !read.isExact && known > 0;
+  const told = counted ? room.notificationCount : 0;
   const mentions = Math.max(found, counted ? room.highlightCount : 0);
-  return { isUnread: messages > 0 || mentions > 0, messages: Math.max(messages, mentions), mentions };
+  const others = hasMentionsOnly ? 0 : Math.max(known - silent, told) + newReplies(reader, number, isHeard, unheard);
+  const messages = Math.max(others, mentions);
+  return { isUnread: messages > 0, messages, mentions, unseen: Math.max(known, told) };
+}
+
+/** The unread replies in threads that the reader takes part in. */
+function newReplies(reader: Reader, room: number, isHeard: string, unheard: string): number {
+  const { database, userId } = reader;
+  // Most rooms have none.
+  if (!database.get("SELECT 1 FROM event WHERE room = ? AND waits = 1", room)) return 0;
+  const found = database.get<{ replies: number }>(
+    `SELECT count(*) AS replies FROM (SELECT ? AS reader, ? AS since) AS own, event
+     WHERE room = ? AND waits = 1 AND ${isHeard} AND ${IS_REPLY_UNREAD}`,
+    userId,
+    readSince(reader, room),
+    room,
+    unheard,
+  );
+  return found?.replies ?? 0;
+}
+
+/** Forgets of the replies that waited those that were read: they would be looked at with each count. */
+export function forgetReadReplies(reader: Reader, room: number): void {
+  const { database, userId } = reader;
+  if (!database.get("SELECT 1 FROM event WHERE room = ? AND waits IN (1, 2)", room)) return;
+  database.run(
+    `UPDATE event SET waits = NULL FROM (SELECT ? AS reader, ? AS since) AS own
+     WHERE room = ? AND waits IN (1, 2) AND NOT ${IS_REPLY_UNREAD}`,
+    userId,
+    readSince(reader, room),
+    room,
+  );
 }
 
 /** How often the reader is mentioned behind what they have read, in the room and in its threads. */

@@ -73,7 +73,7 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
     database,
     rooms,
     directWith: (roomId) => direct.get(roomId) ?? [],
-    isMuted: attention.isMuted,
+    isMuted: (roomId) => attention.modeOf(roomId) === "Muted",
     unreadOf: attention.unreadOf,
   };
 

@@ -11,7 +11,11 @@ const printOf = (step: string): string =>
 
 // Files that took a step don't take it again. Whatever changes goes into a new step at the end, and its print in here.
 test.each([
-  ["store.db", SESSION_TABLES, ["3c89c90c", "d5556da0", "bcaca40c", "7624182b", "52d48f65", "912c13fe", "5e6d6141"]],
+  [
+    "store.db",
+    SESSION_TABLES,
+    ["3c89c90c", "d5556da0", "bcaca40c", "7624182b", "52d48f65", "912c13fe", "5e6d6141", "e8d3afb0"],
+  ],
   ["own.db", OWN_TABLES, ["98cf4d41"]],
   ["crypto.db", KEY_TABLES, ["590e0baf"]],
   ["app.db", APP_TABLES, ["e05bf159"]],

@@ -258,4 +258,10 @@ export const SESSION_TABLES: Migrations = [
     FROM event WHERE clear IS NOT NULL
   ) WHERE session IS NOT NULL AND text IS NOT NULL ORDER BY number;
   `,
+  `
+  -- What the push rules make of others' messages where it is not the usual. Of the room's own: 0 when they keep it silent.
+  -- Of replies in threads that they let through: 1 when the reader takes part there, 2 while that is not known.
+  ALTER TABLE event ADD COLUMN waits INTEGER;
+  CREATE INDEX event_waits ON event (waits, room, segment, position, sender) WHERE waits IS NOT NULL;
+  `,
 ];

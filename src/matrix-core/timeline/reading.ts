@@ -29,7 +29,7 @@ function unreadStartOf(context: SessionContext, roomId: string): UnreadStart | u
   const read = room && readPositionOf(database, userId, room.number);
   if (!room || !read) return undefined;
   const first = firstMessageAfter(database, userId, room.number, read);
-  return first && { ...first, count: Math.max(1, unreadOf(context, room, ignoredPeople(rooms)).messages) };
+  return first && { ...first, count: Math.max(1, unreadOf(context, room, ignoredPeople(rooms)).unseen) };
 }
 
 /**
