@@ -16,12 +16,27 @@ it("finds a room by a few letters, a message by who said it, and what is said to
   await page.keyboard.type("seedl");
   await page.keyboard.press("Enter");
   const field = page.getByRole("textbox", { name: "Search #seedlings" });
-  await field.click();
+  await field.waitFor();
+  // They have never written with one another: Enter would invite her.
+  await page.keyboard.press("Control+k");
+  const switcher = page.getByRole("dialog", { name: "Quick switcher" });
+  await page.keyboard.type("til");
+  await switcher.getByRole("listitem", { name: "Tilda Holm" }).waitFor();
+  await page.keyboard.press("Enter");
+  await switcher.getByLabel("Where would you like to go?").fill("tal");
+  await switcher.getByText("No results found").waitFor();
+  await page.keyboard.press("Escape");
+
+  await field.fill("from:tilda holm PÉPPERS");
+  await page.keyboard.press("Enter");
+  const results = page.getByRole("region", { name: "Search results" });
+  await results.getByRole("heading", { name: "1 Result" }).waitFor();
+  await page.keyboard.press("Escape");
+  await results.waitFor({ state: "detached" });
   await page.keyboard.type("from:til");
   await page.getByRole("group", { name: "From" }).getByRole("button", { name: "Tilda Holm" }).click();
   await page.keyboard.type("peppers");
   await page.keyboard.press("Enter");
-  const results = page.getByRole("region", { name: "Search results" });
   await results.getByRole("heading", { name: "1 Result" }).waitFor();
   await results.getByRole("button", { name: "Jump" }).focus();
   await page.keyboard.press("Enter");

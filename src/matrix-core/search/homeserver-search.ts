@@ -1,7 +1,7 @@
 import type { SearchFilters, SearchSort } from "../../shared/core-port/reading.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { texts } from "../matrix-event.ts";
-import { whereNotOffered } from "../session/homeserver-error.ts";
+import { whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { MESSAGES } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
@@ -9,6 +9,9 @@ import type { EventSource } from "../timeline/event-source.ts";
 const HITS_A_PAGE = 100;
 const EVENTS_A_PAGE = 250;
 const PINS_AT_ONCE = 8;
+
+const whereRefusedForGood = <Result>(instead: () => Result) =>
+  whereRefused(["Forbidden", "NotFound", "NotOffered", "Failed"], instead);
 
 /** What the reader searches for, and where. */
 export interface MessageSearch {
@@ -47,10 +50,11 @@ export class HomeserverSearch {
     return this.#asks.length > 0;
   }
 
-  /** Brings in the next answer. After a failure the same is asked again. */
+  /** Brings in the next answer. After a failure that may pass the same is asked again. */
   async step(): Promise<void> {
     const [ask] = this.#asks;
-    if (ask && !(await ask())) this.#asks = this.#asks.slice(1);
+    const hasMore = await ask?.().catch(whereRefusedForGood(() => false));
+    if (!hasMore) this.#asks = this.#asks.slice(1);
   }
 
   #roomIds(): readonly string[] {
@@ -76,7 +80,8 @@ export class HomeserverSearch {
     return async () => {
       const page = await this.#context.homeserver
         .search(criteria, from, this.#end)
-        .catch(whereNotOffered(() => undefined));
+        .catch(whereRefusedForGood(() => undefined));
+      // Not every homeserver searches.
       if (!page) {
         this.#asks = [...this.#asks, ...this.#histories()];
         return false;

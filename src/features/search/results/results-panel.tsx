@@ -1,6 +1,7 @@
 import { useDeferredValue, useRef, useState } from "react";
 import { Button } from "../../../common/controls/buttons/button.tsx";
 import { ScrollArea } from "../../../common/controls/focus/scroll-area.tsx";
+import { GrowingRows } from "../../../common/controls/growing-rows.tsx";
 import type { Core } from "../../../common/core/core.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { Jump } from "../../../common/core/places/room-opener.ts";
@@ -118,9 +119,11 @@ export function ResultsPanel(props: ResultsPanelProps) {
           className={styles.list}
           contentClassName={styles.groups}
         >
-          {(drawsAll ? rooms : firstHits(rooms)).map((found) => (
-            <ResultGroup key={found.room.roomId} {...{ found, now, avatars, onJump }} onMore={run.loadMore} />
-          ))}
+          <GrowingRows as="div" rows={drawsAll ? rooms : firstHits(rooms)}>
+            {(found) => (
+              <ResultGroup key={found.room.roomId} {...{ found, now, avatars, onJump }} onMore={run.loadMore} />
+            )}
+          </GrowingRows>
         </ScrollArea>
       )}
       {left === "OnHomeserver" && (

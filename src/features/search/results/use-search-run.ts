@@ -81,7 +81,7 @@ export function useSearchRun(
       try {
         for (let left: SearchResults["left"] = "Coming"; left === "Coming" && running.current === of; ) {
           const more = await core.moreSearchResults();
-          if (more && running.current === of) change(of, () => more);
+          if (running.current === of) change(of, ({ rooms }) => more ?? { rooms });
           left = more?.left;
         }
       } catch (error) {
