@@ -36,7 +36,7 @@ export async function run(): Promise<Figure[]> {
   const installer = await pack({
     version: "1.0.0",
     folder: feed,
-    feed: { server: address, channel: "stable", privateKey: newFeedKey() },
+    feed: { server: address, channel: "stable", key: newFeedKey() },
   });
   reader.copyData(place.userData);
   await moveSecrets(join(place.userData, "test-secrets.json"));

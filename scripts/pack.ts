@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { createHash, createPrivateKey, createPublicKey, type KeyObject, sign } from "node:crypto";
+import { createHash } from "node:crypto";
 import {
   cpSync,
   existsSync,
@@ -22,11 +22,12 @@ import {
   WINDOW_ICON_FILES,
   WINDOW_ICON_SIZE,
 } from "../src/composition/main/window-icons.ts";
-import { type Feed, type FeedPackage, feedFile, openFeed, type SignedFeed } from "../src/installation/feed.ts";
+import { type Feed, type FeedPackage, feedFile } from "../src/installation/feed.ts";
 import { FILE_LIST, type FileList } from "../src/installation/file-list.ts";
 import type { PackedSettings } from "../src/installation/interface.ts";
 import { ICON_SIZES } from "../src/installation/linux/desktop-places.ts";
 import { present } from "../src/shared/core-port/present.ts";
+import { type FeedKeys, feedIn, publicKeyOf, writeFeed } from "./feed-signing.ts";
 import { KEPT_PACKAGES } from "./kept-packages.ts";
 
 const ROOT = fileURLToPath(new URL("..", import.meta.url));
@@ -43,17 +44,16 @@ interface PackOptions {
    */
   readonly folder: string;
   /** None makes a copy that doesn't update itself. */
-  readonly feed?: { readonly server: string; readonly channel: string; readonly privateKey: string } | undefined;
+  readonly feed?: (FeedKeys & { readonly server: string; readonly channel: string }) | undefined;
   readonly reportAccount?: string | undefined;
 }
 
 /** Packs the built app into one file that installs itself, and into the feed's packages; gives that file's path. */
 export async function pack({ version, folder, feed, reportAccount }: PackOptions): Promise<string> {
   mkdirSync(folder, { recursive: true });
-  const key = feed && createPrivateKey(feed.privateKey);
   const stage = mkdtempSync(join(folder, ".stage-"));
   try {
-    const updates = feed && key && { server: feed.server, channel: feed.channel, key: publicKeyOf(key) };
+    const updates = feed && { server: feed.server, channel: feed.channel, key: publicKeyOf(feed.key) };
     await fillStage(stage, present({ version, updates, reportAccount }));
     const whole = join(folder, `talvero-${version}-${PLATFORM}.tar.xz`);
     archive(stage, whole, ["."]);
@@ -61,16 +61,13 @@ export async function pack({ version, folder, feed, reportAccount }: PackOptions
     const head = readFileSync(join(ROOT, "src/installation/linux/installer-head.sh"), "utf8");
     const text = head.replace("@VERSION@", version).replace("@FIRST_LINE@", `${head.split("\n").length}`);
     writeFileSync(installer, Buffer.concat([Buffer.from(text), readFileSync(whole)]), { mode: 0o755 });
-    if (feed && key) offer({ version, folder, channel: feed.channel, key, stage, whole });
+    if (feed) offer({ version, folder, channel: feed.channel, keys: feed, stage, whole });
     else rmSync(whole);
     return installer;
   } finally {
     rmSync(stage, { recursive: true, force: true });
   }
 }
-
-const publicKeyOf = (key: KeyObject): string =>
-  createPublicKey(key).export({ format: "der", type: "spki" }).toString("base64");
 
 /** Lays out the version as it will lie on the reader's disk. */
 async function fillStage(stage: string, settings: PackedSettings): Promise<void> {
@@ -149,15 +146,15 @@ interface Offer {
   readonly version: string;
   readonly folder: string;
   readonly channel: string;
-  readonly key: KeyObject;
+  readonly keys: FeedKeys;
   readonly stage: string;
   readonly whole: string;
 }
 
 /** Has the folder's feed offer the version, with a package of what has changed since the one that it offered. */
-function offer({ version, folder, channel, key, stage, whole }: Offer): void {
+function offer({ version, folder, channel, keys, stage, whole }: Offer): void {
   const file = join(folder, feedFile(PLATFORM, channel));
-  const before = existsSync(file) ? openFeed(readFileSync(file, "utf8"), createPublicKey(key)) : undefined;
+  const before = feedIn(file, keys);
   const deltas: Feed["deltas"][number][] = [];
   if (before !== undefined && before.version !== version) {
     const old = filesOf(join(folder, before.full.file));
@@ -167,10 +164,16 @@ function offer({ version, folder, channel, key, stage, whole }: Offer): void {
     archive(stage, delta, [FILE_LIST, ...changed]);
     deltas.push({ from: before.version, ...described(delta) });
   }
-  const feed: Feed = { channel, platform: PLATFORM, version, full: described(whole), deltas };
-  const text = JSON.stringify(feed);
-  const signed: SignedFeed = { feed: text, signature: sign(null, Buffer.from(text), key).toString("base64") };
-  writeFileSync(file, JSON.stringify(signed));
+  writeFeed(file, { channel, platform: PLATFORM, version, full: described(whole), deltas }, keys);
+}
+
+/** Has a folder's feed be believed for another two weeks; gives the version that it offers. */
+export function renewFeed(folder: string, channel: string, keys: FeedKeys): string {
+  const file = join(folder, feedFile(PLATFORM, channel));
+  const feed = feedIn(file, keys);
+  if (feed === undefined) throw new Error(`there is no feed to renew: ${file}`);
+  writeFeed(file, feed, keys);
+  return feed.version;
 }
 
 const described = (path: string): FeedPackage => ({

@@ -72,7 +72,7 @@ beforeAll(async () => {
   place = openInstallPlace(folder, desktop);
   // The quickest packing: it is a fifth larger.
   process.env.XZ_OPT = "-0";
-  const feed = { server: await openUpdateServer(), channel: "stable", privateKey: newFeedKey() };
+  const feed = { server: await openUpdateServer(), channel: "stable", key: newFeedKey() };
   installer = await pack({ version: "1.0.0", folder: at("feed"), feed });
   copyFileSync(at("feed/linux-x64-stable.json"), at("first-feed"));
   await pack({ version: "2.0.0", folder: at("feed"), feed });

@@ -1,6 +1,7 @@
 import { createHash, type KeyObject } from "node:crypto";
 import { mkdir, open, rm } from "node:fs/promises";
 import { dirname } from "node:path";
+import { CoreError } from "../shared/core-error.ts";
 import { Logger } from "../shared/log.ts";
 import { FEED_PATH, type Feed, type FeedPackage, feedFile, feedKeyOf, isNewer, openFeed } from "./feed.ts";
 import type { Copies, OfferedUpdate, Release, UpdateManager, UpdateSettings } from "./interface.ts";
@@ -55,6 +56,8 @@ export class FeedManager implements UpdateManager {
     // A run that was cut off may have left one.
     await rm(downloadFile, { force: true });
     const feed = openFeed(await this.#readFeed(), this.#key);
+    if (!(Date.now() < Date.parse(feed.end)))
+      throw new CoreError({ kind: "OutdatedFeed", message: `the feed of ${feed.made} ended on ${feed.end}` });
     const isOurs = feed.channel === settings.channel && feed.platform === platform;
     const waiting = copies.waiting();
     const isOld = !isNewer(feed.version, version) || (waiting !== undefined && isNewer(waiting, feed.version));

@@ -10,6 +10,9 @@ export interface FeedPackage {
 /** What the newest version of one channel and platform is, and where its packages lie. */
 export interface Feed {
   readonly channel: string;
+  /** When it was signed, and from when on it is too old to be believed, as ISO times. */
+  readonly made: string;
+  readonly end: string;
   readonly platform: string;
   readonly version: string;
   readonly full: FeedPackage;
@@ -17,11 +20,22 @@ export interface Feed {
   readonly deltas: readonly (FeedPackage & { readonly from: string })[];
 }
 
-/** The feed as it lies on the server: its text, and the signature of exactly that text. */
+/** A key that follows another, as `feedKeyOf` reads it, with the other's signature of `keyWords`. */
+interface NextKey {
+  readonly key: string;
+  readonly signature: string;
+}
+
+/** The feed as it lies on the server: its text, and the signature of exactly that text by the last of its keys. */
 export interface SignedFeed {
   readonly feed: string;
   readonly signature: string;
+  /** The keys since the first, each vouched for by the one before: a copy that knows any of them finds the last. */
+  readonly keys?: readonly NextKey[];
 }
+
+/** So long a feed is believed: whoever keeps newer ones from a copy can hold it back no longer unnoticed. */
+export const FEED_LASTS_MS = 14 * 24 * 60 * 60 * 1000;
 
 /** The path of the feeds on the update server. */
 export const FEED_PATH = "/talvero/feed/";
@@ -31,11 +45,20 @@ export const feedFile = (platform: string, channel: string): string => `${platfo
 export const feedKeyOf = (key: string): KeyObject =>
   createPublicKey({ key: Buffer.from(key, "base64"), format: "der", type: "spki" });
 
-/** Reads a feed that its signature vouches for; fails for any other. */
+/** The text that a key signs to name the one that follows it. */
+export const keyWords = (key: string): string => `the next key of Talvero's feed is ${key}`;
+
+const vouches = (key: KeyObject, text: string, signature: string): boolean =>
+  verify(null, Buffer.from(text), key, Buffer.from(signature, "base64"));
+
+/** Reads a feed that a key, or one that follows it, vouches for; fails for any other. */
 export function openFeed(text: string, key: KeyObject): Feed {
-  const { feed, signature } = JSON.parse(text) as SignedFeed;
-  if (!verify(null, Buffer.from(feed), key, Buffer.from(signature, "base64")))
-    throw new Error("the feed's signature is wrong");
+  const { feed, signature, keys = [] } = JSON.parse(text) as SignedFeed;
+  const last = keys.reduce(
+    (known, next) => (vouches(known, keyWords(next.key), next.signature) ? feedKeyOf(next.key) : known),
+    key,
+  );
+  if (!vouches(last, feed, signature)) throw new Error("the feed's signature is wrong");
   return JSON.parse(feed) as Feed;
 }
 

@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { createHash, generateKeyPairSync, sign } from "node:crypto";
+import { createHash, generateKeyPairSync, type KeyObject } from "node:crypto";
 import {
   cpSync,
   existsSync,
@@ -15,7 +15,8 @@ import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { type FeedKeys, writeFeed } from "../../scripts/feed-signing.ts";
 import { canCutPower, openPower } from "../testing/power-cut.ts";
 import type { Feed, FeedPackage } from "./feed.ts";
 import { FeedManager } from "./feed-manager.ts";
@@ -104,12 +105,11 @@ function serve(file: string, place: string): FeedPackage {
   return { file, size: bytes.length, sha256: sha256(bytes) };
 }
 
-function offer(feed: Partial<Feed>): void {
+function offer(feed: Partial<Feed>, keys: FeedKeys = { key: privateKey }): void {
   const full = { file: "full", size: 1, sha256: "" };
-  const whole: Feed = { channel: "stable", platform: "linux-x64", version: "2.0.0", full, deltas: [], ...feed };
-  const text = JSON.stringify(whole);
-  const signature = sign(null, Buffer.from(text), privateKey).toString("base64");
-  served.set("linux-x64-stable.json", Buffer.from(JSON.stringify({ feed: text, signature })));
+  const file = join(folder, "feed.json");
+  writeFeed(file, { channel: "stable", platform: "linux-x64", version: "2.0.0", full, deltas: [], ...feed }, keys);
+  served.set("linux-x64-stable.json", readFileSync(file));
 }
 
 const managerOf = (version: string, address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`) =>
@@ -197,6 +197,34 @@ it("trusts nobody but the key", async () => {
   served.set("linux-x64-stable.json", Buffer.from(forged));
   await expect(managerOf("1.0.0").checkForUpdates()).rejects.toThrow("signature");
   expect(() => managerOf("1.0.0", "http://updates.example.org")).toThrow("https only");
+});
+
+it("follows the feed's keys, each named by the one before, and no others", async () => {
+  const [second, third, foreign] = [0, 1, 2].map(() => generateKeyPairSync("ed25519").privateKey) as [
+    KeyObject,
+    KeyObject,
+    KeyObject,
+  ];
+  offer({}, { key: second, before: privateKey });
+  offer({}, { key: third, before: second });
+  offer({ version: "2.1.0" }, { key: third });
+  expect((await managerOf("1.0.0").checkForUpdates())?.TargetFullRelease.Version).toBe("2.1.0");
+  // A key that was followed may have got into other hands.
+  expect(() => offer({}, { key: second })).toThrow("signature");
+  rmSync(join(folder, "feed.json"));
+  offer({}, { key: third, before: foreign });
+  await expect(managerOf("1.0.0").checkForUpdates()).rejects.toThrow("signature");
+});
+
+it("believes no feed that is over two weeks old: a newer one may be kept from the copy", async () => {
+  const day = 24 * 60 * 60 * 1000;
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 13 * day });
+  offer({});
+  vi.setSystemTime(Date.now() + 13 * day);
+  expect(await managerOf("1.0.0").checkForUpdates()).toBeDefined();
+  vi.setSystemTime(Date.now() + day);
+  await expect(managerOf("1.0.0").checkForUpdates()).rejects.toMatchObject({ kind: "OutdatedFeed" });
 });
 
 /** Sends the same bytes until the other side has had enough. */

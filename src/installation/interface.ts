@@ -17,7 +17,10 @@ export interface OfferedUpdate {
 export interface UpdateManager {
   /** The version that was downloaded, in an earlier run too, and isn't in force yet. */
   readonly waiting: Release | undefined;
-  /** Reads the feed; gives what is newer than the running version. */
+  /**
+   * Reads the feed; gives what is newer than the running version. Fails with the kind "OutdatedFeed" where the feed is
+   * genuine, but old: a newer one may be kept from this copy.
+   */
   checkForUpdates(): Promise<OfferedUpdate | undefined>;
   /** Completes once the update waits on the disk with all its bytes right; tells the percentage on the way. */
   downloadUpdate(update: OfferedUpdate, onProgress: (percent: number) => void): Promise<void>;

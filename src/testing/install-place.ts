@@ -15,11 +15,7 @@ export interface InstallPlace {
 }
 
 /** The private key that signs a test's feed. */
-export const newFeedKey = (): string =>
-  generateKeyPairSync("ed25519", {
-    publicKeyEncoding: { type: "spki", format: "pem" },
-    privateKeyEncoding: { type: "pkcs8", format: "pem" },
-  }).privateKey;
+export const newFeedKey = () => generateKeyPairSync("ed25519").privateKey;
 
 export function openInstallPlace(folder: string, desktop: TestDesktop): InstallPlace {
   // The installed app has no test mode: its engine is asked for the port that a test drives it over.

@@ -1,10 +1,13 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { OfferedUpdate, Release, UpdateManager } from "../../installation/interface.ts";
 import type { UpdateState } from "../../shared/bridge/payloads.ts";
+import { CoreError } from "../../shared/core-error.ts";
 import { CHECK_INTERVAL_MS, UpdateSchedule } from "./update-schedule.ts";
 import { Updater, updatePlaceOf } from "./updater.ts";
 
 const offer = (Version: string): OfferedUpdate => ({ TargetFullRelease: { Version }, DeltasToTarget: [] });
+
+const OLD_FEED = new CoreError({ kind: "OutdatedFeed", message: "it has ended" });
 
 /** A feed that the test plays, with a version that an earlier run may have left waiting. */
 class PlayedSource implements UpdateManager {
@@ -47,6 +50,7 @@ it.each<[string, Partial<PlayedSource>, string | undefined, readonly string[]]>(
   ["nothing newer", {}, undefined, ["Checking", "Idle UpToDate"]],
   ["the version that waits", { feed: async () => offer("2.0.0") }, "2.0.0", ["Checking 2.0.0", "Idle 2.0.0"]],
   ["no feed", { feed: () => Promise.reject(new Error("offline")) }, undefined, ["Checking", "Idle Failed"]],
+  ["an old feed", { feed: () => Promise.reject(OLD_FEED) }, undefined, ["Checking", "Idle Outdated"]],
   [
     "a newer version",
     {

@@ -1,6 +1,7 @@
 import type { Stop } from "../../desktop-shell/interface.ts";
 import type { OfferedUpdate, Release, UpdateManager } from "../../installation/interface.ts";
 import type { DesktopPlatform, UpdateState } from "../../shared/bridge/payloads.ts";
+import { CoreError } from "../../shared/core-error.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 
@@ -126,7 +127,7 @@ export class Updater {
       update = await source.checkForUpdates();
     } catch (error) {
       logger.warn("the update feed could not be read", { error });
-      this.#lastCheck = "Failed";
+      this.#lastCheck = error instanceof CoreError && error.kind === "OutdatedFeed" ? "Outdated" : "Failed";
       this.#change("Idle");
       return;
     }

@@ -43,7 +43,7 @@ export interface UpdateState {
   /** Present only while a download runs. */
   readonly percent?: number;
   readonly waitingVersion?: string;
-  readonly lastCheck?: "UpToDate" | "Failed" | "OutsideApplications";
+  readonly lastCheck?: "UpToDate" | "Failed" | "Outdated" | "OutsideApplications";
 }
 
 /** Which file a save means: that of a timeline's row, or one of a room's file list. */

@@ -5,7 +5,7 @@ import { NoticeLine, NoticeStrip } from "../../../common/controls/notices/notice
 import { useToast } from "../../../common/controls/toasts/use-toast.ts";
 import { type UpdateOperations, useUpdateState } from "../../../common/controls/use-update-state.ts";
 import styles from "./update-notices.module.css";
-import { announcementOf, outsideApplicationsNoticeOf, restartOfferOf } from "./update-words.ts";
+import { announcementOf, noticeOf, restartOfferOf } from "./update-words.ts";
 
 const UPDATE_READY = "Update Ready!";
 
@@ -50,9 +50,9 @@ export function UpdateAnnouncer({ updates, automatic }: UpdateAnnouncerProps) {
   return null;
 }
 
-/** Says that Talvero can't update itself from where it lies. */
-export function OutsideApplicationsNotice({ updates }: UpdatesProps) {
-  const notice = outsideApplicationsNoticeOf(useUpdateState(updates));
+/** Says what keeps Talvero from updating itself. */
+export function UpdateNotice({ updates }: UpdatesProps) {
+  const notice = noticeOf(useUpdateState(updates));
   if (notice === undefined) return null;
   return (
     <NoticeStrip>

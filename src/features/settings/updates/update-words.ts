@@ -21,8 +21,12 @@ const KIND_LINES: Readonly<Record<UpdateState["copy"], string>> = {
 const CHECK_LINES: Readonly<Record<NonNullable<UpdateState["lastCheck"]>, string>> = {
   UpToDate: "Talvero is up to date.",
   Failed: "The update feed could not be reached.",
+  Outdated: "The update feed is out of date.",
   OutsideApplications: "Talvero cannot install updates outside the Applications folder.",
 };
+
+const OUTDATED_NOTICE =
+  "Talvero has had no valid news of updates for over two weeks. Look where you got it whether there is a newer version.";
 
 const OUTSIDE_APPLICATIONS_NOTICE =
   "Talvero is not in your Applications folder, so it cannot update itself. Quit Talvero, drag it into Applications and open it from there.";
@@ -57,8 +61,11 @@ export function updatesSectionOf(state: UpdateState, automatic: boolean | undefi
   };
 }
 
-export const outsideApplicationsNoticeOf = (state: UpdateState | undefined): string | undefined =>
-  state?.copy === "OutsideApplications" ? OUTSIDE_APPLICATIONS_NOTICE : undefined;
+/** What keeps the copy from staying up to date, if the reader has to see to it. */
+export function noticeOf(state: UpdateState | undefined): string | undefined {
+  if (state?.copy === "OutsideApplications") return OUTSIDE_APPLICATIONS_NOTICE;
+  return state?.lastCheck === "Outdated" ? OUTDATED_NOTICE : undefined;
+}
 
 /** What to tell of a waiting version, once for each version and only when the reader's switch is known. */
 export function announcementOf(

@@ -104,3 +104,10 @@ it("says where a copy lies that can't update itself", async () => {
   await page.keyboard.press("Escape");
   await page.getByText("Talvero is not in your Applications folder, so it cannot update itself.").waitFor();
 });
+
+it("tells the reader outside of the settings too that the feed is out of date", async () => {
+  const page = await openUpdates({ ...INSTALLED, lastCheck: "Outdated" });
+  await says(page, "The update feed is out of date.");
+  await page.keyboard.press("Escape");
+  await page.getByText("Talvero has had no valid news of updates for over two weeks.").waitFor();
+});

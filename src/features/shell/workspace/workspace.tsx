@@ -16,7 +16,7 @@ import { PersonVerificationDialog } from "../../encryption/person-verification-d
 import { usePersonVerifying } from "../../encryption/use-person-verifying.ts";
 import { PeopleLayer } from "../../profiles/people-layer.tsx";
 import { FindButton } from "../../quick-switcher/find-button.tsx";
-import { OutsideApplicationsNotice } from "../../settings/updates/update-notices.tsx";
+import { UpdateNotice } from "../../settings/updates/update-notices.tsx";
 import { usePlayback } from "../../timeline/players/playback-store.ts";
 import { useColumnToggles } from "../column/use-column-toggles.ts";
 import { CombosHost, SettingsHost, SwitcherHost } from "../hosts/reader-hosts.tsx";
@@ -106,7 +106,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
       </WorkspaceGrid>
       <MovingOn core={core} chosenPlace={chosenPlace} />
       {createPortal(
-        <NoticeBar core={core} encryption={encryption} lead={<OutsideApplicationsNotice updates={updates} />} />,
+        <NoticeBar core={core} encryption={encryption} lead={<UpdateNotice updates={updates} />} />,
         noticesHost.element,
       )}
       <PeopleLayer host={host} layer={layer} />
