@@ -74,6 +74,13 @@ test("a space grows channels and categories, which its members join and a modera
   await owner.setRoomPrivate(chess, true);
   expect(await owner.roomPrivacy(chess)).toMatchObject({ isPrivate: true, openTo: "SpaceMembers", canChange: true });
   expect(await guest.roomPrivacy(chess)).toMatchObject({ canChange: false });
+  // A room may be open to the members of several spaces, also of such as its moderators aren't in.
+  const joinRule = `/rooms/${encodeURIComponent(general)}/state/m.room.join_rules/`;
+  const allow = [space, "!elsewhere:talvero.test"].map((room_id) => ({ type: "m.room_membership", room_id }));
+  await kim.call("PUT", joinRule, { join_rule: "restricted", allow });
+  await until(tree, (now) => now?.rooms[0]?.isPrivate === false);
+  for (const isPrivate of [true, false]) await owner.setRoomPrivate(general, isPrivate);
+  expect(await kim.call("GET", joinRule)).toEqual({ join_rule: "restricted", allow });
 
   await owner.updateRoomSettings(chess, { name: "go", topic: "black first", picture: { kind: "Keep" } });
   expect(await owner.roomSettings(chess)).toMatchObject({ name: "go", displayName: "go", topic: "black first" });

@@ -33,8 +33,8 @@ export const inviteLink = (rooms: RoomStore, roomId: string, ownServer: string):
 /** Where that link leads. */
 export function entranceOf(rooms: RoomStore, roomId: string): string {
   const room = rooms.numberOf(roomId);
-  const { allow } = room === undefined ? {} : rooms.stateContent(room, "m.room.join_rules");
-  const space = (Array.isArray(allow) ? allow : [])
+  const { allow, join_rule: rule } = room === undefined ? {} : rooms.stateContent(room, "m.room.join_rules");
+  const space = (Array.isArray(allow) && rule !== "invite" ? allow : [])
     .map((way) => text(record(way)?.room_id) ?? "")
     .find((id) => rooms.room(id)?.membership === "join");
   return space ?? roomId;

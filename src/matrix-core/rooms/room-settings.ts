@@ -3,11 +3,11 @@ import { present } from "../../shared/core-port/present.ts";
 import type { RoomPrivacy, RoomSettings, RoomSettingsChange } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
-import { type Content, text, texts } from "../matrix-event.ts";
+import { type Content, record, text, texts } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { writeState } from "../sync/own-step.ts";
+import { changeState, writeState } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { channelMoving } from "./channel-moves.ts";
 import { knowMembers } from "./inviting.ts";
@@ -40,6 +40,18 @@ export function roomSettingsOperations(
   const spaceToOpenTo = (roomId: string): string | undefined => {
     const { room_version: version } = rooms.state(entryOf(roomId).number, "m.room.create")?.content ?? {};
     return Number(text(version) ?? 1) < 8 ? undefined : book.placeOf(roomId)?.spaceId;
+  };
+  /**
+   * To whose members a room opens when it is private no more: its space's, and all those from before. They stay in the rule of
+   * a private room, where they count for nothing.
+   */
+  const openTo = (roomId: string, rule: Content): readonly unknown[] => {
+    const spaceId = spaceToOpenTo(roomId);
+    const before = rooms.state(entryOf(roomId).number, JOIN_RULES)?.unsigned?.prev_content;
+    const allow = rule.allow ?? before?.allow;
+    const known = Array.isArray(allow) ? allow : [];
+    const isKnown = spaceId === undefined || known.some((way) => record(way)?.room_id === spaceId);
+    return isKnown ? known : [...known, { type: "m.room_membership", room_id: spaceId }];
   };
   /** The joined spaces and categories that list a room. */
   const listing = (roomId: string): RoomEntry[] =>
@@ -131,9 +143,10 @@ export function roomSettingsOperations(
 
     async roomPrivacy(roomId: string): Promise<RoomPrivacy | undefined> {
       const { number, summary } = entryOf(roomId);
-      const rule = text(rooms.stateContent(number, JOIN_RULES).join_rule) ?? "invite";
+      const told = rooms.stateContent(number, JOIN_RULES);
+      const rule = text(told.join_rule) ?? "invite";
       if (summary.isDm || !["invite", "public", "restricted"].includes(rule)) return undefined;
-      const isForMembers = rule === "restricted" || (rule === "invite" && spaceToOpenTo(roomId) !== undefined);
+      const isForMembers = rule === "restricted" || (rule === "invite" && openTo(roomId, told).length > 0);
       return {
         isPrivate: rule === "invite",
         openTo: isForMembers ? "SpaceMembers" : "Anyone",
@@ -142,14 +155,14 @@ export function roomSettingsOperations(
       };
     },
     async setRoomPrivate(roomId: string, isPrivate: boolean): Promise<void> {
-      const spaceId = spaceToOpenTo(roomId);
-      const rule = isPrivate
-        ? { join_rule: "invite" }
-        : spaceId
-          ? { join_rule: "restricted", allow: [{ type: "m.room_membership", room_id: spaceId }] }
-          : { join_rule: "public" };
-      await writeState(context, roomId, JOIN_RULES, "", rule);
-      const visibility = rule.join_rule === "public" ? "public" : "private";
+      let isPublic = false;
+      await changeState(context, roomId, JOIN_RULES, "", (rule) => {
+        if (isPrivate) return { ...rule, join_rule: "invite" };
+        const allow = openTo(roomId, rule);
+        isPublic = allow.length === 0;
+        return isPublic ? { join_rule: "public" } : { ...rule, join_rule: "restricted", allow };
+      });
+      const visibility = isPublic ? "public" : "private";
       // The rule is what counts, and it stands. Who may write it need not be allowed to list rooms, nor need there be a list.
       await homeserver.setDirectoryVisibility(roomId, visibility).catch((error: unknown) => {
         log.warn("a room's place in the directory could not be changed", { roomId, visibility, error });
