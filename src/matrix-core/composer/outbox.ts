@@ -352,7 +352,7 @@ export class Outbox {
         const hitch = error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Fault";
         tries[hitch] += 1;
         const ms = waitAfter(error, tries[hitch], LONGEST_WAIT_MS);
-        if (Date.now() + ms - tries.began > PATIENCE_MS) this.#show(transactionId, { failure: delayOf(error) });
+        if (Date.now() + ms - tries.began > PATIENCE_MS) this.#show(transactionId, { failure: delayOf(error, step) });
         return { ms, hitch };
       }
       log.warn("a message could not be sent", { roomId, transactionId, error });
@@ -566,12 +566,10 @@ export function isHeld({ state, failure }: OutgoingMessage): boolean {
 }
 
 /** Why a message goes on waiting. */
-function delayOf(error: unknown): SendFailure {
-  const kind = error instanceof HomeserverError ? error.kind : undefined;
-  return {
-    kind: kind === "Network" ? "NoAnswer" : kind === "RateLimited" ? "Busy" : "ServerFault",
-    message: reasonOf(error),
-  };
+function delayOf(error: unknown, step: SendStep): SendFailure {
+  if (!(error instanceof HomeserverError)) return failureOf(error, step);
+  const { kind, message } = error;
+  return { kind: kind === "Network" ? "NoAnswer" : kind === "RateLimited" ? "Busy" : "ServerFault", message };
 }
 
 function failureOf(error: unknown, step: SendStep): SendFailure {

@@ -125,7 +125,8 @@ test("nothing goes out in the clear once a room was encrypted, whatever became o
   await to.reach((rows) => rows.at(-1)?.body === "for ada alone");
   const locked = await followRoom(mine.session, unknown);
   await locked.timeline.composer().send("for nobody");
-  await locked.reach((rows) => rows.at(-1)?.sendFailure?.kind === "NotEncrypted");
+  await locked.reach((rows) => rows.at(-1)?.sendFailure !== undefined);
+  expect(locked.rows().at(-1)?.sendFailure?.kind, "no fault of the homeserver's").toBe("NotEncrypted");
 
   for (const roomId of [redacted, unknown]) {
     const { chunk } = await kim.call<{ chunk: { type: string }[] }>("GET", `/rooms/${roomId}/messages?dir=b&limit=50`);
