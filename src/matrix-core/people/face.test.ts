@@ -7,6 +7,8 @@ test.each([
   ["Jean Luc von Berg", "JB"],
   ["#general", "G"],
   ["(away) Kim", "AK"],
+  ["Ada Lovelace (Telegram)", "AL"],
+  ["Ada [Signal]", "A"],
   ["👩‍🚀 crew", "👩‍🚀C"],
   ["ß", "SS"],
   ["e\u0301lise", "E\u0301"],

@@ -4,6 +4,7 @@ import { drawableText } from "../text/drawable.ts";
 
 const PALETTE_SIZE = 8;
 const MARKS = /^[\s#@!*+_.~-]+/;
+const REMARK = /(?<=\S)\s+(\([^()]*\)|\[[^[\]]*\])\s*$/;
 const VISIBLE = /[^\s\p{Default_Ignorable_Code_Point}]/u;
 
 /** A first letter that doesn't change with the next one. */
@@ -49,9 +50,9 @@ function paletteIndexOf(id: string): number {
   return ((hash ^ (hash >>> 16)) >>> 0) % PALETTE_SIZE;
 }
 
-/** The first letters of the first and the last word. */
+/** The first letters of the first and the last word. A bridge puts its network behind everybody's name, in brackets. */
 function initialsOf(name: string): string {
-  const words = name.replace(MARKS, "").split(/\s+/).filter(Boolean);
+  const words = name.replace(MARKS, "").replace(REMARK, "").split(/\s+/).filter(Boolean);
   const chosen = words.length > 1 ? [words[0], words.at(-1)] : words;
   return chosen.map((word) => firstLetterOf(word ?? "")).join("");
 }

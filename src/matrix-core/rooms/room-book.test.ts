@@ -143,6 +143,22 @@ test.each<[string, JoinedRoomSync, Partial<SyncAnswer>, object]>([
     { displayName: "Ada", isGroupDm: false, partnerId: ADA },
   ],
   [
+    "without a bridge's bot that nothing marks as a bot",
+    {
+      summary: counts(3, ADA, BEN),
+      state: {
+        events: [
+          member(KIM),
+          member(ADA, "Ada (Telegram)"),
+          member(BEN, "Bridge"),
+          event("m.bridge", { bridgebot: BEN }, { key: "org.bridge://chat" }),
+        ],
+      },
+    },
+    direct(ADA),
+    { displayName: "Ada (Telegram)", initials: "A", isGroupDm: false, partnerId: ADA, isBridged: true },
+  ],
+  [
     "as empty when nobody else is there",
     { state: { events: [member(KIM, "Kim")] } },
     {},

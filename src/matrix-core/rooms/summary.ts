@@ -48,7 +48,14 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
 
   const own = rooms.member(room.number, userId);
   const isSpace = text(content("m.room.create").type) === "m.space";
-  const people = membership === "invite" ? peopleOfInvitation(room, own, rooms) : peopleOf(room, surroundings, content);
+  const bridges = BRIDGE_TYPES.flatMap((type) => state.get(type) ?? []).map((event) => event.content);
+  // Bots that serve the room are no part of the conversation. Not every bridge marks its own as one.
+  const servants = new Set([
+    ...texts(content("io.element.functional_members").service_members),
+    ...texts(bridges.map((bridge) => bridge.bridgebot)),
+  ]);
+  const people =
+    membership === "invite" ? peopleOfInvitation(room, own, rooms) : peopleOf(room, surroundings, content, servants);
   const name = givenName(content("m.room.name").name);
   const topic = text(content("m.room.topic").topic)?.trim() ?? "";
   const picture = text(content("m.room.avatar").url);
@@ -69,7 +76,7 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
     ...faceOf(face?.userId ?? roomId, displayName, picture ?? face?.avatarUrl),
     isDm: isDirect && !isSpace,
     isGroupDm: isGroup && !isSpace,
-    isBridged: BRIDGE_TYPES.some((type) => state.get(type)?.some((event) => Object.keys(event.content).length > 0)),
+    isBridged: bridges.some((bridge) => Object.keys(bridge).length > 0),
     isPrivate: !["public", "restricted", "knock_restricted"].includes(
       text(content("m.room.join_rules").join_rule) ?? "",
     ),
@@ -134,14 +141,13 @@ function peopleOf(
   room: StoredRoom,
   { userId, rooms, directWith }: Surroundings,
   content: (type: string) => Content,
+  servants: ReadonlySet<string>,
 ): People {
   // Whoever was invited by mail stands there by that address, which is nobody's id.
   const direct = directWith(room.roomId).filter((id) => id !== userId && id.startsWith("@"));
   const isDirect = directWith(room.roomId).length > 0;
-  // Bots that serve the room are no part of the conversation.
-  const servants = texts(content("io.element.functional_members").service_members);
   const isOther = (member: { readonly userId: string }): boolean =>
-    member.userId !== userId && !servants.includes(member.userId);
+    member.userId !== userId && !servants.has(member.userId);
 
   const heroes = room.heroes.flatMap((id) => rooms.member(room.number, id) ?? []).filter(isOther);
   const everybody = (): readonly Member[] => rooms.members(room.number, "join", "invite").filter(isOther);
@@ -151,7 +157,7 @@ function peopleOf(
   const members = isDirect ? everybody() : heroesOrSome();
   const known = members.length > 0 ? members : heroes;
   const others = known.map(({ userId, event }) => memberFace(userId, event));
-  const count = Math.max(members.length, (room.joinedCount ?? 0) + (room.invitedCount ?? 0) - 1 - servants.length);
+  const count = Math.max(members.length, (room.joinedCount ?? 0) + (room.invitedCount ?? 0) - 1 - servants.size);
   const isGroup = isDirect && (direct.length > 1 || count > 1);
   const partnerId = direct[0] ?? others[0]?.userId;
   const partner =
