@@ -47,3 +47,9 @@ export function personDistance(typed: string): (person: PersonWords) => number {
   const distanceOf = nameDistance(wanted);
   return ({ names, address, localPart }) => distanceOf(...names, isAddress ? address : localPart);
 }
+
+/** Whether only the homeserver's name in a person's address holds what was typed. Directories of people find them so. */
+export function isFoundByHomeserver(typed: string): (person: PersonWords) => boolean {
+  const [personOff, addressOff] = [personDistance(typed), nameDistance(typed.replace(/^@/, ""))];
+  return (person) => personOff(person) === NO_MATCH && addressOff(person.address) < NO_MATCH;
+}

@@ -54,6 +54,10 @@ test("two people see each other's names, statuses and presence", async () => {
   await until(friends, (now) => now?.[0]?.person.displayName === "Ada Lovelace");
   expect(await first.personCard(ada.userId, dm)).toMatchObject({ displayName: "Ada Lovelace", isReader: false });
   expect((await first.searchPeople(ada.userId))[0]).toMatchObject({ userId: ada.userId });
+  // The directory gives all of the homeserver's people for its name.
+  const listed = async (typed: string) => (await first.searchPeople(typed)).map(({ userId }) => userId);
+  await expect.poll(() => listed("love")).toContain(ada.userId);
+  expect(await listed("talv")).toEqual([]);
 
   await first.ignore(ada.userId);
   const ignored = latest(first.followIgnored);

@@ -1,7 +1,9 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
+import { folded } from "../../shared/folded.ts";
 import { Logger } from "../../shared/log.ts";
+import { isFoundByHomeserver, personWords } from "../../shared/name-distance.ts";
 import { within } from "../../shared/within.ts";
 import type { CoreInviteCandidate } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
@@ -141,7 +143,10 @@ export function invitingOperations(
       if (profile && !found.some((person) => person.userId === words)) {
         found.unshift(profileFace(words, profile));
       }
-      return found.filter((person) => person.userId !== ownId);
+      const isByHomeserver = isFoundByHomeserver(folded(words));
+      return found.filter(
+        ({ userId, displayName }) => userId !== ownId && !isByHomeserver(personWords(userId, displayName)),
+      );
     },
 
     invite: (roomId: string, userId: string): Promise<void> => invitations.invite({ roomId, userId }),

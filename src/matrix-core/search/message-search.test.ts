@@ -6,6 +6,7 @@ import type { SearchFilters, SearchHit, SearchSort } from "../../shared/core-por
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import { Database } from "../storage/database.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
 import { EventSource } from "../timeline/event-source.ts";
@@ -223,6 +224,51 @@ it("leaves every room its share, however busy another one is", async () => {
     [5, 3],
   ]);
   expect(textsOf(await searching.moreIn("!quiet:test"))).toEqual(["an old rose 1", "an old rose 0"]);
+});
+
+/** A homeserver that has endless roses, each page of them older than the one before. */
+const endlessRoses = () => {
+  const search = vi.fn(async (_: object, from = "0") => {
+    const event = said(`rose ${from}`, { origin_server_ts: 1_600_000_000_000 - Number(from) * 1000 });
+    return { found: [{ roomId: room.roomId, event }], next_batch: `${Number(from) + 1}` };
+  });
+  const member = async () => Promise.reject(new Error("nobody"));
+  Object.assign(room.context.homeserver, { search, member });
+  return search;
+};
+
+it("asks the homeserver for a part only, says so, and goes on from there when the reader wants it", async () => {
+  room.takeBehindGap({ event: said("a new rose") });
+  const asked = endlessRoses();
+  const searching = started("rose", { untilMs: 1_600_000_000_000 - 14_500 });
+  const states: unknown[] = [];
+  for (let results = await searching.next(); states.length < 21; results = await searching.next()) {
+    states.push([results?.left, results?.rooms[0]?.count ?? 0, asked.mock.calls.length]);
+  }
+  expect([states[0], states[10], states[11], states[20]]).toEqual([
+    ["Coming", 0, 0],
+    ["OnHomeserver", 0, 10],
+    ["Coming", 0, 10],
+    ["Coming", 4, 19],
+  ]);
+});
+
+it("leaves the homeserver alone where there is enough to show, unless the oldest is asked for", async () => {
+  room.takeBehindGap(...Array.from({ length: 100 }, (_, at) => ({ event: said(`a rose ${at}`) })));
+  const asked = endlessRoses();
+  expect((await started("rose").next())?.left).toBe("OnHomeserver");
+  expect(asked).not.toHaveBeenCalled();
+  const oldest = await started("rose", { sort: "Oldest" }).next();
+  expect([oldest?.left, textsOf(oldest?.rooms[0]?.hits ?? [])[0]]).toEqual(["OnHomeserver", "rose 9"]);
+});
+
+it("reads the room's history where its homeserver doesn't search", async () => {
+  room.takeBehindGap({ event: said("a new rose") });
+  Object.assign(room.context.homeserver, {
+    search: async () => Promise.reject(new HomeserverError({ kind: "Failed", message: "disabled" })),
+    messages: async () => ({ chunk: [said("an old rose", { origin_server_ts: 1 })], state: [] }),
+  });
+  expect(await search("rose")).toEqual(["a new rose", "an old rose"]);
 });
 
 it("is brought up to date in the background", async () => {
