@@ -330,6 +330,7 @@ function answerPeople(core: ScriptedCore): void {
     }))
     .answers("personPermissions", { role: { role: "Member" }, choices: [], allowed: [] })
     .answers("sharedRooms", [...shared, ...channels])
+    .answers("spacesToInviteTo", [spaces.books.spaceId, spaces.radio.spaceId])
     .answers("sharedRoomCount", channels.length)
     .answers("customStatusLimits", { textBytes: 256, emojiBytes: 64 })
     .answers("readerName", { name: mara.displayName, differsFromGlobal: false })

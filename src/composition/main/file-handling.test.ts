@@ -94,6 +94,23 @@ describe("the theme file", () => {
     expect(await dialogsOver(13).openThemeFile()).toEqual(failed);
   });
 
+  it.each([
+    ["/d/mine", [], "/d/mine.json"],
+    ["/d/mine.txt", [], "/d/mine.txt"],
+    ["/d/mine", ["/d/mine.json"], "/d/mine"],
+  ])("saves at %s, beside %j, as %s", async (chosen, there, written) => {
+    const paths: string[] = [];
+    const dialogs = new TextFileDialogs({
+      chooseSavePath: async () => chosen,
+      chooseFile: async () => undefined,
+      write: async (path) => void paths.push(path),
+      size: async (path) => (there.includes(path) ? 1 : Promise.reject(new Error("no file"))),
+      read: async () => "",
+    });
+    await dialogs.saveThemeFile({ text: "{}" });
+    expect(paths).toEqual([written]);
+  });
+
   it("saves any text, the empty one too, and nothing else", async () => {
     const written: string[] = [];
     expect(await dialogsOver(0, written).saveThemeFile({ text: "" })).toEqual({ outcome: "Saved" });

@@ -1,3 +1,4 @@
+import { extname } from "node:path";
 import type { ChosenPath, FileFilter } from "../../desktop-shell/interface.ts";
 import type { ThemeFileOpenOutcome, ThemeFileSaveOutcome } from "../../shared/bridge/payloads.ts";
 import { Logger } from "../../shared/log.ts";
@@ -7,6 +8,7 @@ const logger = new Logger("composition/main/text-file-dialogs");
 
 const THEME_FILE_NAME = "Talvero theme.json";
 const THEME_FILES: readonly FileFilter[] = [{ name: "Theme file", extensions: ["json"] }];
+const ANY_FILE: FileFilter = { name: "All files", extensions: ["*"] };
 const THEME_FILE_MAX_BYTES = 1024 * 1024;
 const UNWRITABLE_REASON = "the file could not be written";
 const UNREADABLE_REASON = "the file could not be read";
@@ -37,7 +39,7 @@ export class TextFileDialogs {
     try {
       const path = await this.#operations.chooseSavePath(THEME_FILE_NAME, THEME_FILES);
       if (!path) return { outcome: "Cancelled" };
-      await this.#operations.write(path, save.text);
+      await this.#operations.write(await this.#withEnding(path), save.text);
       return { outcome: "Saved" };
     } catch (error) {
       logger.warn("a theme file could not be written", { code: codeOf(error) });
@@ -45,9 +47,19 @@ export class TextFileDialogs {
     }
   }
 
+  /** With an ending, unless that makes it a file that is there already: nobody was asked about that one. */
+  async #withEnding(path: string): Promise<string> {
+    const whole = `${path}.json`;
+    if (extname(path) !== "") return path;
+    return this.#operations.size(whole).then(
+      () => path,
+      () => whole,
+    );
+  }
+
   async openThemeFile(): Promise<ThemeFileOpenOutcome> {
     try {
-      const path = await this.#operations.chooseFile(THEME_FILES);
+      const path = await this.#operations.chooseFile([...THEME_FILES, ANY_FILE]);
       if (!path) return { outcome: "Cancelled" };
       if ((await this.#operations.size(path)) > THEME_FILE_MAX_BYTES) return { outcome: "TooLarge" };
       return { outcome: "Opened", text: await this.#operations.read(path) };

@@ -47,7 +47,7 @@ async function askPortal(bus: MessageBus, portal: DBusInterface, question: FileQ
   const request = `${PORTAL_PATH}/request/${sender}/${token}`;
   const filters = question.filters.map(({ name, extensions }) => [
     name,
-    extensions.map((extension): [number, string] => [0, `*.${extension}`]),
+    extensions.map((extension): [number, string] => [0, patternOf(extension)]),
   ]);
   const options = {
     handle_token: new dbus.Variant("s", token),
@@ -86,7 +86,8 @@ const kdialogArguments = ({ kind, offered, filters }: FileQuestion): readonly st
   ...filters.map(({ name, extensions }) => `${name} (${patternsOf(extensions)})`),
 ];
 
-const patternsOf = (extensions: readonly string[]): string => extensions.map((extension) => `*.${extension}`).join(" ");
+const patternOf = (extension: string): string => (extension === "*" ? extension : `*.${extension}`);
+const patternsOf = (extensions: readonly string[]): string => extensions.map(patternOf).join(" ");
 
 function askProgram(command: string, args: readonly string[]): Promise<"Missing" | { readonly path: ChosenPath }> {
   return new Promise((resolve, reject) => {

@@ -44,7 +44,7 @@ export function MemberGroupsView({ list, core, avatars, actions, scroller }: Mem
     column,
     count > 0 ? ({ offsetHeight }, pixels) => (pixels / offsetHeight) * count : undefined,
   );
-  const roving = useRovingFocus(everybody);
+  const roving = useRovingFocus(everybody, "Neighbour");
   const stop = everybody.indexOf(roving.stop ?? "");
   const colouring = nameColouringIn({ isDm: isDirect });
 

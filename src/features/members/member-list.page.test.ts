@@ -65,6 +65,25 @@ test("the list follows the presence of its members until it goes", async () => {
   expect(core.follows("members")).toEqual([]);
 });
 
+test("whoever kicks somebody by keyboard goes on where they stood in the list", async () => {
+  const many = Array.from({ length: 40 }, (_, index) => member(`Person ${index}`));
+  const listOf = (members: typeof many) => ({ isDirect: false, groups: [{ role: "Member" as const, members }] });
+  const core = livelyAccount().starts("members", listOf(many)).answers("kick", undefined);
+  const { page, key, choose, dialog } = await open(core);
+  await members(page).getByRole("button", { name: "Person 0", exact: true }).focus();
+  for (const _ of Array(20)) await key("ArrowDown");
+  await key("Shift+F10");
+  await choose("Kick Person 20");
+  const kicking = core.holds("kick");
+  await dialog.getByRole("button", { name: "Kick", exact: true }).press("Enter");
+  core.feeds("members", listOf(many.toSpliced(20, 1)));
+  (await kicking).answer(undefined);
+  await members(page).getByRole("button", { name: "Person 20", exact: true }).waitFor({ state: "detached" });
+  await expect.poll(() => focused(page)).toBe("Person 21");
+  await key("ArrowDown");
+  expect(await focused(page)).toBe("Person 22");
+});
+
 test("of thousands of members those near the view are drawn, and the keyboard reaches them all", async () => {
   const many = Array.from({ length: 5000 }, (_, index) => member(`Person ${index}`));
   const groups = [{ role: "Member", members: many }] as const;

@@ -1,6 +1,7 @@
 import { useRef } from "react";
 import type { ConfirmationQuestion } from "../../common/controls/dialogs/confirmation-dialog.tsx";
 import { useDialogLayer } from "../../common/controls/dialogs/use-dialog-layer.ts";
+import { nameInSentence } from "../../common/controls/name-in-sentence.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { ChannelDeletionError, type DeletionStep } from "../../common/core/channel-deletion-error.ts";
 import type { Core } from "../../common/core/core.ts";
@@ -22,7 +23,7 @@ const STEP_WORDS: Readonly<Record<DeletionStep, string>> = {
 
 const deletionQuestion = (name: string): ConfirmationQuestion => ({
   title: "Delete Channel",
-  text: `Are you sure you want to delete #${name}? Everyone is removed from it, it leaves its space, and nobody can join it again. This cannot be undone.`,
+  text: `Are you sure you want to delete #${nameInSentence(name)}? Everyone is removed from it, it leaves its space, and nobody can join it again. This cannot be undone.`,
   confirmLabel: "Delete Channel",
   danger: true,
 });

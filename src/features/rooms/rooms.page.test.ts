@@ -236,7 +236,7 @@ test("a menu that is long in coming stays away from whoever has gone on meanwhil
   const page = await openPage(core);
   const box = page.getByRole("textbox", { name: "Message @Priya Nair" });
   await box.waitFor();
-  const reading = core.holds("sharedRooms");
+  const reading = core.holds("spacesToInviteTo");
   await row(page, "Jonas Weber").click({ button: "right" });
   const { answer } = await reading;
   await box.click();
@@ -275,7 +275,7 @@ test("an invitation says that its answer is on its way, and takes no second one 
 
 test("a conversation's menu mutes, invites, ignores and says what failed", async () => {
   const core = livelyAccount({ shown: { kind: "Home" } })
-    .answers("sharedRooms", [{ ...spaces.radio, roomId: spaces.radio.spaceId, name: "Night Radio", isSpace: true }])
+    .answers("spacesToInviteTo", [spaces.books.spaceId])
     .answers("muteUntil", undefined)
     .answers("invite", undefined)
     .refuses("ignore", "Network");

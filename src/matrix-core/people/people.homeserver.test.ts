@@ -167,6 +167,33 @@ test("who somebody is can be told while the homeserver keeps its answers to itse
   expect(performance.now() - start).toBeLessThan(20_000);
 });
 
+test("somebody whom the homeserver put out is gone, also where its answer was lost", async () => {
+  const proxy = await openHomeserverProxy(inject("homeserver"));
+  onTestFinished(() => proxy.close());
+  const [kim, ada] = await Promise.all([newAccount(proxy.address, "kim"), person("ada")]);
+  const room = await kim.createRoom({ name: "club", open: true });
+  await ada.join(room);
+  const reader = await syncedReader(kim);
+  proxy.intercept((_, path) => (path.endsWith("/kick") ? "Lost" : undefined));
+  await reader.kick(room, ada.userId);
+  expect(await reader.personRights(room, ada.userId)).toMatchObject({ canKick: false });
+  const refusal = { status: 403, body: { errcode: "M_FORBIDDEN", error: "You can't" } };
+  await ada.join(room);
+  proxy.intercept((_, path) => (path.endsWith("/kick") ? refusal : undefined));
+  await expect(reader.kick(room, ada.userId)).rejects.toMatchObject({ kind: "Forbidden" });
+});
+
+test("a person is offered the spaces that they are not in", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const [here, there] = await Promise.all(["here", "there"].map((name) => kim.createRoom({ name, space: true })));
+  await kim.invite(here ?? "", ada);
+  await ada.join(here ?? "");
+  const reader = await syncedReader(kim);
+  expect(await reader.spacesToInviteTo(ada.userId)).toEqual([there]);
+  await reader.invite(there ?? "", ada.userId);
+  expect(await reader.spacesToInviteTo(ada.userId)).toEqual([]);
+});
+
 test("somebody is found by their whole id also where the homeserver keeps profiles from strangers", async () => {
   const proxy = await openHomeserverProxy(inject("homeserver"));
   onTestFinished(() => proxy.close());

@@ -17,6 +17,7 @@ import { listedRooms, roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 import { byActivity } from "./room-lists.ts";
+import { sharedRoomIds } from "./shared-rooms.ts";
 
 const log = new Logger("matrix-core/rooms/inviting");
 
@@ -149,6 +150,18 @@ export function invitingOperations(
       );
     },
 
+    async spacesToInviteTo(userId: string): Promise<readonly string[]> {
+      const open = book.spaces
+        .map(({ spaceId }) => book.entries.get(spaceId))
+        .filter((entry) => entry?.membership === "join" && rightsIn(entry).canInvite)
+        .flatMap((entry) => entry?.summary.roomId ?? [])
+        .filter((spaceId) => isOutside(spaceId)({ userId }));
+      const isKnown = (spaceId: string): boolean =>
+        rooms.room(spaceId)?.wholeMembers === true || membershipIn(spaceId, userId) !== undefined;
+      if (open.every(isKnown)) return open;
+      const shared = await sharedRoomIds(context, userId);
+      return open.filter((spaceId) => !shared.has(spaceId));
+    },
     invite: (roomId: string, userId: string): Promise<void> => invitations.invite({ roomId, userId }),
     async revokeInvitation(roomId: string, userId: string, reason?: string): Promise<void> {
       // The same request would put them out again.

@@ -88,7 +88,11 @@ export function moderationOperations(
     const before = rooms.member(room, userId)?.event.event_id;
     await withoutMeanwhile(context, roomId, userId, async () => {
       await takeBack(roomId, userId);
-      await homeserver[request](roomId, userId, reason);
+      await homeserver[request](roomId, userId, reason).catch(async (error: unknown) => {
+        // It may be done all the same, and only the answer was lost.
+        const now = await homeserver.stateContent(roomId, "m.room.member", userId).catch(() => undefined);
+        if (now?.membership !== membership) throw error;
+      });
       const now = rooms.member(room, userId);
       // Somebody may be back already, as a sync has told meanwhile. From a ban nobody comes back by themselves.
       const isBack = membership === "leave" && (now?.membership === "join" || now?.membership === "invite");

@@ -2,6 +2,8 @@ import { AsyncLocalStorage } from "node:async_hooks";
 import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
 import type { ResumeWay } from "../../shared/core-port/account.ts";
 import { present } from "../../shared/core-port/present.ts";
+import type { Fields } from "../../shared/is-record.ts";
+import { Logger } from "../../shared/log.ts";
 import { firstKeys, KEY_LISTS, readableKeys } from "../crypto/key-lists.ts";
 import { number, record, text } from "../matrix-event.ts";
 import { readUploaded } from "./answers.ts";
@@ -46,6 +48,8 @@ export interface Connection extends Transport {
   /** Every call fails from now on. */
   close(): void;
 }
+
+const log = new Logger("matrix-core/session/connection");
 
 const CALL_TIMEOUT_MS = 60_000;
 /** The same for a question to a homeserver that is out of reach: it may be back, but the reader hardly waits for that. */
@@ -114,6 +118,14 @@ export function connect(options: ConnectionOptions): Connection {
       onProgress?.(bytes);
     };
     const request = onProgress ? watchedUpload(init, told) : init;
+    const began = performance.now();
+    const note = (outcome: Fields): void =>
+      log.debug("a request", {
+        method: init?.method,
+        path: pathname,
+        ms: Math.round(performance.now() - began),
+        ...outcome,
+      });
     for (;;) {
       const late = isSlow ? undefined : setTimeout(() => network.late(), LATE_MS);
       const unanswered = new AbortController();
@@ -124,9 +136,11 @@ export function connect(options: ConnectionOptions): Connection {
         const signal = AbortSignal.any([end, network.cut, unanswered.signal]);
         const answer = await trustingFetch(resource, { ...request, signal });
         network.answered();
+        note({ status: answer.status });
         if (answer.ok && KEY_LISTS.test(pathname)) return new Response(readableKeys(await answer.text()), answer);
         return isSlow ? watchedAnswer(answer, download, network) : answer;
       } catch (error) {
+        note({ error });
         if (isBadCertificate(error)) network.distrusted();
         if (!PATIENT.test(pathname)) throw error;
         await network.wait(PATIENT_TRY_MS, end);

@@ -1,3 +1,4 @@
+import { Logger } from "../../shared/log.ts";
 import { readTime } from "../event-reader.ts";
 import {
   type BareEvent,
@@ -15,6 +16,8 @@ import type { Database } from "../storage/database.ts";
 import type { EventStore, IncomingEvent } from "../storage/event-store.ts";
 import type { Membership, RoomStore } from "../storage/room-store.ts";
 import { type ChangeFeed, type Changes, type NewEvent, type RoomChange, roomChange } from "./changes.ts";
+
+const log = new Logger("matrix-core/sync/sync-apply");
 
 export interface SyncStores {
   readonly userId: string;
@@ -74,6 +77,10 @@ export async function applySync(
 ): Promise<void> {
   await encryption.takeKeys(answer, since === undefined);
   const entries = roomEntries(answer);
+  if (!isEmpty(answer)) {
+    const events = Object.values(answer.rooms?.join ?? {}).flatMap(({ timeline }) => timeline?.events ?? []).length;
+    log.debug("a sync brought news", { rooms: entries.length, events, presence: answer.presence?.events?.length ?? 0 });
+  }
   const batchSize = since === undefined ? FIRST_BATCH : Math.max(1, entries.length);
   let start = 0;
   do {

@@ -133,6 +133,8 @@ export const ROOM_SETTINGS = {
 export interface InvitingRequests {
   inviteCandidates(roomId: RoomId): readonly InviteCandidate[];
   searchPeople(term: string): readonly PersonFace[];
+  /** The reader's spaces to which they may invite a person who is not there. */
+  spacesToInviteTo(userId: UserId): readonly SpaceId[];
   invite(roomId: RoomId, userId: UserId): void;
   /** The link by which somebody from outside comes to the room. */
   inviteLink(roomId: RoomId): string;
@@ -145,6 +147,7 @@ export interface InvitingRequests {
 export const INVITING = {
   inviteCandidates: "core host, in session",
   searchPeople: "session",
+  spacesToInviteTo: "session",
   invite: "session, nothing",
   inviteLink: "session",
   sendRoomLink: "session, nothing",

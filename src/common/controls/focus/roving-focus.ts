@@ -1,5 +1,6 @@
-import { type KeyboardEvent, useCallback, useState } from "react";
+import { type KeyboardEvent, useState } from "react";
 import { flushSync } from "react-dom";
+import { useLatest } from "../use-latest.ts";
 
 const ITEM = "data-roving-item";
 
@@ -61,21 +62,23 @@ export function focusStop(container: Element | null): void {
 
 /**
  * Makes a list one stop of the Tab order, within which the arrow keys, Home, End and the page keys move the focus. The
- * list draws the item of its stop wherever it is scrolled to, and may leave out others that are far from its view.
+ * list draws the item of its stop wherever it is scrolled to, and may leave out others that are far from its view. Where
+ * that item goes away, the first one is the stop, or in a long list its neighbour.
  */
-export function useRovingFocus(keys: readonly string[]): RovingFocus {
-  const [current, setCurrent] = useState<string>();
-  const focused = useCallback((key: string) => setCurrent(key), []);
-  const stop = current !== undefined && keys.includes(current) ? current : keys[0];
+export function useRovingFocus(keys: readonly string[], next: "First" | "Neighbour" = "First"): RovingFocus {
+  const [current, setCurrent] = useState<{ readonly key: string; readonly index: number }>();
+  const focused = useLatest((key: string) => setCurrent({ key, index: keys.indexOf(key) }));
+  const neighbour = next === "Neighbour" && current ? Math.min(current.index, keys.length - 1) : 0;
+  const stop = current && keys.includes(current.key) ? current.key : keys[neighbour];
   const onKeyDown = (event: KeyboardEvent): void => {
     const { key, target, currentTarget, nativeEvent } = event;
     if (event.defaultPrevented || nativeEvent.isComposing || !(target instanceof Element)) return;
     const pressed = target.closest(`[${ITEM}]`);
     if (stop === undefined || pressed === null || !currentTarget.contains(pressed)) return;
-    const next = rovedIndex(keys.indexOf(stop), key, keys.length, itemsOfPage(pressed));
-    if (next === undefined) return;
+    const index = rovedIndex(keys.indexOf(stop), key, keys.length, itemsOfPage(pressed));
+    if (index === undefined) return;
     event.preventDefault();
-    flushSync(() => setCurrent(keys[next]));
+    flushSync(() => focused(keys[index] ?? ""));
     focusStop(currentTarget);
     const item = stopIn(currentTarget);
     // The row's own margins tell what lies over the list's ends.

@@ -51,7 +51,7 @@ export function ignoreAfterAsking(
 ): Promise<void> {
   const write = () => core.ignore(userId);
   const failure = `${nameInSentence(displayName)} could not be ignored.`;
-  return writeAfterAsking(dialogs, toast, ignoreQuestion(displayName), write, failure);
+  return writeAfterAsking(dialogs, toast, ignoreQuestion(nameInSentence(displayName)), write, failure);
 }
 
 /** Shows an ignored person's messages again after a yes. Never fails: the reader is told. */
@@ -63,7 +63,7 @@ export function unignoreAfterAsking(
 ): Promise<void> {
   const write = () => core.unignore(userId);
   const failure = `${nameInSentence(displayName)} could not be unignored.`;
-  return writeAfterAsking(dialogs, toast, unignoreQuestion(displayName), write, failure);
+  return writeAfterAsking(dialogs, toast, unignoreQuestion(nameInSentence(displayName)), write, failure);
 }
 
 /** The menu's item that ignores a person, or ends that. The reader's own menu has none. */

@@ -57,8 +57,8 @@ export const kickAfterAsking: AskedModeration = (core, dialogs, toast, roomId, {
     dialogs,
     toast,
     {
-      title: `Kick '${displayName}'`,
-      text: `Are you sure you want to kick ${displayName} from this room? They will be able to join again with a new invite.`,
+      title: `Kick '${nameInSentence(displayName)}'`,
+      text: `Are you sure you want to kick ${nameInSentence(displayName)} from this room? They will be able to join again with a new invite.`,
       confirmLabel: "Kick",
       danger: true,
     },
@@ -71,8 +71,8 @@ export const banAfterAsking: AskedModeration = (core, dialogs, toast, roomId, { 
     dialogs,
     toast,
     {
-      title: `Ban '${displayName}'`,
-      text: `Are you sure you want to ban ${displayName}? They will be removed and cannot join again until the ban is lifted.`,
+      title: `Ban '${nameInSentence(displayName)}'`,
+      text: `Are you sure you want to ban ${nameInSentence(displayName)}? They will be removed and cannot join again until the ban is lifted.`,
       confirmLabel: "Ban",
       danger: true,
     },
@@ -85,8 +85,8 @@ export const unbanAfterAsking: AskedModeration = (core, dialogs, toast, roomId, 
     dialogs,
     toast,
     {
-      title: `Unban '${displayName}'`,
-      text: `${displayName} will be able to join this room again.`,
+      title: `Unban '${nameInSentence(displayName)}'`,
+      text: `${nameInSentence(displayName)} will be able to join this room again.`,
       confirmLabel: "Unban",
       danger: false,
     },
@@ -107,7 +107,7 @@ export const revokeAfterAsking = (
     toast,
     {
       title: "Revoke Invite",
-      text: `${displayName} will no longer be able to join with this invitation.`,
+      text: `${nameInSentence(displayName)} will no longer be able to join with this invitation.`,
       confirmLabel: "Revoke",
       danger: true,
     },
@@ -129,7 +129,7 @@ export function changeText({ person, choice, readerId }: Omit<RoleChange, "roomI
   if (person.userId === readerId) {
     return `You will be ${role} in this room. You cannot take your role back yourself; only someone above you can give it to you again.`;
   }
-  const given = `${person.displayName} will be ${role} in this room`;
+  const given = `${nameInSentence(person.displayName)} will be ${role} in this room`;
   return choice.lowers ? `${given} and lose what their role allows above it.` : `${given}.`;
 }
 
@@ -145,7 +145,7 @@ export const changeRoleAfterAsking = (
     dialogs,
     toast,
     {
-      title: `Change Role of '${displayName}'`,
+      title: `Change Role of '${nameInSentence(displayName)}'`,
       text: changeText(change),
       confirmLabel: "Change Role",
       danger: choice.lowers,

@@ -13,7 +13,8 @@ interface LeaveSubject {
   readonly name: string;
 }
 
-function leaveQuestion({ kind, name }: LeaveSubject): ConfirmationQuestion {
+function leaveQuestion({ kind, name: whole }: LeaveSubject): ConfirmationQuestion {
+  const name = nameInSentence(whole);
   switch (kind) {
     case "Room":
       return {

@@ -21,7 +21,7 @@ test("a person's menu shows once everything in it is known, and a ban is asked a
   const rights = core.holds("personRights");
   await openMenuOf(page, jonas.displayName);
   const asked = await rights;
-  await core.asked("sharedRooms");
+  await core.asked("spacesToInviteTo");
   expect(await page.getByRole("menu").count()).toBe(0);
   asked.answer({ canKick: false, canBan: true, outranks: true, moderates: false });
   const menu = page.getByRole("menu", { name: jonas.displayName });
@@ -42,7 +42,7 @@ test("a person's menu shows once everything in it is known, and a ban is asked a
 test("a menu that is late does not come up under the hands of a reader who types by then", async () => {
   const core = livelyAccount();
   const page = await openPage(core);
-  const shared = core.holds("sharedRooms");
+  const shared = core.holds("spacesToInviteTo");
   await openMenuOf(page, jonas.displayName);
   const asked = await shared;
   const box = page.getByRole("textbox", { name: /^Message/ });

@@ -1,5 +1,6 @@
 import type { ConfirmationQuestion } from "../../../common/controls/dialogs/confirmation-dialog.tsx";
 import type { DialogLayerHandle } from "../../../common/controls/dialogs/use-dialog-layer.ts";
+import { nameInSentence } from "../../../common/controls/name-in-sentence.ts";
 import type { LandLater } from "../../../common/controls/room-menus/room-requests.ts";
 import type { ShowToast } from "../../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../../common/core/core.ts";
@@ -17,7 +18,7 @@ const isAnswered = ({ roomId }: Pick<RoomSummary, "roomId">): boolean => answers
 
 const declineQuestion = (name: string): ConfirmationQuestion => ({
   title: "Decline Invitation",
-  text: `The invitation to ${name} goes away. Joining later needs a new invitation.`,
+  text: `The invitation to ${nameInSentence(name)} goes away. Joining later needs a new invitation.`,
   confirmLabel: "Decline",
   danger: true,
 });

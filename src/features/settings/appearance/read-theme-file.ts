@@ -39,7 +39,8 @@ export function readThemeFile(text: string): ThemeFileReading {
 
 function parsed(text: string): unknown {
   try {
-    return JSON.parse(text);
+    // Some editors write a mark of the byte order before the text.
+    return JSON.parse(text.replace(/^\uFEFF/, ""));
   } catch {
     return undefined;
   }

@@ -17,7 +17,11 @@ it("carries a look in a file and back", () => {
     ...{ ...defaultLookSettings(), accent: "#E91E63", fontSize: 20, roundness: 1.5 },
     messageDisplay: "Compact",
   };
-  expect(readThemeFile(exported(look))).toEqual({ kind: "Read", values: themeFileValuesOf(look) });
+  const text = exported(look);
+  // Some editors put a mark before it.
+  for (const file of [text, `\uFEFF${text}`]) {
+    expect(readThemeFile(file)).toEqual({ kind: "Read", values: themeFileValuesOf(look) });
+  }
 });
 
 it("writes the tokens as they are drawn in a light and a dark theme", () => {

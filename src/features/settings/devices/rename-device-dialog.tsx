@@ -4,6 +4,7 @@ import { useAttempt } from "../../../common/controls/dialogs/use-attempt.ts";
 import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
 import { TextField } from "../../../common/controls/fields/text-field.tsx";
 import type { DeviceListStore } from "../../../common/core/encryption/device-list-store.ts";
+import { CoreError } from "../../../shared/core-error.ts";
 import type { OwnDevice } from "../../../shared/core-port/encryption.ts";
 import { Logger } from "../../../shared/log.ts";
 
@@ -32,7 +33,10 @@ export function RenameDeviceDialog({ device, devices, onClose }: RenameDeviceDia
   };
   const failed = (error: unknown): string => {
     logger.warn("the device's name could not be saved", { error });
-    return PROBLEM;
+    // Homeservers have limits of their own for names, and say them.
+    return error instanceof CoreError && error.kind === "Failed"
+      ? `The name could not be saved: ${error.message}.`
+      : PROBLEM;
   };
 
   return (

@@ -1,4 +1,5 @@
 import { useOwnClose } from "../../../common/controls/dialogs/use-own-close.ts";
+import { nameInSentence } from "../../../common/controls/name-in-sentence.ts";
 import type { DeviceListStore } from "../../../common/core/encryption/device-list-store.ts";
 import { CoreError } from "../../../shared/core-error.ts";
 import type { OwnDevice } from "../../../shared/core-port/encryption.ts";
@@ -20,7 +21,7 @@ export function SignOutDeviceDialog({ device, devices, onClose }: SignOutDeviceD
   const close = useOwnClose(onClose);
   return (
     <SecretDialog
-      title={`Sign out ${deviceTitle(device)}`}
+      title={`Sign out ${nameInSentence(deviceTitle(device))}`}
       text="That device loses access to your account and its encrypted messages. Enter your password to confirm."
       shape="Question"
       field={{ label: "Password", kind: "Password", autoComplete: "current-password", trimmed: false }}
