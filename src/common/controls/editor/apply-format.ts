@@ -29,6 +29,7 @@ export function applyFormat(editor: Editor, format: FormatKind): void {
       editor.commands.toggleStrike();
       break;
     case "Spoiler":
+      uncode(editor);
       editor.commands.toggleMark("spoiler");
       break;
     case "Quote":
@@ -45,10 +46,21 @@ function isInOneLine({ state }: Editor): boolean {
   return $from.sameParent($to) && !$from.parent.type.spec.code;
 }
 
-/** Makes one code block of the selected lines, or lines of the selected code. */
+/** Makes lines of selected code blocks, which can't be covered. */
+function uncode(editor: Editor): void {
+  const { $from, $to } = editor.state.selection;
+  if (!isCode($from.parent) && !isCode($to.parent)) return;
+  remakeLines(editor, (lines) =>
+    lines.flatMap((line) => (isCode(line) ? linesOfCode(editor.schema, line.textContent) : [line])),
+  );
+}
+
+/** Makes one code block of the selected lines, or lines of the selected code. Where it would uncover words it does nothing. */
 function toggleCodeBlock(editor: Editor): void {
   const { schema } = editor;
   remakeLines(editor, (lines) => {
+    if (lines.some(({ children }) => children.some(({ marks }) => marks.some(({ type }) => type.name === "spoiler"))))
+      return lines;
     const text = lines.map((line) => line.textBetween(0, line.content.size, undefined, pillWords)).join("\n");
     if (lines.every(isCode)) return linesOfCode(schema, text);
     return [schema.node("codeBlock", null, text ? schema.text(text) : undefined)];

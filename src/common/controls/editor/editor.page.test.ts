@@ -409,6 +409,19 @@ describe("the formatting bar", () => {
     expect(await markdown()).toBe("a b\n@Ada Lovelace!");
   });
 
+  test.each([
+    ["a `b` **c**", "||a b **c**||"],
+    ["```js\na\nb\n```", "||a||\n||b||"],
+  ])("covers code with the rest, and lets no code uncover it: %j", async (text, covered) => {
+    const { put, keys, markdown, bar } = await openField();
+    await put(text);
+    await keys("Control+a");
+    await bar.getByRole("button", { name: "Spoiler" }).click();
+    const written = await markdown();
+    await bar.getByRole("button", { name: "Code" }).click();
+    expect([written, await markdown()]).toEqual([covered, covered]);
+  });
+
   test("ends code by Backspace at its start, line by line", async () => {
     const { put, keys, type, markdown } = await openField();
     await put("```js\na\nb\n```");
