@@ -42,15 +42,18 @@ async function openField() {
 const hasCard = (page: Page) => page.getByRole("region", { name: "Completions" }).waitFor();
 
 /** Pastes as the clipboard would, with a rich form beside the text. */
-const paste = (page: Page, text: string) =>
-  page.evaluate((plain) => {
-    const clipboardData = new DataTransfer();
-    clipboardData.setData("text/plain", plain);
-    clipboardData.setData("text/html", "<h1>rich</h1>");
-    document.activeElement?.dispatchEvent(
-      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
-    );
-  }, text);
+const paste = (page: Page, text: string, rich = "<h1>rich</h1>") =>
+  page.evaluate(
+    ([plain, html]) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/plain", plain);
+      clipboardData.setData("text/html", html);
+      document.activeElement?.dispatchEvent(
+        new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+      );
+    },
+    [text, rich] as const,
+  );
 
 const copied = (page: Page) =>
   page.evaluate(() => {
@@ -258,6 +261,29 @@ describe("the clipboard", () => {
     expect(await markdown()).toBe("```\nab**x**\n\\*y\n```");
     await keys("Shift+Home");
     expect(await copied(page)).toBe("\\*y");
+  });
+
+  test("keeps the words of a mention that comes without its person, and what it copied itself as it was", async () => {
+    const { page, put, keys, markdown } = await openField();
+    await paste(page, "", 'hi <span data-pill="Member">@Ann</span>!');
+    expect(await markdown()).toBe("hi @Ann!");
+    const written = `2\\*3 \\\\\\* **b** ||p ${ADA}|| \`x*y\` z`;
+    await put(written);
+    await keys("Control+a");
+    await paste(page, await copied(page));
+    await keys("!");
+    expect(await markdown()).toBe(`${written}!`);
+    await put("```\na*b*c\n```");
+    await keys("Control+End", "Shift+Home");
+    const code = await copied(page);
+    await put("");
+    await paste(page, code);
+    expect(await markdown(), "out of a code block").toBe("a\\*b\\*c");
+    await keys("Control+a");
+    const text = await copied(page);
+    await put("```\n```");
+    await paste(page, text);
+    expect(await markdown(), "into one").toBe("```\na*b*c\n```");
   });
 
   test("is a step of its own to undo, however fast the reader types on", async () => {
