@@ -1,13 +1,13 @@
 import { useAttempt } from "../../common/controls/dialogs/use-attempt.ts";
 import { useFocusBack } from "../../common/controls/focus/use-focus-back.ts";
 import { nameInSentence } from "../../common/controls/name-in-sentence.ts";
-import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../common/controls/problem-lines.ts";
+import { type ProblemLines, problemLineOf, SERVER_PROBLEMS, withReason } from "../../common/controls/problem-lines.ts";
 import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useIsShown } from "../../common/controls/use-is-shown.ts";
 
 const CREATE_PROBLEMS: ProblemLines = {
   ...SERVER_PROBLEMS,
-  Forbidden: "The homeserver refused to create it.",
+  Forbidden: withReason("The homeserver refused to create it"),
   NotFound: "The space is no longer known to this device.",
   InvalidSetting: "The category is no longer in the space.",
 };

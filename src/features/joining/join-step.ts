@@ -24,15 +24,20 @@ export const editedStep = ({ busy }: JoinStep): JoinStep => (busy === undefined 
 
 const NO_ROOM = "No room was found at that address.";
 
-const FIND_PROBLEMS: ProblemLines = {
+const ROOM_PROBLEMS: ProblemLines = {
   ...SERVER_PROBLEMS,
+  OtherServer: "The room's server doesn't answer yours. Try again later.",
+};
+
+const FIND_PROBLEMS: ProblemLines = {
+  ...ROOM_PROBLEMS,
   InvalidAddress: `That is not a room's address. Use #name:server, a ${PERMALINK_HOST} link or a matrix: link.`,
   NotFound: NO_ROOM,
   Forbidden: "This room shows itself only to the people invited to it.",
 };
 
 const JOIN_PROBLEMS: ProblemLines = {
-  ...SERVER_PROBLEMS,
+  ...ROOM_PROBLEMS,
   NotFound: NO_ROOM,
   Forbidden: "You need an invitation to join this room, or you were banned from it.",
 };

@@ -36,7 +36,7 @@ test("a room is made with what was typed, and opens once its dialogue has closed
   await dialog(page).getByLabel("Topic").fill(" Altos wanted ");
   await dialog(page).getByText("A room", { exact: true }).click();
   await button(page, "Create").click();
-  await dialog(page).getByText("The homeserver refused to create it.").waitFor();
+  await dialog(page).getByText("The homeserver refused to create it: refused by the test.").waitFor();
   expect(await dialog(page).getByLabel("Name").inputValue()).toBe("  Town Choir ");
   await dialog(page).getByRole("button", { name: "Select emoji" }).click();
   await page.keyboard.type("singer");
@@ -136,7 +136,7 @@ test("a join or creation that fails once its reader has turned to something else
   await page.keyboard.press("Escape");
   await dialog(page).waitFor({ state: "detached" });
   left.refuse("Forbidden");
-  await page.getByText("Altos: The homeserver refused to create it.").waitFor();
+  await page.getByText("Altos: The homeserver refused to create it: refused by the test.").waitFor();
 });
 
 test("closing the dialogue doesn't call off what it makes, and turning to the other tab keeps the reader there", async () => {

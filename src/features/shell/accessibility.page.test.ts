@@ -336,7 +336,7 @@ test("what the reader joins, makes and invites to", async () => {
   await press("Create Channel");
   await type("tools");
   await key("Enter");
-  await until("The homeserver refused to create it.");
+  await until("The homeserver refused to create it: refused by the test.");
   await audit("a new channel", dialog);
   await key("Escape");
   await press("Invite People");

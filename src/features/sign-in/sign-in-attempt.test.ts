@@ -7,8 +7,8 @@ const failed = (kind: string): SignInEvent => ({ kind: "Failed", error: new Core
 it.each([
   ["WrongPassword", "The user name or the password is wrong."],
   ["Network", "The homeserver could not be reached."],
-  ["Forbidden", "The homeserver refused the sign-in."],
-  ["LoginFailed", "The homeserver refused the sign-in."],
+  ["Forbidden", "The homeserver refused the sign-in: words."],
+  ["LoginFailed", "The homeserver refused the sign-in: words."],
   ["Failed", "Something went wrong. The log holds the details."],
   ["toString", "Something went wrong. The log holds the details."],
 ])("words a failure of kind %s", (kind, problem) => {

@@ -1,15 +1,15 @@
-import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../common/controls/problem-lines.ts";
-import { CoreError } from "../../shared/core-error.ts";
+import { type ProblemLines, problemLineOf, SERVER_PROBLEMS, withReason } from "../../common/controls/problem-lines.ts";
 
-const REFUSED = "The homeserver refused the sign-in.";
+const REFUSED = withReason("The homeserver refused the sign-in");
 
 const PROBLEMS: ProblemLines = {
   ...SERVER_PROBLEMS,
   WrongPassword: "The user name or the password is wrong.",
   InvalidServerName: "That is neither a server name nor a homeserver's address.",
-  Discovery: "No homeserver was found under that name.",
-  Certificate: "There is no safe way to the homeserver.",
-  Unencrypted: "That homeserver can only be reached without encryption: others on the way may read along.",
+  Discovery: (tried) => `No homeserver was found under that name. ${tried}`,
+  Certificate: (fault) => `There is no safe way to the homeserver. ${fault}`,
+  Unencrypted: (remedy) =>
+    `That homeserver can only be reached without encryption: others on the way may read along. ${remedy}`,
   Forbidden: REFUSED,
   LoginFailed: REFUSED,
   OtherAccount: "That was another account. Sign in with the one named above.",
@@ -20,13 +20,7 @@ const PROBLEMS: ProblemLines = {
 };
 
 export const NO_WAY_PROBLEM = "This homeserver offers no sign-in Talvero can use.";
-/** What was tried, or what can be done: the core goes on with that. */
-const EXPLAINED = ["Discovery", "Certificate", "Unencrypted"];
-
 const OTHER_PROBLEM = "Something went wrong. The log holds the details.";
 
 /** What the reader is told of a failed sign-in. */
-export function problemOf(error: unknown): string {
-  const line = problemLineOf(PROBLEMS, error) ?? OTHER_PROBLEM;
-  return error instanceof CoreError && EXPLAINED.includes(error.kind) ? `${line} ${error.message}` : line;
-}
+export const problemOf = (error: unknown): string => problemLineOf(PROBLEMS, error) ?? OTHER_PROBLEM;

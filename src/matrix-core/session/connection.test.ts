@@ -15,6 +15,8 @@ test.each<[kind: string, answer: string, status: number, body: object | string]>
   ["Forbidden", "something that is not for the reader", 403, { errcode: "M_FORBIDDEN" }],
   ["Failed", "a faulty request", 400, { errcode: "M_BAD_JSON" }],
   ["Server", "a broken homeserver", 502, "<h1>Bad Gateway</h1>"],
+  ["OtherServer", "a room whose server doesn't answer", 502, { errcode: "M_UNKNOWN", error: "Failed to make_join" }],
+  ["Refused", "rules to agree to", 403, { errcode: "M_CONSENT_NOT_GIVEN", error: "Agree to the rules first." }],
 ])("%s: %s", async (kind, _, status, body) => {
   const server = await openHomeserverProxy("http://127.0.0.1:9");
   const connection = connect({ baseUrl: server.address });

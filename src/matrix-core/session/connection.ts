@@ -6,6 +6,7 @@ import type { Fields } from "../../shared/is-record.ts";
 import { Logger } from "../../shared/log.ts";
 import { firstKeys, KEY_LISTS, readableKeys } from "../crypto/key-lists.ts";
 import { number, record, text } from "../matrix-event.ts";
+import { drawableText } from "../text/drawable.ts";
 import { readUploaded } from "./answers.ts";
 import type { Query, Transport } from "./homeserver.ts";
 import { HomeserverError, type Refusal, waitLine } from "./homeserver-error.ts";
@@ -65,6 +66,8 @@ const SLOW = /\/(sync|upload|media\/(v3\/)?(download|thumbnail)\/.*)$/;
 const PATIENT = /\/v3\/(keys\/(?!device_signing)|sendToDevice\/|rooms\/[^/]+\/send\/m\.key\.verification\.)/;
 const PATIENT_TRY_MS = 2000;
 const CLIENT_V3 = "/_matrix/client/v3";
+/** So much of a homeserver's own words is told. */
+const LONGEST_REASON = 300;
 
 interface Download {
   /** The most bytes that it may bring. */
@@ -327,21 +330,25 @@ export function homeserverError(error: unknown): HomeserverError {
     return new HomeserverError({ kind: "Network", message: "the homeserver could not be reached" });
   }
   const body = record(data) ?? {};
-  const kind = kindOf(code, status ?? 0);
   const retryAfterMs = number(body.retry_after_ms) ?? retryAfter(error);
   // Whoever tells the reader ends the sentence.
-  const reason = text(body.error)?.replace(/\.+$/, "") ?? `the homeserver answered with ${status}`;
-  const message = kind === "RateLimited" ? waitLine(retryAfterMs) : reason;
+  const reason = drawableText(text(body.error) ?? "", LONGEST_REASON).replace(/[.\s]+$/, "");
+  const kind = kindOf(code, status ?? 0, reason !== "");
+  const message =
+    kind === "RateLimited" ? waitLine(retryAfterMs) : reason || `the homeserver answered with ${status ?? code}`;
   return new HomeserverError(present({ kind, message, body, code, status, retryAfterMs }));
 }
 
-function kindOf(code: string | undefined, status: number): Refusal["kind"] {
+function kindOf(code: string | undefined, status: number, hasReason: boolean): Refusal["kind"] {
   if (code === "M_LIMIT_EXCEEDED" || status === 429) return "RateLimited";
   if (isUnknownEndpoint(code, status)) return "NotOffered";
+  // What stands before a homeserver answers so for it, and without a code.
+  if ((status === 502 || status === 504) && code !== undefined) return "OtherServer";
   if (status >= 500) return "Server";
-  if (code === "M_FORBIDDEN" || status === 403) return "Forbidden";
+  const isForbidden = status === 403 && (code === undefined || code === "M_UNKNOWN");
+  if (code === "M_FORBIDDEN" || isForbidden) return "Forbidden";
   if (code === "M_NOT_FOUND" || status === 404) return "NotFound";
-  return "Failed";
+  return hasReason ? "Refused" : "Failed";
 }
 
 /** Older homeservers, and what stands before them, say in several ways that nobody answers at an address. */

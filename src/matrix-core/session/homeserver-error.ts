@@ -4,7 +4,18 @@ import type { Content } from "../matrix-event.ts";
 
 /** How a request failed. The kind is what the page branches on; the rest is for whoever made the request. */
 export interface Refusal {
-  readonly kind: "Network" | "RateLimited" | "Server" | "Forbidden" | "NotFound" | "NotOffered" | "Failed";
+  readonly kind:
+    | "Network"
+    | "RateLimited"
+    | "Server"
+    /** It needs another homeserver, which doesn't answer. */
+    | "OtherServer"
+    | "Forbidden"
+    | "NotFound"
+    | "NotOffered"
+    /** For a reason of its own, which is the message. */
+    | "Refused"
+    | "Failed";
   readonly message: string;
   /** The homeserver's code, such as "M_FORBIDDEN". */
   readonly code?: string;
@@ -38,7 +49,7 @@ export class HomeserverError extends CoreError {
 
   /** Whether the same request may succeed later: no answer, a busy or a failing homeserver. */
   get mayPass(): boolean {
-    return this.kind === "Network" || this.kind === "RateLimited" || this.kind === "Server";
+    return ["Network", "RateLimited", "Server", "OtherServer"].includes(this.kind);
   }
 }
 

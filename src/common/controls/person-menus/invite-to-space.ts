@@ -4,7 +4,7 @@ import { Logger } from "../../../shared/log.ts";
 import type { Core } from "../../core/core.ts";
 import { type MenuItem, menuItem, submenuItem } from "../menus/menu-entries.ts";
 import { nameInSentence } from "../name-in-sentence.ts";
-import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../problem-lines.ts";
+import { type ProblemLines, problemLineOf, SERVER_PROBLEMS, withReason } from "../problem-lines.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
 
 const logger = new Logger("common/controls/person-menus/invite-to-space");
@@ -14,7 +14,8 @@ export type OfferedSpace = Pick<SpaceSummary, "spaceId" | "displayName">;
 
 const INVITE_PROBLEMS: ProblemLines = {
   ...SERVER_PROBLEMS,
-  Forbidden: "The homeserver refused the invitation.",
+  OtherServer: "Their server doesn't answer yours. Try again later.",
+  Forbidden: withReason("The homeserver refused the invitation"),
   NotAllowed: "The homeserver refused the invitation.",
   NotFound: "The room is no longer known to this device.",
 };

@@ -35,7 +35,7 @@ test("people are invited and groups get the link, each row on its own, and what 
   await row(page, "Weekend hike").getByRole("button", { name: "Sent" }).and(page.locator(":focus")).waitFor();
   expect(core.sent("sendRoomLink")).toEqual([[hike.roomId, rooms.welcome.roomId]]);
   (await toLea).refuse("Forbidden");
-  await page.getByText("Léa Fontaine could not be invited. The homeserver refused the invitation.").waitFor();
+  await page.getByText("Léa Fontaine could not be invited. The homeserver refused the invitation: refused by the test.").waitFor();
   expect(await row(page, "Léa Fontaine").getByRole("button", { name: "Invite" }).isEnabled()).toBe(true);
   expect(await row(page, "Jonas Weber").getByRole("button", { name: "Sending…" }).isDisabled()).toBe(true);
   (await toJonas).answer(undefined);
@@ -103,6 +103,6 @@ test("a long name leaves room for what is said of it", async () => {
   const page = await openPage(core);
   await inviteToSpace(page);
   await dialog(page).getByRole("button", { name: "Invite", exact: true }).click();
-  const words = page.getByText("could not be invited. The homeserver refused the invitation.");
+  const words = page.getByText("could not be invited. The homeserver refused the invitation: refused by the test.");
   expect(await words.evaluate((text) => text.scrollHeight - text.clientHeight)).toBe(0);
 });

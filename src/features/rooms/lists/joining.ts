@@ -15,6 +15,7 @@ const logger = new Logger("features/rooms/lists/joining");
 
 const JOINABLE_PROBLEMS: ProblemLines = {
   ...SERVER_PROBLEMS,
+  OtherServer: "The channel's server doesn't answer yours. Try again later.",
   Forbidden: "You need an invitation to join this channel, or you were banned from it.",
   NotFound: "The homeserver no longer finds this channel.",
 };

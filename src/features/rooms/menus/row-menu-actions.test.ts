@@ -21,7 +21,7 @@ test.each<[RequestName, string, (actions: RowMenuActions) => void]>([
   ["unignore", "Ada could not be unignored.", ({ unignore }) => unignore()],
   [
     "invite",
-    "Ada could not be invited to Garden. The homeserver refused the invitation.",
+    "Ada could not be invited to Garden. The homeserver refused the invitation: you may not.",
     ({ inviteToServer }) => inviteToServer(space("Garden")),
   ],
 ])("the reader hears of it when %s is refused: %s", async (request, text, act) => {
