@@ -46,9 +46,9 @@ export function InboxButton({ core, clock, avatars, opening }: InboxButtonProps)
           anchor={{ kind: "UnderLineRightEdge", target: card.under }}
           opener={card.opener}
           onClose={card.close}
-          onOpen={(roomId) => {
+          onOpen={(roomId, threadRootId) => {
             card.close();
-            void opening.open(roomId);
+            void (threadRootId ? opening.openThread({ roomId, threadRootId }) : opening.open(roomId));
           }}
           onJump={(message) => {
             card.close();

@@ -10,7 +10,7 @@ import { TabList } from "../../common/controls/tabs/tab-list.tsx";
 import type { Core } from "../../common/core/core.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { Jump } from "../../common/core/places/room-opener.ts";
-import type { RoomId } from "../../shared/core-port/identifiers.ts";
+import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import styles from "./inbox-card.module.css";
 import { INBOX, type InboxTab, TABS } from "./inbox-words.ts";
 import { MentionsTab } from "./mentions-tab.tsx";
@@ -29,7 +29,7 @@ interface InboxCardProps {
   readonly tab: InboxTab;
   readonly onShow: (tab: InboxTab) => void;
   readonly onClose: () => void;
-  readonly onOpen: (roomId: RoomId) => void;
+  readonly onOpen: (roomId: RoomId, threadRootId: EventId | undefined) => void;
   readonly onJump: (message: Jump) => void;
 }
 

@@ -4,7 +4,7 @@ import { GrowingRows } from "../../common/controls/growing-rows.tsx";
 import { StateLine } from "../../common/controls/notices/state-line.tsx";
 import { useWindowShortcut } from "../../common/controls/shortcuts/use-window-shortcut.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
-import type { RoomId } from "../../shared/core-port/identifiers.ts";
+import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import styles from "./inbox-card.module.css";
 import { InboxEmptyState } from "./inbox-empty-state.tsx";
 import { UnreadTile } from "./unread-tile.tsx";
@@ -14,7 +14,8 @@ interface UnreadTabProps {
   readonly marking: UnreadMarking;
   readonly clock: () => number;
   readonly avatars: AvatarImages;
-  readonly onOpen: (roomId: RoomId) => void;
+  /** Opens a room, with the thread in which something waits there. */
+  readonly onOpen: (roomId: RoomId, threadRootId: EventId | undefined) => void;
 }
 
 /** The rooms with something unread. */
@@ -37,7 +38,7 @@ export function UnreadTab({ marking, clock, avatars, onOpen }: UnreadTabProps) {
               <UnreadTile
                 key={roomId}
                 {...{ unread, now, avatars }}
-                onOpen={() => onOpen(roomId)}
+                onOpen={() => onOpen(roomId, unread.latest?.threadRootId)}
                 onMarkRead={() => void markRoom(roomId)}
               />
             );

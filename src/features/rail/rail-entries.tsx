@@ -10,7 +10,7 @@ import { RoomPicture } from "../../common/controls/people/room-picture.tsx";
 import type { RoomSummary } from "../../common/core/page-records.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import { ROOMS_SERVER_NAME } from "../../common/core/places/places.ts";
-import type { RoomId } from "../../shared/core-port/identifiers.ts";
+import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import type { Place, Rail, SpaceSummary } from "../../shared/core-port/rooms.ts";
 import styles from "./rail-entries.module.css";
 import { pillOf, RailEntry, type RailRoving } from "./rail-entry.tsx";
@@ -38,13 +38,15 @@ export const HomeEntry = memo(function HomeEntry({ selected, onPlace, ...roving 
 
 interface DirectMessageEntryProps extends RailRoving {
   readonly room: RoomSummary;
+  /** The thread in which its last message stands. */
+  readonly threadRootId: EventId | undefined;
   readonly avatars: AvatarImages;
-  readonly onConversation: (roomId: RoomId) => void;
+  readonly onConversation: (roomId: RoomId, threadRootId: EventId | undefined) => void;
 }
 
 /** A conversation that waits with unread messages. */
 export const DirectMessageEntry = memo(function DirectMessageEntry(props: DirectMessageEntryProps) {
-  const { room, avatars, onConversation, ...roving } = props;
+  const { room, threadRootId, avatars, onConversation, ...roving } = props;
   return (
     <RailEntry
       {...roving}
@@ -52,7 +54,7 @@ export const DirectMessageEntry = memo(function DirectMessageEntry(props: Direct
       pill="Unread"
       count={room.unreadMessages}
       countText={(count) => (count === 1 ? "1 message" : `${count} messages`)}
-      onChoose={() => onConversation(room.roomId)}
+      onChoose={() => onConversation(room.roomId, threadRootId)}
     >
       <RoomPicture room={room} size={AVATAR_SIZES.RailIcon} avatars={avatars} />
     </RailEntry>

@@ -1,7 +1,8 @@
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
-import { conversations, livelyAccount, rail, spaces } from "../../testing/stories.ts";
+import { messageLine } from "../../testing/records.ts";
+import { conversations, livelyAccount, people, rail, spaces } from "../../testing/stories.ts";
 
 const openPage = builtPages();
 
@@ -46,6 +47,23 @@ test("the rail shows where the reader is and what waits, and takes them there", 
   expect(await entry(page, "Rooms").count()).toBe(0);
   // The stop was on the conversation that left.
   expect(await entry(page, "Direct Messages").getAttribute("tabindex")).toBe("0");
+});
+
+test("where an answer in a thread is what waits, the rail and the inbox lead to the thread", async () => {
+  const waits = (threadRootId: string) => ({
+    room: conversations.jonas,
+    latest: messageLine(people.jonas, "Me too", { threadRootId }),
+  });
+  const core = livelyAccount()
+    .starts("rail", { ...rail, directMessages: [waits("$one")] })
+    .starts("inboxUnread", [waits("$two")]);
+  const page = await openPage(core);
+  const { roomId } = conversations.jonas;
+  await entry(page, "Jonas Weber").click();
+  await core.followed("timeline", { roomId, threadRootId: "$one" });
+  await page.getByRole("button", { name: "Inbox" }).click();
+  await page.getByRole("dialog", { name: "Inbox" }).getByRole("button", { name: "Jonas Weber" }).click();
+  await core.followed("timeline", { roomId, threadRootId: "$two" });
 });
 
 test("a space is read ahead of the press that opens it, but not when the arrow keys only pass it", async () => {

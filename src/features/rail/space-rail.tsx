@@ -10,8 +10,9 @@ import type { OnPage } from "../../common/core/page-records.ts";
 import type { AvatarImages } from "../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../common/core/places/chosen-place-store.ts";
 import { HOME, isSamePlace, placementListsOf, ROOMS } from "../../common/core/places/places.ts";
+import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import { useStore, useStorePart } from "../../common/core/use-store.ts";
-import type { RoomId } from "../../shared/core-port/identifiers.ts";
+import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import type { Place, Rail, SpaceSummary } from "../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
 import { Logger } from "../../shared/log.ts";
@@ -44,7 +45,17 @@ async function showPlace(chosenPlace: ChosenPlaceStore, place: Place): Promise<v
   }
 }
 
-async function showConversation(chosenPlace: ChosenPlaceStore, roomId: RoomId): Promise<void> {
+/** Opens a conversation, with the thread in which something waits there. */
+async function showConversation(
+  chosenPlace: ChosenPlaceStore,
+  opener: RoomOpener,
+  roomId: RoomId,
+  threadRootId: EventId | undefined,
+): Promise<void> {
+  if (threadRootId !== undefined) {
+    await opener.openThread({ roomId, threadRootId });
+    return;
+  }
   try {
     await chosenPlace.chooseRoomIn(HOME, roomId);
   } catch (error) {
@@ -55,6 +66,7 @@ async function showConversation(chosenPlace: ChosenPlaceStore, roomId: RoomId): 
 interface SpaceRailProps {
   readonly core: Core;
   readonly chosenPlace: ChosenPlaceStore;
+  readonly opener: RoomOpener;
   readonly avatars: AvatarImages;
   readonly requests: RoomRequests;
   readonly explore: { readonly shown: boolean; readonly show: () => void };
@@ -66,7 +78,7 @@ const READ_AHEAD_MS = 1000;
 const EMPTY: Pick<OnPage<Rail>, "spaces" | "directMessages"> = { spaces: [], directMessages: [] };
 
 /** The column of places: Home, the conversations that wait, the rooms in no space, and the spaces. */
-export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: SpaceRailProps) {
+export function SpaceRail({ core, chosenPlace, opener, avatars, requests, explore }: SpaceRailProps) {
   const rail = useStore(core.rail);
   const shown = useStorePart(chosenPlace, (chosen) => chosen?.place);
   const rooms = roomsEntryOf(rail, useStore(core.roomsPlacement));
@@ -95,10 +107,11 @@ export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: Spa
   const actions = useMemo(
     () => ({
       showPlace: (place: Place) => void showPlace(chosenPlace, place),
-      showConversation: (roomId: RoomId) => void showConversation(chosenPlace, roomId),
+      showConversation: (roomId: RoomId, threadRootId: EventId | undefined) =>
+        void showConversation(chosenPlace, opener, roomId, threadRootId),
       openMenu: (space: SpaceSummary, point: WindowPoint) => setMenu({ space, anchor: { kind: "Point", ...point } }),
     }),
-    [chosenPlace],
+    [chosenPlace, opener],
   );
 
   const isShown = (place: Place): boolean => !explore.shown && shown !== undefined && isSamePlace(place, shown);
@@ -108,11 +121,12 @@ export function SpaceRail({ core, chosenPlace, avatars, requests, explore }: Spa
     <nav aria-label="Servers" data-late={rail === undefined} className={styles.rail}>
       <ul ref={keptFocus} {...viewport} className={styles.entries} onKeyDown={roving.onKeyDown}>
         <HomeEntry {...rovingOf(HOME_KEY)} {...placeProps(HOME)} />
-        {directMessages.map(({ room }) => (
+        {directMessages.map(({ room, latest }) => (
           <DirectMessageEntry
             key={room.roomId}
             {...rovingOf(room.roomId)}
             room={room}
+            threadRootId={latest?.threadRootId}
             avatars={avatars}
             onConversation={actions.showConversation}
           />

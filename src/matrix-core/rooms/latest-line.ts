@@ -1,14 +1,18 @@
 import type { MessageLine } from "../../shared/core-port/messages.ts";
-import { IS_MESSAGE } from "../inbox/unread.ts";
+import { WAITS } from "../inbox/own-threads.ts";
+import { IS_MESSAGE, readPositionOf } from "../inbox/unread.ts";
 import { IGNORED, ignoredPeople } from "../people/ignored.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { messageLineOf } from "../timeline/message-content.ts";
 import { viewRoom } from "../timeline/room-view.ts";
 import type { LatestLine } from "./rail.ts";
 
-/** The newest message that a room's own timeline shows, on one line. */
+/**
+ * The newest message that a room's own timeline shows, on one line; once that is read, the newest reply that waits for the
+ * reader in a thread.
+ */
 export function latestLines(context: SessionContext): LatestLine {
-  const { database, events, rooms, changes } = context;
+  const { database, events, rooms, changes, userId } = context;
   const lines = new Map<string, MessageLine | undefined>();
   // Before anybody hears of the step: the inbox and the rail read the lines as they do.
   changes.derive((step) => {
@@ -19,16 +23,25 @@ export function latestLines(context: SessionContext): LatestLine {
   const read = (roomId: string): MessageLine | undefined => {
     const room = rooms.numberOf(roomId);
     if (room === undefined) return undefined;
-    const newest = database.get<{ event_id: string }>(
-      `SELECT event_id FROM event WHERE room = ?
+    const unheard = JSON.stringify([...ignoredPeople(rooms)]);
+    const newest = database.get<{ event_id: string; position: number }>(
+      `SELECT event_id, position FROM event WHERE room = ?
        AND segment = (SELECT max(segment) FROM segment WHERE room = ? AND after IS NULL) AND ${IS_MESSAGE}
        AND sender NOT IN (SELECT value FROM json_each(?))
        ORDER BY position DESC LIMIT 1`,
       room,
       room,
-      JSON.stringify([...ignoredPeople(rooms)]),
+      unheard,
     );
-    const stored = newest && events.byId(newest.event_id);
+    const reply = database.get<{ event_id: string }>(
+      `SELECT event_id FROM event WHERE waits = ${WAITS.forReader} AND room = ?
+       AND sender NOT IN (SELECT value FROM json_each(?)) ORDER BY segment DESC, position DESC LIMIT 1`,
+      room,
+      unheard,
+    );
+    const read = reply && readPositionOf(database, userId, room)?.position;
+    const shown = read !== undefined && (newest?.position ?? read) <= read ? reply : newest;
+    const stored = shown && events.byId(shown.event_id);
     return stored && messageLineOf(stored, viewRoom(context, room, roomId), events);
   };
   return (roomId) => {

@@ -1,6 +1,7 @@
 import { memo, type Ref } from "react";
 import { KeptView } from "../../../common/controls/kept-view/kept-view.tsx";
 import type { ExploreShown } from "../../../common/core/places/explore-shown.ts";
+import type { RoomOpener } from "../../../common/core/places/room-opener.ts";
 import { useStore } from "../../../common/core/use-store.ts";
 import { ExploreSidebar } from "../../joining/explore-sidebar.tsx";
 import { SpaceRail } from "../../rail/space-rail.tsx";
@@ -10,11 +11,12 @@ import styles from "./workspace.module.css";
 
 interface RailAndListProps extends ChannelListProps {
   readonly explore: ExploreShown;
+  readonly opener: RoomOpener;
   readonly listRef: Ref<HTMLDivElement>;
 }
 
 /** The places, and what the chosen one lists. */
-export const RailAndList = memo(function RailAndList({ explore, listRef, ...list }: RailAndListProps) {
+export const RailAndList = memo(function RailAndList({ explore, opener, listRef, ...list }: RailAndListProps) {
   const { core, chosenPlace, avatars, requests } = list;
   const shown = useStore(explore);
   const chosen = useStore(chosenPlace);
@@ -26,6 +28,7 @@ export const RailAndList = memo(function RailAndList({ explore, listRef, ...list
         <SpaceRail
           core={core}
           chosenPlace={chosenPlace}
+          opener={opener}
           avatars={avatars}
           requests={requests}
           explore={{ shown, show: explore.show }}

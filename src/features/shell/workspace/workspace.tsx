@@ -82,7 +82,7 @@ export const Workspace = memo(function Workspace(props: WorkspaceProps) {
   return (
     <>
       <WorkspaceGrid core={core}>
-        <RailAndList {...{ core, chosenPlace, avatars, clock, system, requests, slots, explore, listRef }} />
+        <RailAndList {...{ core, chosenPlace, avatars, clock, system, requests, slots, explore, opener, listRef }} />
         <div className={styles.panelArea} />
         <div className={styles.content} data-kept-with="Header">
           <ContentArea
