@@ -200,28 +200,35 @@ test("verifies a person in their conversation, and keeps back what they write un
   await writer.reach(() => writer.texts().includes("so it is you"));
 });
 
-test("a verified person's devices read and write once that person has signed them, and the reader's own at once", async () => {
-  const { ben, one, other, bensKey, roomId } = await verifiedPeople();
-  const [reader, writer] = [await followRoom(one.session, roomId), await followRoom(other.session, roomId)];
-  await reader.timeline.composer().send("first");
-  await writer.reach(() => writer.texts().includes("first"));
-  const [bens, own] = [await device(ben), await device(ada)];
-  await Promise.all([bens.reach("Incomplete"), own.reach("Incomplete")]);
-  const [unsigned, second] = [await followRoom(bens.session, roomId), await followRoom(own.session, roomId)];
+test.each([false, true])(
+  "a verified person's devices read and write once that person has signed them, and the reader's own at once (restart: %s)",
+  async (restarts) => {
+    const { ben, one, other, bensKey, roomId } = await verifiedPeople();
+    const writer = await followRoom(other.session, roomId);
+    let reader = await followRoom(one.session, roomId);
+    await reader.timeline.composer().send("first");
+    await writer.reach(() => writer.texts().includes("first"));
+    const [bens, own] = [await device(ben), await device(ada)];
+    await Promise.all([bens.reach("Incomplete"), own.reach("Incomplete")]);
+    const [unsigned, second] = [await followRoom(bens.session, roomId), await followRoom(own.session, roomId)];
 
-  await reader.timeline.composer().send("second");
-  await Promise.all([writer, second].map((room) => room.reach(() => room.texts().includes("second"))));
-  await unsigned.reach((rows) => rows.at(-1)?.undecryptable === "WithheldForUnverified");
-  await unsigned.timeline.composer().send("who am I?");
-  await reader.reach((rows) => rows.at(-1)?.undecryptable === "InsecureDevice");
-  await second.timeline.composer().send("I see no name");
-  await reader.reach(() => reader.texts().includes("I see no name"));
+    await reader.timeline.composer().send("second");
+    await Promise.all([writer, second].map((room) => room.reach(() => room.texts().includes("second"))));
+    await unsigned.reach((rows) => rows.at(-1)?.undecryptable === "WithheldForUnverified");
+    await unsigned.timeline.composer().send("who am I?");
+    await reader.reach((rows) => rows.at(-1)?.undecryptable === "InsecureDevice");
+    await second.timeline.composer().send("I see no name");
+    await reader.reach(() => reader.texts().includes("I see no name"));
 
-  await bens.session.recover(bensKey);
-  await reader.reach(() => reader.texts().includes("who am I?"));
-  await reader.timeline.composer().send("third");
-  await Promise.all([writer, unsigned].map((room) => room.reach(() => room.texts().includes("third"))));
-});
+    if (restarts) await one.app.close();
+    await bens.session.recover(bensKey);
+    await bens.reach("Enabled");
+    if (restarts) reader = await followRoom((await (await one.folder.open()).restore()) as CoreSession, roomId);
+    await reader.reach(() => reader.texts().includes("who am I?"));
+    await reader.timeline.composer().send("third");
+    await Promise.all([writer, unsigned].map((room) => room.reach(() => room.texts().includes("third"))));
+  },
+);
 
 test("waits for the reader's approval on the account page, and may be asked for it again", async () => {
   const proxy = await openHomeserverProxy(inject("homeserver"));

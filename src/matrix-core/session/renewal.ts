@@ -1,6 +1,7 @@
 import { Logger } from "../../shared/log.ts";
 import { record, text } from "../matrix-event.ts";
 import { HomeserverError } from "./homeserver-error.ts";
+import { trustingFetch } from "./trusting-fetch.ts";
 import { waitAfter } from "./wait-after.ts";
 
 const log = new Logger("matrix-core/session/renewal");
@@ -171,7 +172,7 @@ export async function postForm(
   cut: AbortSignal,
 ): Promise<Response> {
   try {
-    return await fetch(url, {
+    return await trustingFetch(url, {
       method: "POST",
       headers: { accept: "application/json" },
       body: new URLSearchParams(form),
