@@ -1,6 +1,6 @@
+import type { PictureSource } from "../../../common/controls/pictures/picture-source.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { TimelineKey } from "../../../shared/timeline-key.ts";
-import type { PictureSource } from "../media/picture-source.ts";
 
 /** What the link cards of one timeline need. */
 export interface LinksHost {

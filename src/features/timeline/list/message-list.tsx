@@ -9,6 +9,7 @@ import type { PollClock } from "../../../common/controls/messages/poll-clock.ts"
 import { useSpoilerReveals } from "../../../common/controls/messages/spoiler-reveals.ts";
 import { usePinQuestions } from "../../../common/controls/messages/use-pin-questions.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
+import type { PictureSource } from "../../../common/controls/pictures/picture-source.ts";
 import { nameColouringIn } from "../../../common/controls/room-drawing.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { Core } from "../../../common/core/core.ts";
@@ -28,7 +29,6 @@ import { useDeleteQuestion } from "../acting/use-delete-question.ts";
 import { useMessageActing } from "../acting/use-message-acting.ts";
 import { useMessageEditing } from "../editing/use-message-editing.ts";
 import type { LinksHost } from "../link-card/links-host.ts";
-import type { PictureSource } from "../media/picture-source.ts";
 import type { PlaybackStore } from "../players/playback-store.ts";
 import { usePollHost } from "../polls/use-poll-host.ts";
 import { usePollWriting } from "../polls/use-poll-writing.ts";
@@ -158,7 +158,12 @@ export function MessageList(props: MessageListProps) {
   const { jump, toPresent } = useJumping({ rows, around, kind, list, timeline, waiting, scrolling, focusEvent });
   useRequestedJump(stores.jumps, isOpening ? undefined : timelineKey, jump);
 
-  const previewOf = previewsOf({ nowMs: today, avatars, reveals, system });
+  const { timelinePictures } = stores;
+  const pictures = useCallback<PictureSource>(
+    (itemId, width, height) => timelinePictures.picture(timelineKey, itemId, width, height),
+    [timelinePictures, timelineKey],
+  );
+  const previewOf = previewsOf({ nowMs: today, avatars, reveals, system, pictures });
   const confirmDelete = useDeleteQuestion(actions, previewOf);
   const pinning = usePinQuestions(core, timelineKey.roomId, previewOf);
   const pollWriting = usePollWriting(core, timelineKey);
@@ -212,11 +217,6 @@ export function MessageList(props: MessageListProps) {
 
   const colouring = nameColouringIn(room);
   const { display, senders, fieldForm, complete, playback } = props;
-  const { timelinePictures } = stores;
-  const pictures = useCallback<PictureSource>(
-    (itemId, width, height) => timelinePictures.picture(timelineKey, itemId, width, height),
-    [timelinePictures, timelineKey],
-  );
   const links = useMemo(
     (): LinksHost => ({
       core,

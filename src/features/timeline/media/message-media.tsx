@@ -14,14 +14,15 @@ interface MessageMediaProps {
   readonly item: MessageItem;
   /** The rows that are drawn with this one, itself first. */
   readonly mosaic: readonly MessageItem[] | undefined;
+  readonly isLit: boolean;
   readonly host: Pick<RowHost, "acting" | "actions" | "parts" | "pictures" | "players">;
 }
 
 /** What a message carries beside its text. */
-export function MessageMedia({ item, mosaic, host }: MessageMediaProps) {
+export function MessageMedia({ item, mosaic, isLit, host }: MessageMediaProps) {
   const { itemId, media } = item;
   const { actions, parts, pictures, players } = host;
-  if (mosaic) return <Mosaic rows={mosaic} host={host} />;
+  if (mosaic) return <Mosaic rows={mosaic} host={host} isLit={isLit} />;
   if (!media) return null;
   const download = (): void => actions.saveFile(itemId, media.filename);
   const isUnwanted = !parts.formsMosaics && (media.kind === "Image" || media.kind === "Video");

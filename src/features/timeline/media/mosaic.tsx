@@ -1,9 +1,14 @@
-import { type CSSProperties, useRef } from "react";
+import { type CSSProperties, useRef, useState } from "react";
 import { SecondaryIconButton } from "../../../common/controls/buttons/icon-button.tsx";
 import { contextMenuOf } from "../../../common/controls/menus/context-menu.ts";
 import { uploadShare } from "../../../common/controls/messages/message-item.ts";
+import { covering } from "../../../common/core/pictures/picture-sizes.ts";
+import { useStore } from "../../../common/core/use-store.ts";
+import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { besideAnchor } from "../acting/click-anchor.ts";
+import { offersAnything } from "../acting/message-offers.ts";
+import { MessageToolbar } from "../acting/message-toolbar.tsx";
 import { ReactionChips } from "../row/reaction-chips.tsx";
 import type { RowHost } from "../row/row-host.ts";
 import { UploadBar } from "../row/row-lines.tsx";
@@ -17,11 +22,17 @@ type MosaicHost = Pick<RowHost, "acting" | "parts" | "pictures">;
 interface MosaicProps {
   readonly rows: readonly MessageItem[];
   readonly host: MosaicHost;
+  /** The row shows what can be done with its message. */
+  readonly isLit: boolean;
 }
 
-/** Pictures that were sent one after another, as one. Each keeps its own reactions and menu. */
-export function Mosaic({ rows, host }: MosaicProps) {
+/** Pictures that were sent one after another, as one. Each keeps its own reactions, toolbar and menu. */
+export function Mosaic({ rows, host, isLit }: MosaicProps) {
   const shape = mosaicShape(rows.length);
+  const [pointed, setPointed] = useState<ItemId>();
+  const open = useStore(host.acting.card)?.itemId;
+  const isShown = (itemId: ItemId | undefined): boolean => rows.some((row) => row.itemId === itemId);
+  const lit = isShown(open) ? open : isLit ? (isShown(pointed) ? pointed : rows[0]?.itemId) : undefined;
   return (
     <div
       role="group"
@@ -32,7 +43,16 @@ export function Mosaic({ rows, host }: MosaicProps) {
       {shape.cells.map((cell, index) => {
         const item = rows[index];
         return (
-          item && <Tile key={item.itemId} {...{ item, cell, host }} place={placeIn(shape, cell)} isJoined={index > 0} />
+          item && (
+            <Tile
+              key={item.itemId}
+              {...{ item, cell, host }}
+              place={placeIn(shape, cell)}
+              isJoined={index > 0}
+              toolbarSide={item.itemId === lit ? sideOf(shape, cell) : undefined}
+              onPointed={(isPointed) => setPointed(isPointed ? item.itemId : undefined)}
+            />
+          )
         );
       })}
     </div>
@@ -49,6 +69,10 @@ function placeIn(shape: MosaicShape, { left, top, width, height }: MosaicCell): 
   };
 }
 
+/** A toolbar may be wider than its picture, and stays within the mosaic. */
+const sideOf = (shape: MosaicShape, { left, width }: MosaicCell): "Start" | "Middle" | "End" =>
+  left + width >= shape.width - 1 ? "End" : left === 0 ? "Start" : "Middle";
+
 interface TileProps {
   readonly item: MessageItem;
   readonly cell: MosaicCell;
@@ -56,9 +80,13 @@ interface TileProps {
   readonly host: MosaicHost;
   /** The picture's message has no row of its own. */
   readonly isJoined: boolean;
+  /** Where the toolbar stands; none while it shows elsewhere or nowhere. */
+  readonly toolbarSide: "Start" | "Middle" | "End" | undefined;
+  readonly onPointed: (isPointed: boolean) => void;
 }
 
-function Tile({ item, cell, place, host: { acting, parts, pictures }, isJoined }: TileProps) {
+function Tile({ item, cell, place, host, isJoined, toolbarSide, onPointed }: TileProps) {
+  const { acting, parts, pictures } = host;
   const { itemId, media, reactions } = item;
   const uploaded = uploadShare(item);
   return (
@@ -66,17 +94,23 @@ function Tile({ item, cell, place, host: { acting, parts, pictures }, isJoined }
     <div
       className={styles.tile}
       style={place}
+      data-toolbar={toolbarSide}
+      onPointerEnter={() => onPointed(true)}
+      onPointerLeave={() => onPointed(false)}
       onContextMenu={contextMenuOf((point) => acting.openCard("Menu", item, { kind: "Point", ...point }))}
     >
       <RowPicture
         itemId={itemId}
-        size={cell}
+        size={covering(media ?? {}, cell)}
         pictures={pictures}
         label={media?.filename ?? ""}
         fill="Crop"
         gifPlay={media && isGif(media) ? parts.gifPlay : undefined}
         className={styles.picture}
       />
+      {toolbarSide && offersAnything(acting.offersOf(item)) && (
+        <MessageToolbar item={item} acting={acting} className={styles.toolbar} />
+      )}
       {isJoined && <MenuButton item={item} acting={acting} />}
       <div className={styles.foot}>
         {uploaded !== undefined && <UploadBar percent={uploaded} />}

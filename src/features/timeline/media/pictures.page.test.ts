@@ -101,6 +101,31 @@ test("pictures sent one after another are one mosaic, in which each keeps its re
   expect(await page.getByRole("img", { name: "a.png" }).boundingBox()).toMatchObject({ width: 400, height: 300 });
 });
 
+test("a mosaic's pictures are sharp, and its toolbar acts on the one under the pointer", async () => {
+  const pictures = ["a", "b", "c", "d", "e"].map((name, index) =>
+    withMedia({ filename: `${name}.png`, width: 1600, height: 900 }, { joinsMosaic: index > 0, canDelete: true }),
+  );
+  const core = roomOf(...pictures).answers("timelinePicture", await colourPicture(40, 30, "#0f0"));
+  const page = await open(core, { width: 1500 });
+  const mosaic = page.getByRole("group", { name: "Pictures" });
+  await loaded(page, "e.png").waitFor();
+  const asked = core.sent("timelinePicture").map(([, itemId, ...size]) => [itemId, size]);
+  // As high as its box, which cuts its sides away.
+  expect(asked).toContainEqual([pictures[0]?.itemId, [320, 180]]);
+
+  const toolbar = page.getByRole("toolbar", { name: "Message actions" });
+  for (const name of ["b", "c", "d"]) {
+    await mosaic.getByRole("img", { name: `${name}.png` }).hover({ position: { x: 90, y: 150 } });
+    await expect.poll(() => toolbar.count()).toBe(1);
+    // On the way to it the pointer leaves the picture for no other.
+    await toolbar.getByRole("button", { name: "More" }).click();
+    await page.getByRole("menuitem", { name: "Delete Message" }).click();
+    const question = page.getByRole("dialog", { name: "Delete Message" });
+    await question.getByRole("img", { name: `${name}.png` }).waitFor();
+    await question.getByRole("button", { name: "Cancel" }).click();
+  }
+});
+
 test("with uploaded pictures off, pictures and films are files, and stickers stay", async () => {
   const core = roomOf(
     withMedia({ filename: "roof.png" }),

@@ -1,14 +1,14 @@
 import { useMemo } from "react";
 import type { GifPlay } from "../../../common/controls/messages/message-parts.ts";
 import { FramedPicture } from "../../../common/controls/pictures/framed-picture.tsx";
+import type { PictureSource } from "../../../common/controls/pictures/picture-source.ts";
 import { deviceSize, type PictureSize } from "../../../common/core/pictures/picture-sizes.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import { GifFace } from "./gif-face.tsx";
-import type { PictureSource } from "./picture-source.ts";
 
 interface RowPictureProps {
   readonly itemId: ItemId;
-  /** How large it is drawn; its owner gives it a box of that size. */
+  /** How large the whole picture is drawn, what its owner's box cuts away included. */
   readonly size: PictureSize;
   readonly pictures: PictureSource;
   readonly label: string;

@@ -1,12 +1,12 @@
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { classNames } from "../../../common/controls/class-names.ts";
+import type { PictureSource } from "../../../common/controls/pictures/picture-source.ts";
 import type { PictureSize } from "../../../common/core/pictures/picture-sizes.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MediaInfo } from "../../../shared/core-port/messages.ts";
 import { AttachmentActions } from "../media/attachment-actions.tsx";
 import { pictureBox } from "../media/media-boxes.ts";
-import type { PictureSource } from "../media/picture-source.ts";
 import { RowPicture } from "../media/row-picture.tsx";
 import { PlayDisc } from "./play-disc.tsx";
 import { PlaybackControls } from "./playback-controls.tsx";

@@ -1,5 +1,6 @@
 import type { MessageParts } from "../../../common/controls/messages/message-parts.ts";
 import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
+import type { PictureSource } from "../../../common/controls/pictures/picture-source.ts";
 import type { Core } from "../../../common/core/core.ts";
 import { CLOSED } from "../../../common/core/timeline/timeline-state.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
@@ -7,7 +8,6 @@ import type { MessageDisplay } from "../../../shared/core-port/settings.ts";
 import { NO_OFFERS } from "../acting/message-offers.ts";
 import type { MessageActing } from "../acting/use-message-acting.ts";
 import { PointedRow } from "../list/pointed-row.ts";
-import type { PictureSource } from "../media/picture-source.ts";
 import { PlaybackStore } from "../players/playback-store.ts";
 import { QuickReactions } from "./quick-reactions.ts";
 import type { RowHost } from "./row-host.ts";

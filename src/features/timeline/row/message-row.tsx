@@ -23,7 +23,7 @@ import styles from "./message-row.module.css";
 import { rowDescription } from "./row-description.ts";
 import type { RowHost } from "./row-host.ts";
 import { useRowMarks } from "./row-marks.ts";
-import { RowParts, type RowPartsProps } from "./row-parts.tsx";
+import { RowParts, type RowPartsProps, type RowPartsState } from "./row-parts.tsx";
 import { SenderButton } from "./sender-button.tsx";
 
 export interface MessageRowProps extends RowPartsProps {
@@ -72,7 +72,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           onPointerEnter={(event) => isOwnPointer(event) && host.pointed.entered(itemId)}
           onPointerLeave={() => host.pointed.left(itemId)}
         >
-          {acts && !edit && isLit && <MessageToolbar item={item} acting={acting} className={styles.toolbar} />}
+          {acts && !edit && !props.mosaic && isLit && (
+            <MessageToolbar item={item} acting={acting} className={styles.toolbar} />
+          )}
           {item.reply && (
             <ReplyQuote
               reply={item.reply}
@@ -83,9 +85,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           )}
           <div className={classNames(styles.line, showsReaders && styles.read)}>
             {isCompact ? (
-              <CompactContent {...props} showsTime={!item.continuesGroup || isLit || !!edit} />
+              <CompactContent {...props} isLit={isLit} showsTime={!item.continuesGroup || isLit || !!edit} />
             ) : (
-              <DefaultContent {...props} />
+              <DefaultContent {...props} isLit={isLit} />
             )}
             {showsReaders && <ReaderFaces {...readersOf(props)} avatars={host.avatars} className={styles.readers} />}
           </div>
@@ -113,8 +115,10 @@ function readersOf({ item, mosaic = [item] }: MessageRowProps): Pick<ReaderFaces
 const jumpTo = ({ jump }: RowHost, eventId: string | undefined): (() => void) | undefined =>
   eventId === undefined ? undefined : () => jump(eventId);
 
+type ContentProps = MessageRowProps & Pick<RowPartsState, "isLit">;
+
 /** The sender's face and name over the first message of a group, and the times of the others beside them. */
-function DefaultContent(props: MessageRowProps) {
+function DefaultContent(props: ContentProps) {
   const { item, host, today } = props;
   const { timestampMs } = item;
   return (
@@ -143,7 +147,7 @@ function DefaultContent(props: MessageRowProps) {
 }
 
 /** Time and name lead into the first line of every message. */
-function CompactContent({ showsTime, ...props }: MessageRowProps & { readonly showsTime: boolean }) {
+function CompactContent({ showsTime, ...props }: ContentProps & { readonly showsTime: boolean }) {
   const { item, host, edit } = props;
   return (
     <div className={styles.content}>

@@ -4,6 +4,7 @@ import type { EmojiRequests } from "../../../common/controls/emoji/use-emoji-pic
 import type { MessageParts } from "../../../common/controls/messages/message-parts.ts";
 import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
 import type { SenderActions } from "../../../common/controls/people/profile-host.ts";
+import type { PictureSource } from "../../../common/controls/pictures/picture-source.ts";
 import type { NameColouring } from "../../../common/controls/room-drawing.ts";
 import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
@@ -12,7 +13,6 @@ import type { TimelineKind } from "../../../shared/timeline-key.ts";
 import type { MessageActing } from "../acting/use-message-acting.ts";
 import type { LinksHost } from "../link-card/links-host.ts";
 import type { PointedRow } from "../list/pointed-row.ts";
-import type { PictureSource } from "../media/picture-source.ts";
 import type { RowPlayers } from "../players/playback-store.ts";
 import type { PollHost } from "../polls/use-poll-host.ts";
 import type { RowMarkStore } from "./row-marks.ts";

@@ -16,8 +16,13 @@ export interface RowPartsProps {
   readonly mosaic: readonly MessageItem[] | undefined;
 }
 
+export interface RowPartsState extends RowPartsProps {
+  /** The row shows what can be done with its message. */
+  readonly isLit: boolean;
+}
+
 /** What stands under a message's text. */
-export function RowParts({ item, host, mosaic }: RowPartsProps) {
+export function RowParts({ item, host, mosaic, isLit }: RowPartsState) {
   const { actions, acting } = host;
   const { itemId } = item;
   const uploaded = uploadShare(item);
@@ -29,7 +34,7 @@ export function RowParts({ item, host, mosaic }: RowPartsProps) {
       {host.parts.linkCard !== "None" && item.link !== undefined && (
         <LinkCard item={item} host={host.links} showsPicture={host.parts.linkCard === "Full"} />
       )}
-      <MessageMedia item={item} mosaic={mosaic} host={host} />
+      <MessageMedia item={item} mosaic={mosaic} isLit={isLit} host={host} />
       {uploaded !== undefined && !mosaic && <UploadBar percent={uploaded} />}
       <NotSentLine item={item} onRetry={() => actions.retrySend(itemId)} onCancel={() => actions.cancelSend(itemId)} />
       {host.parts.reactionChips && !mosaic && item.reactions.length > 0 && (
