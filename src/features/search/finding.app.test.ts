@@ -42,6 +42,17 @@ it("finds a room by a few letters, a message by who said it, and what is said to
   await page.keyboard.press("Enter");
   await page.getByRole("region", { name: "Timeline" }).getByText("The first peppers are up!").waitFor();
 
+  const root = await tilda.say(seedlings, "Which beans?");
+  const inThread = { "m.relates_to": { rel_type: "m.thread", event_id: root } };
+  await tilda.say(seedlings, "The speckled ones", inThread);
+  for (let at = 1; at <= 40; at += 1) await tilda.say(seedlings, `a vote for ${at}`, inThread);
+  await field.fill("speckled");
+  await page.keyboard.press("Enter");
+  await results.getByText("speckled").waitFor();
+  await results.getByRole("button", { name: "Jump" }).focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("complementary", { name: "Thread" }).getByText("The speckled ones").waitFor();
+
   await tilda.say(welcome, "Mara, come and see", { "m.mentions": { user_ids: [mara.userId] } });
   await page.getByRole("button", { name: "Inbox" }).click();
   const inbox = page.getByRole("dialog", { name: "Inbox" });

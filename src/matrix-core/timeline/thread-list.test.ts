@@ -91,6 +91,15 @@ test("whoever asks for more threads gets some that the list doesn't have yet, un
   ]);
 });
 
+test("where the room's whole history is here there are no more threads to ask for", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const known = said("known");
+  room.take(...[known, replyTo(known.event_id, "yes")].map((event) => ({ event })));
+  Object.assign(room.context.homeserver, { threads: async () => ({ chunk: [known], next_batch: "more" }) });
+  expect(await (await room.openThreadList(room.roomId)).loadMore()).toBe(true);
+});
+
 test("an open thread list shows what began while the reader was away", async () => {
   const room = offlineRoom();
   onTestFinished(room.close);

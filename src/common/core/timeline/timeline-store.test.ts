@@ -331,3 +331,22 @@ test("a room shows the end that it was left with until its rows come, but nothin
   store.close();
   expect(opensWith()).toBeUndefined();
 });
+
+test("a thread is loaded back to a reply, as far as it goes, and no further once its reader has left", async () => {
+  store.open(THREAD);
+  const { latest } = core;
+  latest.rows(reset(...items.slice(2)));
+  const older = [...items.slice(0, 2)].reverse();
+  core.paginateBackwards.mockImplementation(async () => {
+    const value = older.shift();
+    if (value) latest.rows([{ kind: "PushFront", value }]);
+    return older.length === 0;
+  });
+  expect(await store.loadBackTo(items[1]?.eventId as EventId)).toBe(true);
+  expect([bodies(), core.paginateBackwards.mock.calls.length]).toEqual(["bc", 1]);
+  expect(await store.loadBackTo("$nowhere")).toBe(true);
+  expect([bodies(), core.paginateBackwards.mock.calls.length]).toEqual(["abc", 2]);
+  const late = store.loadBackTo("$nowhere");
+  store.close();
+  expect(await late).toBe(false);
+});

@@ -26,6 +26,9 @@ const logger = new Logger("common/core/timeline/timeline-store");
 
 const OLDER_PAGE_EVENTS = 20;
 const NEWER_PAGE_EVENTS = 20;
+/** The pages that lead back to one reply of a thread. */
+const PAGE_BACK_EVENTS = 100;
+const MOST_PAGES_BACK = 20;
 
 /**
  * Offline a page fails at once. Its sign stays for so long all the same: else every turn of the wheel would ask again, and
@@ -121,6 +124,21 @@ export class TimelineStore implements ReadableStore<TimelineState> {
   }
 
   /**
+   * Loads older pages until they hold an event, as far as there are any: no thread can be opened around one. Gives whether
+   * the timeline is still the one on show.
+   */
+  async loadBackTo(eventId: EventId): Promise<boolean> {
+    const opening = this.#opening;
+    for (let pages = 0; pages < MOST_PAGES_BACK; pages += 1) {
+      const open = this.#openState();
+      if (!open || opening !== this.#opening) return false;
+      if (holds(open.rows, eventId) || (pages > 0 && open.paging.kind !== "Idle")) break;
+      await this.#olderPage(open, PAGE_BACK_EVENTS);
+    }
+    return opening === this.#opening;
+  }
+
+  /**
    * Goes back to the live timeline from one that was opened around an event, and calls off a jump that still waits. One that
    * still opens does so at its newest rows, wherever its reader had left it.
    */
@@ -165,11 +183,14 @@ export class TimelineStore implements ReadableStore<TimelineState> {
   /** Asks for older rows, where the paging allows it. They come with the timeline's rows. */
   askOlderPage(trigger: PageTrigger): void {
     const open = this.#openState();
-    if (!open || !asksPage(open.paging, trigger)) return;
-    void this.#page(
+    if (open && asksPage(open.paging, trigger)) void this.#olderPage(open, OLDER_PAGE_EVENTS);
+  }
+
+  #olderPage(open: OpenTimeline, count: number): Promise<void> {
+    return this.#page(
       open,
       (paging) => this.#changeOpen({ paging }),
-      async (key) => ((await this.#core.paginateBackwards(key, OLDER_PAGE_EVENTS)) ? "StartReached" : "Idle"),
+      async (key) => ((await this.#core.paginateBackwards(key, count)) ? "StartReached" : "Idle"),
       "an older page could not be loaded",
     );
   }

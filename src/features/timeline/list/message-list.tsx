@@ -156,7 +156,10 @@ export function MessageList(props: MessageListProps) {
 
   const focusEvent = useLatest((eventId: EventId) => focus.focusEvent(eventId));
   const { jump, toPresent } = useJumping({ rows, around, kind, list, timeline, waiting, scrolling, focusEvent });
-  useRequestedJump(stores.jumps, isOpening ? undefined : timelineKey, jump);
+  const led = useLatest(async (eventId: EventId) => {
+    if (kind === "Room" || (await timeline.loadBackTo(eventId))) jump(eventId);
+  });
+  useRequestedJump(stores.jumps, isOpening ? undefined : timelineKey, led);
 
   const { timelinePictures } = stores;
   const pictures = useCallback<PictureSource>(

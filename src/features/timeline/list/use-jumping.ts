@@ -115,7 +115,7 @@ export function useJumping(options: JumpingOptions): Jumping {
 export function useRequestedJump(
   jumps: OpeningRequests<Jump>,
   key: TimelineKey | undefined,
-  jump: (eventId: EventId) => void,
+  jump: (eventId: EventId) => unknown,
 ): void {
   const request = useStore(jumps);
   const isOurs = request !== undefined && key !== undefined && sameTimeline(request, key);
