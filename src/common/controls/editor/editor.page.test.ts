@@ -82,7 +82,7 @@ describe("writing", () => {
       "~~**a** b~~ c *d **e** f* g": "**~~a~~**~~ b~~ c *d **e** f* g",
       "||`a` b|| **run `npm i` now** *see `x`*": "||a b|| **run** `npm i` **now** *see* `x`",
       "```npm install``` `__init__` `f(*a, **k)` ``a`b`` c": "`npm install` `__init__` `f(*a, **k)` ``a`b`` c",
-      "_first_name (__a__b) *c*": "_first_name (__a__b) *c*",
+      '_first_name (__a__b) __init__(self) "__main__" *c*': '_first_name (__a__b) __init__(self) "__main__" *c*',
       "x=5*6*7; a/b_c_d; https://a.org/_b_/c_d_": "x=5\\*6\\*7; a/b_c_d; https://a.org/_b_/c_d_",
       "``` ls ```": "```\nls\n```\n",
       "\\\\server\\share ¯\\_(ツ)_/¯": "\\\\\\server\\share ¯\\_(ツ)_/¯",

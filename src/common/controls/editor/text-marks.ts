@@ -55,7 +55,9 @@ function between(sign: string, blanks: "Blanks" | "NoBlanks" = "NoBlanks"): RegE
   const words = blanks === "Blanks" ? `(?=${other}*${visible})${other}+` : `(?=${visible})${other}*${visible}`;
   const signs = `[${letter}]{${sign.length}}`;
   const alone = sign.length === 1 ? `(?<!${signs})` : "";
-  return new RegExp(`(?<=${BEFORE_WORDS})${alone}${signs}(?<words>${words})${signs}$`, "u");
+  // A name that code has in quotation marks: "__main__".
+  const noName = letter === "_" ? `(?<!["'])` : "";
+  return new RegExp(`(?<=${BEFORE_WORDS})${alone}${noName}${signs}(?<words>${words})${signs}$`, "u");
 }
 
 /** Text that its readers uncover; its writer sees it. Typed as `||text||`. What is hidden is no code: that has no cover. */

@@ -122,7 +122,7 @@ function makeEditor(completion: Completion, events: RefObject<FieldEvents>) {
   return { editor, props: fieldProps(editor, completion, () => events.current.onSubmit(editorMarkdown(editor))) };
 }
 
-/** Whether an underscore has just made a format. It was none where the word goes on behind it: "_first_name". */
+/** Whether an underscore has just made a format. It was none where a name goes on behind it: "_first_name", "__init__(". */
 const hasUnderscoreFormatted = (state: EditorState): boolean =>
   state.plugins.some((plugin) => plugin.spec.isInputRules && plugin.getState(state)?.text === "_");
 
@@ -140,7 +140,7 @@ function fieldProps(editor: Editor, completion: Completion, submit: () => void):
     },
     handleKeyDown: (_, press) => handleKey(press),
     handleTextInput: (view, _from, _to, text) => {
-      if (!/^[\p{L}\p{N}_]/u.test(text) || !hasUnderscoreFormatted(view.state)) return false;
+      if (!/^[\p{L}\p{N}_(]/u.test(text) || !hasUnderscoreFormatted(view.state)) return false;
       editor.commands.undoInputRule();
       view.dispatch(view.state.tr.insertText(text).scrollIntoView());
       return true;
