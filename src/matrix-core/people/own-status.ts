@@ -147,33 +147,46 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
     else await homeserver.deleteProfileField(STATUS_FIELD).catch(whereRefused(["NotFound"], () => undefined));
   };
 
-  const spread = backgroundWork("telling the reader's status", closing, async () => {
-    await featuresRead.promise;
-    const { chosen, custom, before } = word;
-    const { presence, profileFields } = features();
-    try {
-      if (chosen || custom) await insist(writeData);
-      if (custom && profileFields) await insist(writeProfile);
-      if (custom && presence) await tellOthers().catch(whereNotOffered(() => undefined));
-    } catch (error) {
-      if (!(error instanceof HomeserverError) || error.mayPass) throw error;
-      log.warn("the homeserver refuses the reader's status", { error });
-      const reason = reasonOf(error);
-      if (custom && before) {
-        // A newer word is already on its way.
-        if (word.custom !== custom) return;
-        refuse({ change: custom.status ? "Set" : "Clear", reason });
-        say({ custom: { ...before, set_at: stampAfter(custom.set_at) }, before: undefined });
-      } else if (chosen) refuse({ change: "Pick", reason });
-      // There is nothing to go back to: it counts here, and the next start tries again.
-      return;
-    }
-    const isLatest = word.custom === custom;
+  /** Goes back to the status before where the homeserver refuses a word for good; any other failure is handed on. */
+  const takeBack = ({ chosen, custom, before }: StatusWord, error: unknown): void => {
+    if (!(error instanceof HomeserverError) || error.mayPass) throw error;
+    log.warn("the homeserver refuses the reader's status", { error });
+    const reason = reasonOf(error);
+    if (custom && before) {
+      // A newer word is already on its way.
+      if (word.custom !== custom) return;
+      refuse({ change: custom.status ? "Set" : "Clear", reason });
+      say({ custom: { ...before, set_at: stampAfter(custom.set_at) }, before: undefined });
+    } else if (chosen) refuse({ change: "Pick", reason });
+    // Where there is nothing to go back to, it counts here, and the next start tries again.
+  };
+  const settle = ({ chosen, custom }: StatusWord): void => {
+    const isCustomLeft = word.custom !== custom;
     keepWord({
       chosen: word.chosen === chosen ? undefined : word.chosen,
-      custom: isLatest ? undefined : word.custom,
-      before: isLatest ? undefined : word.before,
+      custom: isCustomLeft ? word.custom : undefined,
+      before: isCustomLeft ? word.before : undefined,
     });
+  };
+  const spread = backgroundWork("telling the reader's status", closing, async () => {
+    await featuresRead.promise;
+    const said = word;
+    const { chosen, custom } = said;
+    const { presence, profileFields } = features();
+    if (!chosen && !custom) return;
+    try {
+      await insist(writeData);
+      if (custom && profileFields) await insist(writeProfile);
+    } catch (error) {
+      return takeBack(said, error);
+    }
+    if (!custom || !presence) return settle(said);
+    // That may take its time. What is said meanwhile need not wait for it.
+    tellOthers()
+      .catch(whereNotOffered(() => undefined))
+      .then(() => settle(said))
+      .catch((error: unknown) => takeBack(said, error))
+      .catch((error: unknown) => log.debug("others were not told of the reader's status", { error }));
   });
   const say = (news: StatusWord): void => {
     keepWord({ ...word, ...news });
