@@ -47,12 +47,15 @@ test("two people see each other's names, statuses and presence", async () => {
   expect(status()).toMatchObject({ choice: "Invisible", panelDot: "Invisible" });
   await until(ofAda, (presence) => presence?.state === "Offline", 10_000);
 
+  expect(await first.personCard(ada.userId)).not.toMatchObject({ displayName: "Ada Lovelace" });
   const profile = latest<OwnProfile>((take) => second.followOwnProfile(take));
   await second.setDisplayName("Ada Lovelace");
   expect(profile()).toMatchObject({ displayName: "Ada Lovelace", initials: "AL" });
   const friends = latest(first.followFriends);
   await until(friends, (now) => now?.[0]?.person.displayName === "Ada Lovelace");
-  expect(await first.personCard(ada.userId, dm)).toMatchObject({ displayName: "Ada Lovelace", isReader: false });
+  for (const room of [dm, undefined]) {
+    expect(await first.personCard(ada.userId, room)).toMatchObject({ displayName: "Ada Lovelace", isReader: false });
+  }
   expect((await first.searchPeople(ada.userId))[0]).toMatchObject({ userId: ada.userId });
   // The directory gives all of the homeserver's people for its name.
   const listed = async (typed: string) => (await first.searchPeople(typed)).map(({ userId }) => userId);

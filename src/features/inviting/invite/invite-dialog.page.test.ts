@@ -35,7 +35,9 @@ test("people are invited and groups get the link, each row on its own, and what 
   await row(page, "Weekend hike").getByRole("button", { name: "Sent" }).and(page.locator(":focus")).waitFor();
   expect(core.sent("sendRoomLink")).toEqual([[hike.roomId, rooms.welcome.roomId]]);
   (await toLea).refuse("Forbidden");
-  await page.getByText("Léa Fontaine could not be invited. The homeserver refused the invitation: refused by the test.").waitFor();
+  await page
+    .getByText("Léa Fontaine could not be invited. The homeserver refused the invitation: refused by the test.")
+    .waitFor();
   expect(await row(page, "Léa Fontaine").getByRole("button", { name: "Invite" }).isEnabled()).toBe(true);
   expect(await row(page, "Jonas Weber").getByRole("button", { name: "Sending…" }).isDisabled()).toBe(true);
   (await toJonas).answer(undefined);
