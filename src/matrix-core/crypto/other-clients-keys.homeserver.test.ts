@@ -6,7 +6,7 @@ import { coreFolder, failureKind } from "../../testing/core-run.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { followRoom } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
-import { SDK_LOG } from "../session/sdk.ts";
+import { SDK_LOG, sdk } from "../session/sdk.ts";
 
 const WORDS = "correct horse battery staple";
 const WRITTEN = "written elsewhere";
@@ -19,6 +19,8 @@ type KeyMaking = (crypto: CryptoApi, person: TestAccount) => Promise<string>;
 async function writtenElsewhere(makeKeys: KeyMaking) {
   const person = await newAccount(inject("homeserver"), "ada");
   const room = await person.createRoom({ encrypted: true });
+  // It keeps the library from writing to the console.
+  await sdk();
   const { homeserver: baseUrl, userId, deviceId, accessToken } = person;
   let held: [string, Uint8Array<ArrayBuffer>] | null = null;
   const client = createClient({
@@ -78,14 +80,16 @@ const backupAlone =
   };
 
 /** An identity came later, and the backup's key never went behind its recovery key. */
-const identityBesideBackup: KeyMaking = async (crypto, person) => {
-  const kept = await backupAlone(WORDS)(crypto, person);
-  await makeIdentity(crypto);
-  const key = await crypto.createRecoveryKeyFromPassphrase(WORDS);
-  await crypto.bootstrapSecretStorage({ createSecretStorageKey: async () => key });
-  await person.call("PUT", `/user/${person.userId}/account_data/m.megolm_backup.v1`, {});
-  return kept;
-};
+const identityBesideBackup =
+  (words: string): KeyMaking =>
+  async (crypto, person) => {
+    await backupAlone(WORDS)(crypto, person);
+    await makeIdentity(crypto);
+    const key = await crypto.createRecoveryKeyFromPassphrase(words);
+    await crypto.bootstrapSecretStorage({ createSecretStorageKey: async () => key });
+    await person.call("PUT", `/user/${person.userId}/account_data/m.megolm_backup.v1`, {});
+    return words;
+  };
 
 async function signedIn(person: TestAccount) {
   const folder = coreFolder();
@@ -111,7 +115,7 @@ test.each<[string, KeyMaking, typeof ASKED_BESIDE_THE_ROOMS | typeof ASKED_FIRST
   ["a recovery key made from a passphrase", behindOneKey(WORDS), ASKED_BESIDE_THE_ROOMS],
   ["a key backup's own key, without an identity", backupAlone(), ASKED_FIRST],
   ["a key backup's own passphrase, without an identity", backupAlone(WORDS), ASKED_FIRST],
-  ["one passphrase for the identity and an older backup", identityBesideBackup, ASKED_BESIDE_THE_ROOMS],
+  ["one passphrase for the identity and an older backup", identityBesideBackup(WORDS), ASKED_BESIDE_THE_ROOMS],
 ])("%s opens the history that was written in another client", async (_, makeKeys, asked) => {
   const { person, room, kept } = await writtenElsewhere(makeKeys);
   const backup = await person.call<object>("GET", "/room_keys/version");
@@ -124,6 +128,19 @@ test.each<[string, KeyMaking, typeof ASKED_BESIDE_THE_ROOMS | typeof ASKED_FIRST
   const chat = await followRoom(session, room);
   await until(chat.texts, (texts) => texts.includes(WRITTEN));
   expect(await person.call("GET", "/room_keys/version")).toMatchObject({ ...backup, etag: expect.anything() });
+});
+
+test("an older backup's key is asked for once the recovery key has opened the identity alone", async () => {
+  const { person, room, kept } = await writtenElsewhere(identityBesideBackup("other words"));
+  const { session, reach } = await signedIn(person);
+  await reach(ASKED_BESIDE_THE_ROOMS);
+  await session.recover(kept);
+  await reach(ASKED_FIRST);
+  await session.recover(WORDS);
+  await session.setUpRecovery();
+  await reach({ status: "Enabled" });
+  const chat = await followRoom(session, room);
+  await until(chat.texts, (texts) => texts.includes(WRITTEN));
 });
 
 test("whoever goes on without an old backup's key loses nothing of it, and gets a new one", async () => {

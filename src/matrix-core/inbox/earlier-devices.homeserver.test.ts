@@ -2,6 +2,7 @@ import { expect, inject, test } from "vitest";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { latest, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
+import { rulesOf } from "./push-rules.ts";
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
 
@@ -11,13 +12,13 @@ test("a reader with an earlier phone finds here what waits there: no bots, no si
     `/pushrules/global/${kind}/${encodeURIComponent(roomId)}${more}`;
   const lounge = await ada.createRoom({ name: "lounge", invite: [kim, ben] });
   const quiet = await ada.createRoom({ direct: true, invite: [kim] });
-  const builds = await ada.createRoom({ direct: true, invite: [kim] });
+  const builds = await ben.createRoom({ direct: true, invite: [kim] });
   for (const room of [lounge, quiet, builds]) await kim.join(room);
   await ben.join(lounge);
   await kim.call("PUT", `/user/${encodeURIComponent(kim.userId)}/account_data/m.direct`, {
     [ada.userId]: [quiet],
     // A person who was invited by mail stands there by that.
-    "ada@example.org": [builds],
+    "ben@example.org": [builds],
   });
   await kim.call("PUT", rule("room", quiet), { actions: [] });
   const root = await ada.say(lounge, "who brings what?");
@@ -26,13 +27,13 @@ test("a reader with an earlier phone finds here what waits there: no bots, no si
   const [, newest = ""] = await ada.chatter(lounge, 30);
   await kim.call("POST", `/rooms/${encodeURIComponent(lounge)}/receipt/m.read/${encodeURIComponent(newest)}`, {});
   await ada.say(quiet, "psst");
-  await ada.say(builds, "all green", { msgtype: "m.notice" });
+  await ben.say(builds, "all green", { msgtype: "m.notice" });
 
   const reader = await syncedReader(kim);
   const unread = latest(reader.followInboxUnread);
   const total = latest(reader.followUnreadTotal);
   expect([unread(), total(), reader.rail()?.directMessages]).toEqual([[], 0, []]);
-  expect(reader.list("DirectMessages").rows()).toMatchObject([{ partnerId: ada.userId }, { partnerId: ada.userId }]);
+  expect(await Promise.all([ada, ben].map(({ userId }) => reader.openDirectMessage(userId)))).toEqual([quiet, builds]);
   await ben.say(lounge, "I bring cake too", thread);
   await until(unread, (rooms) => rooms?.length === 1);
   expect(unread()).toMatchObject([{ room: { roomId: lounge, unreadMessages: 1 } }]);
@@ -41,6 +42,8 @@ test("a reader with an earlier phone finds here what waits there: no bots, no si
   const silence = { conditions: [{ kind: "event_match", key: "room_id", pattern: lounge }], actions: [] };
   await kim.call("PUT", rule("override", lounge), silence);
   await kim.call("PUT", rule("override", lounge, "/enabled"), { enabled: false });
+  const told = () => rulesOf(reader.context.rooms.accountData(0, "m.push_rules") ?? {}, "override");
+  await until(told, (rules) => rules.some(({ rule_id: id, enabled }) => id === lounge && enabled === false));
   await reader.muteUntil(lounge);
   expect(await kim.call("GET", rule("override", lounge))).toMatchObject({ enabled: true });
   expect(unread()).toEqual([]);
