@@ -19,7 +19,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import type { StoredRoom } from "../storage/room-store.ts";
 import type { Changes, NewEvent, RoomChange } from "../sync/changes.ts";
-import { answeredBy } from "../timeline/event-kinds.ts";
+import { answeredBy, MESSAGES } from "../timeline/event-kinds.ts";
 import { currentContent } from "../timeline/message-content.ts";
 import { watchOwnThreads } from "./own-threads.ts";
 import { judge, mentionsPerson, type PushRules, type Verdict } from "./push-rules.ts";
@@ -127,8 +127,13 @@ export function watchAttention(context: SessionContext): RoomAttention {
     } else if (edited && isEditedOut(change.roomId, edited)) {
       database.run("DELETE FROM mention WHERE event_id = ?", messageId);
     }
-    const waits = event.state_key === undefined ? waitsOf(change, relation, verdict) : undefined;
-    if (waits !== undefined) database.run("UPDATE event SET waits = ? WHERE event_id = ?", waits, event.event_id);
+    if (event.state_key === undefined && MESSAGES.has(type)) {
+      // The rules that everybody has know of no stickers and polls, which are messages as well.
+      const isWords = type === "m.room.message" || type === "m.room.encrypted";
+      const { notify } = isWords ? verdict : judgeEvent(change, event, "m.room.message", content);
+      const waits = waitsOf(change, relation, verdict.notify || notify);
+      if (waits !== undefined) database.run("UPDATE event SET waits = ? WHERE event_id = ?", waits, event.event_id);
+    }
     if (live && verdict.notify) noted.push({ roomId: change.roomId, event, messageId });
   };
 
@@ -136,8 +141,8 @@ export function watchAttention(context: SessionContext): RoomAttention {
    * What is kept of a message so that it is counted by the reader's rules, as the table tells it; nothing of the usual. A
    * room's own mode counts as it stands, and not as it stood when something was said.
    */
-  const waitsOf = (change: InRoom, relation: Relation | undefined, { notify }: Verdict): number | undefined => {
-    const isLetThrough = notify || !rules || (modes.get(change.roomId) ?? "AllMessages") !== "AllMessages";
+  const waitsOf = (change: InRoom, relation: Relation | undefined, notifies: boolean): number | undefined => {
+    const isLetThrough = notifies || !rules || (modes.get(change.roomId) ?? "AllMessages") !== "AllMessages";
     if (relation?.type === "m.thread") return isLetThrough ? threads.waitingIn(change, relation.target) : undefined;
     return isLetThrough || relation?.type ? undefined : 0;
   };

@@ -93,7 +93,13 @@ const RULES = {
       actions: ["notify", { set_tweak: "highlight" }],
     },
   ],
-  underride: [{ rule_id: ".m.rule.message", actions: ["notify"] }],
+  underride: [
+    {
+      rule_id: ".m.rule.message",
+      conditions: [{ kind: "event_match", key: "type", pattern: "m.room.message" }],
+      actions: ["notify"],
+    },
+  ],
 };
 
 /** A room in which the reader and two others are, with what waits for them there. */
@@ -125,12 +131,14 @@ test("only what the reader's rules let through waits for them, also where anothe
   expect(waiting()).toEqual(NOTHING);
   take({ event: said("hello") }, { event: notice }, { event: said("there?") });
   expect(waiting()).toEqual({ isUnread: true, messages: 2, mentions: 0 });
+  take({ event: said("", { type: "m.sticker" }) }, { event: said("", { type: "m.room.redaction", redacts: "$gone" }) });
+  expect(waiting()).toEqual({ isUnread: true, messages: 3, mentions: 0 });
   rule({ room: [{ rule_id: roomId, actions: [] }] });
   expect(waiting()).toEqual(NOTHING);
   take({ event: said("more") }, { event: said("Kim?", { content: READERS }) });
   expect(waiting()).toEqual({ isUnread: true, messages: 1, mentions: 1 });
   rule({ room: [{ rule_id: roomId, actions: ["notify"] }] });
-  expect(waiting()).toEqual({ isUnread: true, messages: 4, mentions: 1 });
+  expect(waiting()).toEqual({ isUnread: true, messages: 5, mentions: 1 });
 });
 
 test("a reply waits for whoever takes part in its thread, until they have read it there", async () => {
