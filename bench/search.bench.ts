@@ -98,7 +98,8 @@ function fill({ rooms, events, database }: SessionContext): readonly RoomSummary
 }
 
 function message(at: number, body: string): IncomingEvent {
-  const sealed = { algorithm: "m.megolm.v1.aes-sha2", ciphertext: "x".repeat(400), session_id: "session" };
+  // The same message of one session would be read once only.
+  const sealed = { algorithm: "m.megolm.v1.aes-sha2", ciphertext: "x".repeat(400), session_id: `${at}` };
   return {
     event: {
       event_id: `$${at}:bench`,

@@ -3,6 +3,7 @@ import { givenName } from "../people/face.ts";
 import type { SessionContext } from "../session/session-context.ts";
 
 const MOST_PEOPLE = 20_000;
+const MEMBERS_AT_ONCE = 500;
 /** How long the reading may hold the core's thread at a time. */
 const TURN_MS = 8;
 
@@ -36,21 +37,30 @@ export async function peopleOfRooms({
   };
   const people = new Map<string, Look[]>();
   for (const { number } of database.all<{ number: number }>("SELECT number FROM room WHERE membership = 'join'")) {
-    const members = database.all<{ userId: string; name: string | null; picture: string | null }>(
-      `SELECT state_key AS userId, event ->> '$.content.displayname' AS name, event ->> '$.content.avatar_url' AS picture
-       FROM state WHERE room = ? AND type = 'm.room.member' AND membership = 'join'`,
-      number,
-    );
-    for (const { userId, ...look } of members) {
-      const [name, picture] = [givenName(look.name), text(look.picture)];
-      const looks = people.get(userId) ?? [];
-      const same = looks.find((other) => other.name === name);
-      if (same) same.rooms.push(number);
-      else if (userId !== ownId && (looks.length > 0 || people.size < MOST_PEOPLE)) {
-        people.set(userId, [...looks, { name, picture, rooms: [number] }]);
+    let members: readonly { readonly userId: string; readonly name: unknown; readonly picture: unknown }[];
+    let last = "";
+    do {
+      members = database.all(
+        `SELECT state_key AS userId, event ->> '$.content.displayname' AS name,
+           event ->> '$.content.avatar_url' AS picture
+         FROM state WHERE room = ? AND type = 'm.room.member' AND state_key > ? AND membership = 'join'
+         ORDER BY state_key LIMIT ?`,
+        number,
+        last,
+        MEMBERS_AT_ONCE,
+      );
+      for (const { userId, ...look } of members) {
+        const [name, picture] = [givenName(look.name), text(look.picture)];
+        const looks = people.get(userId) ?? [];
+        const same = looks.find((other) => other.name === name);
+        if (same) same.rooms.push(number);
+        else if (userId !== ownId && (looks.length > 0 || people.size < MOST_PEOPLE)) {
+          people.set(userId, [...looks, { name, picture, rooms: [number] }]);
+        }
+        last = userId;
       }
-    }
-    await nextTurn();
+      await nextTurn();
+    } while (members.length === MEMBERS_AT_ONCE);
   }
 
   const profiles = database.all<{ user_id: string; name: string | null }>(

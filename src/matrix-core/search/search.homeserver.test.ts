@@ -87,7 +87,7 @@ test("asks the homeserver on until the question is answered, whatever it finds f
   const folder = coreFolder();
   folders.push(folder);
   const session = await (await folder.open()).loginWithPassword(elder.homeserver, elder.userName, elder.password);
-  await followRoom(session, room);
+  const open = await followRoom(session, room);
   const search = async (text: string, sort: SearchSort = "Newest") => {
     const { words, filters } = await session.parseSearchWords(room, text);
     const { left, rooms } = await allFound(
@@ -100,4 +100,9 @@ test("asks the homeserver on until the question is answered, whatever it finds f
   expect(await search("sourdough before:2026-04-01")).toEqual({ count: 3, texts: old.toReversed() });
   expect(await search("sourdough", "Oldest")).toMatchObject({ count: 123, texts: expect.arrayContaining(old) });
   expect(await search("has:link")).toEqual({ count: 2, texts: ["see https://example.com", old[1]] });
+  // The search has read the history that the open room goes on with.
+  while (!(await open.timeline.paginateBackwards(50)));
+  const said = [...old, "see https://example.com", ...Array.from({ length: 120 }, (_, at) => `sourdough ${at}`)];
+  await open.reach(() => open.texts().length === said.length + 30);
+  expect(open.texts().slice(0, said.length)).toEqual(said);
 });
