@@ -23,9 +23,14 @@ const logger = new Logger("composition/core-port/port-core");
 
 /**
  * The page's core over the core port. It lives as long as the page. `standIn` gives what stands in for the page at the next
- * start, to be kept when the app closes.
+ * start, to be kept when the app closes. Before that, `endInput` has the page take nothing more from its reader: the core
+ * would not hear of it.
  */
-export function openPortCore(port: MessagePort, standIn: () => string | undefined = () => undefined): Core {
+export function openPortCore(
+  port: MessagePort,
+  standIn: () => string | undefined = () => undefined,
+  endInput = (): void => undefined,
+): Core {
   const client = new PortClient(port);
   const calls = directCalls(client);
   const settings = openReaderSettings(calls);
@@ -38,7 +43,10 @@ export function openPortCore(port: MessagePort, standIn: () => string | undefine
     }
   };
   const writes = [keepStandIn, settings.writesSettled];
-  client.finishWritesWith(async () => void (await Promise.all(writes.map((write) => write()))));
+  client.finishWritesWith(async () => {
+    endInput();
+    await Promise.all(writes.map((write) => write()));
+  });
 
   /** Follows a stream for a follower that is told of its end. */
   const follow = <Name extends StreamName>(

@@ -58,9 +58,15 @@ void start();
 async function start(): Promise<void> {
   try {
     const views = new KeptViews();
-    const core = openPortCore(await portArrival, () => views.standIn());
     const root = document.getElementById("root");
     if (!root) throw new Error("the page has no root element");
+    const endInput = (): void => {
+      // A word that is being composed is entered as it stands.
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      // What the app waits for stays to be read.
+      root.inert = core.closing.snapshot() === undefined;
+    };
+    const core = openPortCore(await portArrival, () => views.standIn(), endInput);
     const stores = new PageStores(core);
     const { avatars, chosenPlace, opener, threads, memberList } = stores;
     const mainProcessLink = new MainProcessLink(talvero, core, stores);

@@ -163,19 +163,35 @@ test("whoever comes back to a box writes on behind what they left there, also be
 });
 
 test.each([
-  ["", "half a sentence"],
-  ["a plan", "a plan\nhalf a sentence"],
-])("what is typed before the core has given the draft %j is kept as the app closes", async (draft, kept) => {
+  ["", "open", "half a sentence"],
+  ["a plan", "open", "a plan\nhalf a sentence"],
+  ["a plan", "left", "a plan\nhalf a sentence"],
+])("what is typed before the core has given the draft %j is kept as the app closes with the box %s", async (...row) => {
+  const [draft, box, kept] = row;
   const core = livelyAccount().starts("timeline", () => undefined);
   const { page, type } = await openBox(core);
   await type("half a sentence");
   core.answers("draft", draft);
+  if (box === "left") {
+    await page.getByRole("button", { name: "welcome" }).click();
+    await page.getByRole("textbox", { name: "Message #welcome" }).waitFor();
+  }
   core.finishWrites();
   expect(await core.asked("keepDraft")).toEqual([KEY, kept]);
-  await page.getByRole("button", { name: "welcome" }).click();
-  await page.getByRole("textbox", { name: "Message #welcome" }).waitFor();
+});
+
+test("a page that has handed in what it held takes no word and no Enter more, as the core would not hear of them", async () => {
+  const core = livelyAccount().answers("keepStandIn", undefined);
+  const { page, text, type } = await openBox(core);
+  await untilDrafted({ core, page });
+  await type("last words");
   core.finishWrites();
-  expect(await core.asked("keepDraft", 2)).toEqual([KEY, kept]);
+  await core.asked("keepStandIn");
+  await page.keyboard.type(", and more");
+  await page.keyboard.press("Enter");
+  expect(await text()).toBe("last words");
+  expect(core.sent("sendMarkdown")).toEqual([]);
+  expect(core.sent("keepDraft").at(-1)).toEqual([KEY, "last words"]);
 });
 
 test("what could not be sent after all is in the box again for whoever has left it meanwhile", async () => {

@@ -97,11 +97,15 @@ const crowded = (): ScriptedCore =>
     .starts("timeline", [{ kind: "Reset", values: messages }])
     .starts("members", { isDirect: false, groups: [{ role: "Member", members }] });
 
-/** What the page keeps of the window, by the names of its parts. */
-async function keptBy(core: ScriptedCore): Promise<{ readonly view: string; readonly parts: readonly string[] }> {
+/** What the page keeps of the window, by the names of its parts. It goes on after that, as no page of the app does. */
+async function keptBy(
+  page: Page,
+  core: ScriptedCore,
+): Promise<{ readonly view: string; readonly parts: readonly string[] }> {
   const times = core.sent("keepStandIn").length + 1;
   core.finishWrites();
   const [view] = await core.asked("keepStandIn", times);
+  await page.locator("#root").evaluate((root) => root.removeAttribute("inert"));
   const { markup } = JSON.parse(view) as StandIn;
   const parts = [...markup.matchAll(/data-part="(\w+)"[^>]*>(?!<\/)/g)];
   return { view, parts: parts.map(([, name = ""]) => name) };
@@ -113,7 +117,7 @@ test("a start shows nothing that the reader had only scrolled to, typed or point
   await page.getByText("Person 3", { exact: true }).waitFor();
   await page.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
   const untouched = ["Rail", "List", "UserPanel", "Header", "Messages", "Side"];
-  expect((await keptBy(core)).parts.toSorted()).toEqual(untouched.toSorted());
+  expect((await keptBy(page, core)).parts.toSorted()).toEqual(untouched.toSorted());
 
   await page.getByText("Person 3", { exact: true }).hover();
   await page.mouse.wheel(0, 2000);
@@ -121,11 +125,11 @@ test("a start shows nothing that the reader had only scrolled to, typed or point
   await page.getByRole("textbox", { name: "Search" }).fill("tomatoes");
   await page.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().hover();
   await page.getByRole("toolbar", { name: "Message actions" }).waitFor();
-  expect((await keptBy(core)).parts.toSorted()).toEqual(["List", "Rail", "UserPanel"]);
+  expect((await keptBy(page, core)).parts.toSorted()).toEqual(["List", "Rail", "UserPanel"]);
 
   await page.getByRole("button", { name: /^Explore/ }).click();
   await page.getByText("Explore", { exact: true }).first().waitFor();
-  const { view } = await keptBy(core);
+  const { view } = await keptBy(page, core);
   expect(view, "the next start opens the last room").not.toContain("Explore");
 });
 
@@ -159,7 +163,7 @@ test.each<readonly [string, readonly string[], (page: Page, core: ScriptedCore) 
     besideMessages,
     async (page, core) => {
       core.feeds("account", { kind: "SignedIn", userId: people.mara.userId, sync: "Error" });
-      await page.getByText("The sync stopped").waitFor();
+      await page.getByText("The sync met an error").waitFor();
     },
   ],
 ])("of a window left with %s a start shows only what stands where it was", async (_, parts, leave) => {
@@ -169,7 +173,7 @@ test.each<readonly [string, readonly string[], (page: Page, core: ScriptedCore) 
   await page.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
   await leave(page, core);
   await settled(page);
-  expect((await keptBy(core)).parts.toSorted()).toEqual(parts.toSorted());
+  expect((await keptBy(page, core)).parts.toSorted()).toEqual(parts.toSorted());
 });
 
 test("a start lights nothing of which a menu was open", async () => {
@@ -178,7 +182,7 @@ test("a start lights nothing of which a menu was open", async () => {
   await page.getByText("Person 3", { exact: true }).waitFor();
   await page.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
   const litAtStart = async (): Promise<readonly string[]> => {
-    const { view } = await keptBy(core);
+    const { view } = await keptBy(page, core);
     const prepare = async (next: Page) => {
       await next.route("**/*.js", (route) => route.abort());
       await beginsAsLeft(next, view);
@@ -197,7 +201,7 @@ test("a start lights nothing of which a menu was open", async () => {
   await page.getByRole("button", { name: "Rooftop Garden" }).last().click();
   await page.getByRole("menu").waitFor();
   expect(await litAtStart(), "a space's name").toEqual(before);
-  await page.keyboard.press("Escape");
+  await page.getByRole("menu").press("Escape");
   await page.getByText("welcome", { exact: true }).first().click({ button: "right" });
   await page.getByRole("menu").waitFor();
   expect(await litAtStart(), "a room's row").toEqual(before);
@@ -218,7 +222,7 @@ test("a start on another day calls no message one of today, and breaks the lines
     .last()
     .waitFor();
   const words = (await wordsOf(left)).filter((word) => /^word|^Today/.test(word));
-  const { view } = await keptBy(core);
+  const { view } = await keptBy(left, core);
 
   const wordsAt = async (time: number): Promise<readonly string[]> => {
     const slow = crowded();
@@ -242,7 +246,7 @@ test.each([1000, 1280])(
     const core = account().answers("keepStandIn", undefined);
     const left = await openPage(core, { width });
     await left.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
-    const { view } = await keptBy(core);
+    const { view } = await keptBy(left, core);
     const write = () => {
       const enter = () =>
         document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", cancelable: true }));
@@ -294,7 +298,7 @@ test.each([
       await left.keyboard.press("Shift+Enter");
     }
     await vi.waitFor(() => expect(core.sent("keepDraft").at(-1)?.[1]).toBe("a plan:\nbeds\n"));
-    const { view } = await keptBy(core);
+    const { view } = await keptBy(left, core);
     const write = (letters: string) => {
       const [first = "", then] = letters.split("\r");
       document.execCommand("insertText", false, first);
@@ -327,7 +331,7 @@ test("a start shows the window as it was left, and takes words there, until it k
   const core = account().answers("keepStandIn", undefined);
   const left = await openPage(core);
   await left.getByRole("region", { name: "Timeline" }).getByRole("listitem").last().waitFor();
-  const { view } = await keptBy(core);
+  const { view } = await keptBy(left, core);
   const slow = account();
   const asked = slow.holds("rememberedPlaces");
   const prepare = async (page: Page) => {
@@ -359,7 +363,7 @@ test.each([
     await left.getByRole("textbox", { name: "Message @Jonas Weber" }).click();
     await left.keyboard.type("a plan: ");
     await vi.waitFor(() => expect(core.sent("keepDraft").at(-1)?.[1]).toBe("a plan: "));
-    const { view } = await keptBy(core);
+    const { view } = await keptBy(left, core);
     const slow = account().answers("draft", "a plan: ");
     const asked = slow.holds("rememberedPlaces");
     const bridge = new StubBridge();
