@@ -1,52 +1,50 @@
 /**
- * A process of its own that signs in, or restores its session, and writes into a room until it is killed: "kim 1",
- * "kim 2" and so on. The number goes on from what its store and its parent know. It tells its parent of each text that
- * was accepted.
+ * A process of its own that restores a session and writes into its rooms until it is killed: "kim 1", "kim 2" and so on. It
+ * tells its parent of each text that was accepted.
  */
 import { setTimeout as pause } from "node:timers/promises";
 import { core } from "../matrix-core/binding/module.ts";
-import type { MessageItem } from "../shared/core-port/messages.ts";
 import { followRoom } from "./open-messages.ts";
 
 export interface AgentOrders {
   readonly folder: string;
-  readonly homeserver: string;
-  readonly user: string;
-  readonly password: string;
-  readonly roomId: string;
+  readonly roomIds: readonly string[];
   readonly name: string;
-  /** The last number that is known to have been accepted. */
-  readonly last: number;
-  /** Without it the agent only sends what it had accepted before, and ends. */
-  readonly writes: boolean;
+  /** The longest time between two texts. Without it the agent only sends what was accepted before, reads all, and ends. */
+  readonly pauseMs?: number;
 }
 
-const orders = JSON.parse(process.argv[2] ?? "") as AgentOrders;
-const app = await core.open(orders.folder, `${orders.folder}/logs`, "Talvero test");
-const session = (await app.restore()) ?? (await app.loginWithPassword(orders.homeserver, orders.user, orders.password));
-const room = await followRoom(session, orders.roomId);
-await room.reach((rows) => rows.length > 0);
+/** What an agent reads in its rooms. */
+export interface AgentReading {
+  readonly rooms: readonly (readonly string[])[];
+  readonly locked: number;
+}
 
-const isOwn = (row: MessageItem): boolean => row.isOwn && row.kind === "Message";
-const numbers = room
-  .rows()
-  .filter(isOwn)
-  .map((row) => Number(row.body.split(" ")[1]));
-let next = Math.max(orders.last, ...numbers) + 1;
-process.send?.("ready");
-while (orders.writes) {
-  await room.timeline.composer().send(`${orders.name} ${next}`);
+/** How long the last keys may take. */
+const KEYS_COME_MS = 60_000;
+
+const { folder, roomIds, name, pauseMs }: AgentOrders = JSON.parse(process.argv[2] ?? "");
+const app = await core.open(folder, `${folder}/logs`, "Talvero test");
+const session = await app.restore();
+if (!session) throw new Error("nobody is signed in");
+const synced = new Promise<void>((resolve) => session.followSync((state) => state === "Running" && resolve()));
+const rooms = await Promise.all(roomIds.map((roomId) => followRoom(session, roomId, 120_000)));
+for (let next = 1; pauseMs !== undefined; next += 1) {
+  const room = rooms[Math.floor(Math.random() * rooms.length)];
+  await room?.timeline.composer().send(`${name} ${next}`);
   process.send?.(next);
-  next += 1;
-  // Faster than the homeserver answers, so that a kill always meets some on their way.
-  await pause(25);
+  await pause(Math.random() * pauseMs);
 }
-while (
-  !room
-    .rows()
-    .filter(isOwn)
-    .every((row) => !row.isLocalEcho)
-)
-  await pause(50);
+
+await synced;
+const count = (counts: (row: ReturnType<(typeof rooms)[0]["rows"]>[0]) => boolean): number =>
+  rooms.flatMap((room) => room.rows().filter(counts)).length;
+while (count(({ isLocalEcho }) => isLocalEcho) > 0) await pause(50);
+for (const { timeline } of rooms) while (!(await timeline.paginateBackwards(100)));
+const locked = (): number => count(({ kind }) => kind === "UnableToDecrypt");
+for (const end = Date.now() + KEYS_COME_MS; locked() > 0 && Date.now() < end; ) await pause(200);
+const reading: AgentReading = { rooms: rooms.map((room) => room.texts()), locked: locked() };
+await new Promise((sent) => process.send?.(reading, sent));
+while (await session.closeWaitsForBackup()) await pause(200);
 await app.close();
 process.exit();
