@@ -1,6 +1,8 @@
+import { dirname } from "node:path";
 import type { RoomKeyInfo } from "@matrix-org/matrix-sdk-crypto-wasm";
 import type { CryptoEvent } from "matrix-js-sdk/lib/crypto-api/index.js";
 import { Logger } from "../../shared/log.ts";
+import { isDiskFull } from "../../shared/node/disk-space.ts";
 import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
 import { readBareEvent } from "../event-reader.ts";
@@ -14,7 +16,7 @@ import type { EventStore, Lock } from "../storage/event-store.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed } from "../sync/changes.ts";
 import type { SyncEncryption } from "../sync/sync-apply.ts";
-import { type DeviceKeysOptions, openDeviceKeys } from "./device-keys.ts";
+import { type DeviceKeysOptions, type OpenKeys, openDeviceKeys } from "./device-keys.ts";
 import { keyNews, takeDeviceMessages } from "./device-messages.ts";
 import { standInForIncoming, standInForOutgoing } from "./event-stand-in.ts";
 import { guardKeys } from "./key-guard.ts";
@@ -48,7 +50,7 @@ const WITHHELD_FROM_UNVERIFIED = "The sender has disabled encrypting to unverifi
 interface CryptoLinkOptions {
   readonly userId: string;
   readonly deviceId: string;
-  readonly keys: DeviceKeysOptions;
+  readonly keys: Omit<DeviceKeysOptions, "oneTimeKeys">;
   readonly connection: Connection;
   readonly database: Database;
   readonly rooms: RoomStore;
@@ -83,13 +85,13 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
   const askedFor = new Set<string>();
   const hasKeyNews = keyNews();
   const closing = new AbortController();
-  let closeKeys: (() => Promise<void>) | undefined;
+  let keys: OpenKeys | undefined;
   let opening: Promise<SdkCrypto> | undefined;
 
-  const open = async (): Promise<SdkCrypto> => {
-    const client = await connection.client();
-    const { crypto, close } = await openDeviceKeys(client, options.keys);
-    closeKeys = close;
+  const open = async (isFree?: Promise<void>): Promise<SdkCrypto> => {
+    const [client] = await Promise.all([connection.client(), isFree]);
+    keys = await openDeviceKeys(client, { ...options.keys, oneTimeKeys: connection.oneTimeKeys });
+    const { crypto } = keys;
     const { CryptoEvent } = await import("matrix-js-sdk/lib/crypto-api/index.js");
     await guardKeys({ crypto, events: CryptoEvent, userId, onWrong: roomKeys.personChanged });
     for (const follow of followers) follow(crypto, CryptoEvent);
@@ -102,8 +104,19 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     return crypto;
   };
 
+  /** Puts a layer away that knows more than the disk: the next one begins with what lies there. */
+  const putAway = async ({ crypto, close }: OpenKeys): Promise<void> => {
+    log.warn("the encryption is opened anew, as something could not be written");
+    keys = undefined;
+    roomKeys.forget();
+    crypto.stop();
+    await close();
+  };
+
   const crypto = (): Promise<SdkCrypto> => {
-    opening ??= open().catch((error: unknown) => {
+    const isFree = keys?.isAhead() && !closing.signal.aborted ? putAway(keys) : undefined;
+    if (opening && !isFree) return opening;
+    opening = open(isFree).catch((error: unknown) => {
       log.error("the encryption could not be opened", { error });
       opening = undefined;
       throw error;
@@ -264,7 +277,9 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     async takeKeys(answer, whole) {
       const opened = await crypto();
       if (whole) await opened.markAllTrackedUsersAsDirty();
-      if (hasKeyNews(answer) || whole) await takeDeviceMessages(opened, answer, learnKeys);
+      if (!hasKeyNews(answer) && !whole) return;
+      if (isDiskFull(dirname(options.keys.file))) throw new Error("the disk has no room for the keys that came");
+      await takeDeviceMessages(opened, answer, learnKeys);
     },
 
     afterSync(step) {
@@ -315,7 +330,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
         await within(LIBRARY_ENDS_MS, Promise.allSettled(working));
       }
       opened?.stop();
-      await closeKeys?.();
+      await keys?.close();
     },
   };
 }

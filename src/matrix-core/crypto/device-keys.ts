@@ -1,6 +1,9 @@
+import type { OlmMachine } from "@matrix-org/matrix-sdk-crypto-wasm";
+import { atOnce } from "../at-once.ts";
 import type { SdkClient } from "../session/sdk-client.ts";
 import { isDamage } from "../storage/database.ts";
 import { IDBFactory, installIndexedDb } from "../storage/indexed-db/factory.ts";
+import type { OneTimeKeys } from "./key-lists.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
 
 export interface DeviceKeysOptions {
@@ -9,6 +12,7 @@ export interface DeviceKeysOptions {
   readonly storageKey: Uint8Array;
   /** The device's public key, once there was one: everybody knows the device by it. */
   readonly publicKey: string | undefined;
+  readonly oneTimeKeys: OneTimeKeys;
   readonly onMade: (publicKey: string) => void;
   /** The keys are gone, damaged or out of date for good. Heard at the opening, or when that is found in use. */
   readonly onLost: () => void;
@@ -23,9 +27,48 @@ function inTurn<Opened>(open: () => Promise<Opened>): Promise<Opened> {
   return opening;
 }
 
+/**
+ * The library moves its sessions with other devices on in memory, and writes each as it then is whenever it writes one. So
+ * whatever goes through them runs one after the other, and what came is on the disk with the sessions that opened it or not
+ * at all: the homeserver sends it again, and a session that had moved on could open it no more. `onFailure` hears when that
+ * has happened in memory.
+ */
+function guardSessions(machine: OlmMachine, factory: IDBFactory, onFailure: () => void): void {
+  const inTurn = atOnce(1);
+  const { receiveSyncChanges, shareRoomKey, encryptRoomEvent, markRequestAsSent, pushSecretToVerifiedDevices } =
+    machine;
+  const take = async (came: Parameters<typeof receiveSyncChanges>) => {
+    try {
+      return await factory.together(() => receiveSyncChanges.apply(machine, came));
+    } catch (error) {
+      onFailure();
+      throw error;
+    }
+  };
+  Object.assign(machine, {
+    receiveSyncChanges: (...came: Parameters<typeof receiveSyncChanges>) => inTurn(() => take(came)),
+    shareRoomKey: (...given: Parameters<typeof shareRoomKey>) => inTurn(() => shareRoomKey.apply(machine, given)),
+    encryptRoomEvent: (...given: Parameters<typeof encryptRoomEvent>) =>
+      inTurn(() => encryptRoomEvent.apply(machine, given)),
+    markRequestAsSent: (...given: Parameters<typeof markRequestAsSent>) =>
+      inTurn(() => markRequestAsSent.apply(machine, given)),
+    pushSecretToVerifiedDevices: (name: string) => inTurn(() => pushSecretToVerifiedDevices.call(machine, name)),
+  });
+}
+
+/** The last run may have ended before it knew that its upload arrived. */
+async function tellLeftKeys(machine: OlmMachine, oneTimeKeys: OneTimeKeys): Promise<void> {
+  const { KeysUploadRequest } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+  for (const request of await machine.outgoingRequests()) {
+    if (request instanceof KeysUploadRequest) oneTimeKeys.mayBeSent(request.body);
+  }
+}
+
 /** The encryption layer, and what closes the file that it works on. */
-interface OpenKeys {
+export interface OpenKeys {
   readonly crypto: SdkCrypto;
+  /** Whether something was not written, so that the layer knows more than the disk. It has to be opened anew then. */
+  isAhead(): boolean;
   readonly close: () => Promise<void>;
 }
 
@@ -34,7 +77,7 @@ interface OpenKeys {
  * were, the layer must not be used: nobody would know the device again.
  */
 export async function openDeviceKeys(client: SdkClient, options: DeviceKeysOptions): Promise<OpenKeys> {
-  const { file, storageKey, publicKey, onMade, onLost } = options;
+  const { file, storageKey, publicKey, oneTimeKeys, onMade, onLost } = options;
   const { initAsync } = await import("@matrix-org/matrix-sdk-crypto-wasm");
   await initAsync();
   let isDiskAtFault = false;
@@ -57,7 +100,13 @@ export async function openDeviceKeys(client: SdkClient, options: DeviceKeysOptio
     const found = crypto.olmMachine.identityKeys.ed25519.toBase64();
     if (publicKey === undefined) onMade(found);
     else if (found !== publicKey) throw new Error("the device's keys are not those that it had");
-    return { crypto, close: () => factory.close() };
+    // A new device has sent none, and others can write to it as soon as these are there.
+    if (publicKey !== undefined) await tellLeftKeys(crypto.olmMachine, oneTimeKeys);
+    let isAhead = false;
+    guardSessions(crypto.olmMachine, factory, () => {
+      isAhead = true;
+    });
+    return { crypto, isAhead: () => isAhead || isDiskAtFault, close: () => factory.close() };
   } catch (error) {
     await factory.close();
     // What the disk gives back without complaint and the layer can't read is gone, too.

@@ -367,3 +367,33 @@ test("a recovery key that was on the screen when the app ended is one that nobod
   await third.reach("Enabled");
   expect(third.steps).toEqual([{ kind: "Passed" }]);
 });
+
+test.for(["tries again", "is opened anew"])(
+  "a one-time key is given away once, though the answer to its upload was lost, when the app %s",
+  async (what) => {
+    const proxy = await openHomeserverProxy(ada.homeserver);
+    const uploads = () => proxy.requests.filter((request) => request.endsWith("/keys/upload")).length;
+    proxy.intercept((_, path) => (path.endsWith("/keys/upload") ? "Lost" : undefined));
+    const { folder, app } = await device(ada, proxy.address);
+    const { devices } = await ada.call<{ devices: { device_id: string }[] }>("GET", "/devices");
+    const wanted = devices.map(({ device_id }) => [device_id, "signed_curve25519"]);
+    const claim = async (): Promise<readonly string[]> => {
+      type Keys = Record<string, Record<string, { readonly fallback?: true }>>;
+      const { one_time_keys: people } = await ada.call<{ one_time_keys: Record<string, Keys> }>("POST", "/keys/claim", {
+        one_time_keys: { [ada.userId]: Object.fromEntries(wanted) },
+      });
+      const keys = Object.values(people[ada.userId] ?? {}).flatMap(Object.entries<{ readonly fallback?: true }>);
+      return keys.filter(([, { fallback }]) => !fallback).map(([name]) => name);
+    };
+    const claimed: string[] = [];
+    while (claimed.length < 5) claimed.push(...(await claim()));
+    if (what === "is opened anew") await app.close();
+    proxy.intercept(undefined);
+    if (what === "is opened anew") await (await folder.open()).restore();
+    await until(uploads, (count) => count > 2);
+    // More than go up at a time.
+    while (claimed.length < 60) claimed.push(...(await claim()));
+    expect(claimed).toEqual([...new Set(claimed)]);
+    await proxy.close();
+  },
+);

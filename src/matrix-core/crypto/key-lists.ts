@@ -56,3 +56,35 @@ export function firstKeys(upload: unknown): readonly [keys: string, device: stri
   if (!device_keys || !keys.one_time_keys) return undefined;
   return [JSON.stringify(keys), JSON.stringify({ device_keys })];
 }
+
+const oneTimeKeysIn = (upload: string): readonly string[] =>
+  Object.keys(record(JSON.parse(upload).one_time_keys) ?? {});
+
+/**
+ * Has each one-time key of a device go up once. Where the answer to an upload is lost, the homeserver may have its keys, and may
+ * have given one away: coming again, it would be given to a second device, and what one of the two writes could not be read. So
+ * the upload goes on without them. Its answer tells how many there are, and new ones make up for those that never arrived.
+ */
+export class OneTimeKeys {
+  /** Those that the homeserver may have. */
+  readonly #sent = new Set<string>();
+
+  /** An earlier run may have sent these. */
+  mayBeSent(upload: string): void {
+    for (const key of oneTimeKeysIn(upload)) this.#sent.add(key);
+  }
+
+  /** What may go up of an upload now. */
+  take(upload: string): string {
+    if (oneTimeKeysIn(upload).some((key) => this.#sent.has(key))) {
+      return JSON.stringify({ ...JSON.parse(upload), one_time_keys: {} });
+    }
+    this.mayBeSent(upload);
+    return upload;
+  }
+
+  /** The homeserver said that it took nothing of it. */
+  refused(upload: string): void {
+    for (const key of oneTimeKeysIn(upload)) this.#sent.delete(key);
+  }
+}

@@ -39,6 +39,8 @@ export interface RoomKeys {
   devicesChanged(people: readonly string[]): void;
   /** The keys of rooms with this person went to the wrong devices: what is written next has others. */
   personChanged(person: string): void;
+  /** The encryption layer is opened anew, and knows no room. */
+  forget(): void;
   /** Keeps the people of the rooms that were written in, and the key of a room that somebody left, up to date. */
   membersChanged(opened: SdkCrypto, changes: Changes): void;
 }
@@ -112,8 +114,8 @@ export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOpt
 
   return {
     async encrypt(roomId, event) {
-      await register(roomId);
       const opened = await crypto();
+      await register(roomId);
       const room = standInFor(roomId, rooms, loadMembers);
       let isForAll = false;
       const unfollow = deviceChanges.add((people) => {
@@ -138,6 +140,7 @@ export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOpt
     },
 
     devicesChanged: (people) => deviceChanges.tell(people),
+    forget: () => registered.clear(),
 
     personChanged(person) {
       for (const roomId of registered.keys()) {

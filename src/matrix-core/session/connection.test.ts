@@ -66,8 +66,9 @@ test("hands in the keys to write to a new device with before others hear of it, 
   const [device_keys, one_time_keys, fallback_keys] = [{ device_id: "A" }, { "signed_curve25519:A": {} }, {}];
   const upload = (body: object) => connection.request("POST", "/keys/upload", { body });
   await upload({ device_keys, one_time_keys, fallback_keys });
-  await upload({ one_time_keys });
-  expect(uploads).toEqual([{ one_time_keys, fallback_keys }, { device_keys }, { one_time_keys }]);
+  const others = { "signed_curve25519:B": {} };
+  await upload({ one_time_keys: others });
+  expect(uploads).toEqual([{ one_time_keys, fallback_keys }, { device_keys }, { one_time_keys: others }]);
 });
 
 test("holds the steps of a verification until the network is back", async () => {

@@ -4,7 +4,7 @@ import type { ResumeWay } from "../../shared/core-port/account.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { Fields } from "../../shared/is-record.ts";
 import { Logger } from "../../shared/log.ts";
-import { firstKeys, KEY_LISTS, readableKeys } from "../crypto/key-lists.ts";
+import { firstKeys, KEY_LISTS, OneTimeKeys, readableKeys } from "../crypto/key-lists.ts";
 import { number, record, text } from "../matrix-event.ts";
 import { drawableText } from "../text/drawable.ts";
 import { readUploaded } from "./answers.ts";
@@ -44,6 +44,7 @@ export interface Connection extends Transport {
   settled(): Promise<void>;
   /** Ends a session that was signed in by the browser. */
   revoke(): Promise<void>;
+  readonly oneTimeKeys: OneTimeKeys;
   /** Every call under way fails at once, and every later one, but those of the key backup. */
   endCalls(): void;
   /** Every call fails from now on. */
@@ -85,6 +86,7 @@ export function connect(options: ConnectionOptions): Connection {
   const { network = new Network() } = options;
   const calls = new AbortController();
   const all = new AbortController();
+  const oneTimeKeys = new OneTimeKeys();
   let made: Promise<SdkClient> | undefined;
 
   /** Who wants to hear how an upload goes, by its bytes. */
@@ -97,7 +99,8 @@ export function connect(options: ConnectionOptions): Connection {
 
   const fetchOn: typeof fetch = async (resource, init) => {
     const { pathname } = new URL(String(resource));
-    const first = pathname.endsWith("/keys/upload") ? firstKeys(init?.body) : undefined;
+    const isKeyUpload = pathname.endsWith("/keys/upload");
+    const first = isKeyUpload ? firstKeys(init?.body) : undefined;
     if (first) {
       const [keys, device] = first;
       const answer = await fetchOn(resource, { ...init, body: keys });
@@ -137,9 +140,11 @@ export function connect(options: ConnectionOptions): Connection {
       if (isQuestion) silence.addEventListener("abort", giveUp);
       try {
         const signal = AbortSignal.any([end, network.cut, unanswered.signal]);
-        const answer = await trustingFetch(resource, { ...request, signal });
+        const keys = isKeyUpload ? oneTimeKeys.take(String(init?.body)) : undefined;
+        const answer = await trustingFetch(resource, { ...request, ...present({ body: keys }), signal });
         network.answered();
         note({ status: answer.status });
+        if (keys !== undefined && answer.status >= 400 && answer.status < 500) oneTimeKeys.refused(keys);
         if (answer.ok && KEY_LISTS.test(pathname)) return new Response(readableKeys(await answer.text()), answer);
         return isSlow ? watchedAnswer(answer, download, network) : answer;
       } catch (error) {
@@ -222,6 +227,7 @@ export function connect(options: ConnectionOptions): Connection {
       };
       await Promise.all([revoke(accessToken, "access_token"), revoke(refreshToken, "refresh_token")]);
     },
+    oneTimeKeys,
     request: send,
     async download(path, { query, prefix, timeoutMs, signal, most } = {}) {
       const { http } = await client();

@@ -112,6 +112,10 @@ export class Database {
     return this.#connection.isOpen;
   }
 
+  get isInTransaction(): boolean {
+    return this.#connection.isOpen && this.#connection.isTransaction;
+  }
+
   close(): void {
     if (!this.#connection.isOpen) return;
     this.#statements.clear();

@@ -274,6 +274,11 @@ export class IDBFactory {
     return this.#database.all("SELECT name, version FROM db");
   }
 
+  /** Keeps all that is written while `work` runs, or nothing of it: see `TransactionLine`. */
+  together<Result>(work: () => Promise<Result>): Promise<Result> {
+    return this.#line.together(work);
+  }
+
   /** Waits for what runs, then closes the file. */
   async close(): Promise<void> {
     await this.#line.settled();

@@ -103,8 +103,10 @@ export class IDBTransaction extends EventSource {
  */
 export class TransactionLine {
   readonly #database: Database;
-  readonly #waiting: IDBTransaction[] = [];
+  readonly #waiting: (() => void)[] = [];
   #isRunning = false;
+  /** Whether the transactions are parts of a greater one. */
+  #isTogether = false;
   #idle: (() => void)[] = [];
 
   constructor(database: Database) {
@@ -112,10 +114,54 @@ export class TransactionLine {
   }
 
   add(transaction: IDBTransaction): void {
-    this.#waiting.push(transaction);
+    this.#add(() => this.#run(transaction));
+  }
+
+  #add(job: () => void): void {
+    this.#waiting.push(job);
     if (this.#isRunning) return;
     this.#isRunning = true;
     setImmediate(() => this.#next());
+  }
+
+  /**
+   * Keeps all that is written while `work` runs, or nothing of it where that fails or the process ends meanwhile. Until it
+   * completes, nothing of that is on the disk, whatever the transactions tell.
+   */
+  async together<Result>(work: () => Promise<Result>): Promise<Result> {
+    await this.#between(() => {
+      this.#database.run("BEGIN IMMEDIATE");
+      this.#isTogether = true;
+    });
+    try {
+      const result = await work();
+      await this.#between(() => {
+        this.#isTogether = false;
+        this.#database.run("COMMIT");
+      });
+      return result;
+    } catch (error) {
+      await this.#between(() => {
+        this.#isTogether = false;
+        this.#rollBack();
+      });
+      throw error;
+    }
+  }
+
+  /** Runs a step when no transaction does. */
+  #between(step: () => void): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.#add(() => {
+        try {
+          step();
+          resolve();
+        } catch (error) {
+          reject(error);
+        }
+        this.#next();
+      });
+    });
   }
 
   /** Completes when nothing runs or waits any more. */
@@ -124,14 +170,22 @@ export class TransactionLine {
   }
 
   #next(): void {
-    const transaction = this.#waiting.shift();
-    if (!transaction) {
-      this.#isRunning = false;
-      for (const tell of this.#idle.splice(0)) tell();
+    const job = this.#waiting.shift();
+    if (job) {
+      job();
       return;
     }
+    this.#isRunning = false;
+    for (const tell of this.#idle.splice(0)) tell();
+  }
+
+  #run(transaction: IDBTransaction): void {
     try {
-      this.#database.run(transaction.mode === "readonly" ? "BEGIN" : "BEGIN IMMEDIATE");
+      // Where the disk refused something, SQLite may have taken back all that belongs together: the rest must not stay.
+      if (this.#isTogether && !this.#database.isInTransaction) throw new Error("the disk refused what came before");
+      this.#database.run(
+        this.#isTogether ? "SAVEPOINT part" : transaction.mode === "readonly" ? "BEGIN" : "BEGIN IMMEDIATE",
+      );
     } catch (error) {
       this.#end(transaction, error as Error);
       return;
@@ -163,12 +217,12 @@ export class TransactionLine {
 
   #finish(transaction: IDBTransaction, failure: Error | null): void {
     if (transaction.aborting) {
-      this.#database.run("ROLLBACK");
+      this.#rollBack();
       this.#end(transaction, failure);
       return;
     }
     try {
-      this.#database.run("COMMIT");
+      this.#database.run(this.#isTogether ? "RELEASE part" : "COMMIT");
     } catch (error) {
       log.error("a transaction could not be written", { error });
       this.#rollBack();
@@ -192,10 +246,8 @@ export class TransactionLine {
   }
 
   #rollBack(): void {
-    try {
-      this.#database.run("ROLLBACK");
-    } catch {
-      // SQLite had taken it back already.
-    }
+    // After a failure SQLite may have taken it back already.
+    if (!this.#database.isInTransaction) return;
+    this.#database.run(this.#isTogether ? "ROLLBACK TO part" : "ROLLBACK");
   }
 }
