@@ -1,6 +1,8 @@
 /**
  * The one form in which words are compared: small letters without accents, and one form of each letter, apostrophe,
  * quotation mark and dash. Marks that make another letter to those who read it stay: й is no и, and が no か.
+ *
+ * The search index holds texts in this form: with another one `FOLDED` there has to become longer.
  */
 export function folded(text: string): string {
   if (PLAIN.test(text)) return text.toLowerCase();
@@ -42,7 +44,7 @@ const ALIKE: ReadonlyMap<string, string> = new Map(
   Object.entries({
     "'": "‘’‚‛ʼʻʹ′´＇",
     '"': "“”„‟«»″＂",
-    "-": "‐‑‒–—―−",
+    "-": "‐‑‒–—―−־",
     ae: "æǽ",
     oe: "œ",
     ss: "ß",
@@ -87,6 +89,8 @@ function formOf(letter: string): string {
   if (LOOSE_MARK.test(letter)) return "";
   if (JAMO.test(letter)) return letter;
   const parts = small.normalize("NFKD");
+  // A sign such as ¯ is taken apart into a blank and a mark.
+  if (/^ ./u.test(parts)) return letter;
   const bare = ACCENTED.exec(parts)?.[1] ?? parts.normalize("NFC");
   return bare === letter ? letter : folded(bare);
 }

@@ -16,8 +16,8 @@ const STEP_MS = 8;
 const PURPOSE = "search";
 
 /**
- * What the filter of a block ends with whose texts are folded. Earlier versions don't look at it, and write their blocks
- * without it.
+ * What the filter of a block ends with whose texts are folded, as they are now. Earlier versions don't look at it, and write
+ * their blocks without it: a block whose filter is shorter is folded anew.
  */
 const FOLDED = Buffer.of(1);
 
