@@ -171,6 +171,21 @@ test("the keyboard that began a film can stop it at once", async () => {
   await button("Play").waitFor();
 });
 
+test.each([
+  ["film", film],
+  ["sound", sound],
+])("the keyboard reaches a %s's download", async (_, item) => {
+  const page = await open(roomOf(item));
+  await page.getByRole("textbox", { name: /^Message/ }).press("Shift+Tab");
+  const download = player(page, item).getByRole("button", { name: "Download" });
+  await expect
+    .poll(async () => {
+      await page.keyboard.press("Tab");
+      return download.evaluate((one) => one === document.activeElement && getComputedStyle(one).opacity === "1");
+    })
+    .toBe(true);
+});
+
 test("a film fills the screen until Escape is pressed", async () => {
   const page = await open(roomOf(film).answers("timelineMedia", silence(60)));
   const card = player(page, film);
