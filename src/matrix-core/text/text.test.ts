@@ -99,6 +99,7 @@ describe("a message of our own", () => {
     "def f(*args, **kwargs): return g(*args, **kwargs)",
     "SELECT COUNT(*), MAX(*) FROM t WHERE a || '||' || b = '||'",
     `const greeting = \`hello \${name}\`, c = a ?? \`\${b}\`;`,
+    "int a = *p * *q; int* b;\n[[ $a == *foo* ]]; case $b in *c*) d;; *e*|*f*) g;; esac\na||b ||c|| d",
     'int *p = a*b; char *q = "a*"; /* c */ return *p;',
     "\\\\server\\share\\* C:\\*\\x src/**/*.ts test/**/*.ts",
     '||a||b||c||\na|*|b|*|c\n"a","b**c","d**e"\n1;2*3;4*5',

@@ -20,7 +20,7 @@ type Scanned =
   | { readonly kind: "Pill"; readonly pill: Pill }
   | { readonly kind: "Marker"; readonly mark: Mark; readonly role: Role; readonly text: string };
 
-/** What a marker may do. One that may do nothing is text, and so is one before it that it would have closed. */
+/** What a marker may do. One that may do nothing tells that its like are no markers in all of the line. */
 type Role = "Open" | "Close" | "Either" | "Neither";
 
 /** The pieces of a line once its markers are paired. An opening that nothing closes is not `matched`. */
@@ -167,6 +167,8 @@ function syntaxOf(line: string, source: Source): (position: number) => Found | u
   const codeSpanAt = codeSpansOf(line);
   const roleAt = (position: number, text: string): Role =>
     source === "Writer" ? "Either" : roleBesideWords(line, position, text);
+  /** A star may stand there as the point of a list. */
+  const start = line.search(/\S/);
   let addressEnd = 0;
   return (position) => {
     const character = line[position];
@@ -189,6 +191,8 @@ function syntaxOf(line: string, source: Source): (position: number) => Found | u
       }
       case "*": {
         const text = runAt(line, position);
+        if (source === "Elsewhere" && position === start && /^\*\s/.test(line.slice(start, start + 2)))
+          return undefined;
         return { piece: { kind: "Stars", role: roleAt(position, text), text }, length: text.length };
       }
       case "~":
@@ -226,9 +230,9 @@ function syntaxOf(line: string, source: Source): (position: number) => Found | u
 
 let edges: { readonly begins: RegExp; readonly ends: RegExp } | undefined;
 
-/** Every page loads this, and the patterns take long to make. */
+/** Every page loads this, and the patterns take long to make. Behind "= " code has a value: "x = *p". */
 const wordEdges = () =>
-  (edges ??= { begins: new RegExp(`${BEFORE_WORDS}$`, "u"), ends: new RegExp(`^${BEHIND_WORDS}`, "u") });
+  (edges ??= { begins: new RegExp(`${BEFORE_WORDS}(?<!=\\s)$`, "u"), ends: new RegExp(`^${BEHIND_WORDS}`, "u") });
 
 /** What a sign can do by what stands beside it. */
 function roleBesideWords(line: string, position: number, sign: string): Role {
@@ -246,13 +250,11 @@ function roleBesideWords(line: string, position: number, sign: string): Role {
 
 /** Whether a code span stands beside other words, and isn't a command or a text within code. */
 function isRoundWords(line: string, position: number, { piece, length }: Found): boolean {
+  const before = line.slice(Math.max(0, position - 2), position);
   const end = position + length;
   const { begins, ends } = wordEdges();
   return (
-    piece.kind === "Code" &&
-    !piece.text.includes("${") &&
-    begins.test(line.slice(Math.max(0, position - 2), position)) &&
-    ends.test(line.slice(end, end + 2))
+    piece.kind === "Code" && !piece.text.includes("${") && begins.test(before) && ends.test(line.slice(end, end + 2))
   );
 }
 
@@ -330,13 +332,9 @@ function pairedLine(pieces: readonly Scanned[]): readonly Paired[] {
     opening.matched = true;
     paired.push({ kind: "Close", mark: opening.mark });
   };
-  const drop = (mark: Mark) => {
-    const opened = stack.findIndex((opening) => opening.mark === mark);
-    if (opened !== -1) stack.splice(opened, 1);
-  };
+  const signs = new Set(pieces.map((piece) => "role" in piece && piece.role === "Neither" && piece.text));
   for (const piece of pieces) {
-    if ("role" in piece && piece.role === "Neither") {
-      for (const mark of piece.kind === "Marker" ? [piece.mark] : (STAR_OPENINGS[piece.text.length] ?? [])) drop(mark);
+    if ("role" in piece && signs.has(piece.text)) {
       paired.push({ kind: "Text", text: piece.text });
     } else if (piece.kind === "Marker") {
       if (piece.role !== "Open" && stack.at(-1)?.mark === piece.mark) close();
