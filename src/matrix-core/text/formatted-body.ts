@@ -1,6 +1,7 @@
 import { Parser } from "htmlparser2";
 import type { RichBlock, TextRun } from "../../shared/core-port/messages.ts";
 import type { TextBlocks } from "./drawable.ts";
+import { isShift, type Shift, shifted } from "./raised-letters.ts";
 import {
   isSafeLink,
   joinedRuns,
@@ -79,6 +80,8 @@ class BlockReader {
   readonly #lists: List[] = [];
   /** How many open elements give each style. */
   readonly #styles = { bold: 0, italic: 0, underline: 0, strike: 0, code: 0, spoiler: 0 };
+  /** The open elements that raise or lower their text. */
+  readonly #shifts: Shift[] = [];
   /** Which of the open spans hide their text. */
   readonly #spans: boolean[] = [];
   #quotes = 0;
@@ -108,6 +111,7 @@ class BlockReader {
     const style = STYLES.get(name);
     if (style !== undefined && !(name === "code" && this.#preformatted > 0)) this.#styles[style] += 1;
     if (BLOCKS.has(name)) this.#endBlock();
+    if (isShift(name)) this.#shifts.push(name);
     switch (name) {
       case "br":
         this.#add("\n");
@@ -183,7 +187,8 @@ class BlockReader {
       this.#runs.push(run(text, this.#style()));
       return;
     }
-    const lines = text.split(/[ \t]*[\r\n][ \t\r\n]*/);
+    const shift = this.#shifts.at(-1);
+    const lines = (shift && text.trim() ? shifted(text, shift) : text).split(/[ \t]*[\r\n][ \t\r\n]*/);
     lines.forEach((line, index) => {
       if (index > 0) this.#blankDue = true;
       if (line === "") return;
@@ -199,6 +204,7 @@ class BlockReader {
     }
     const style = STYLES.get(name);
     if (name === "a") this.#endLink();
+    if (isShift(name)) this.#shifts.pop();
     if (BLOCKS.has(name) || /^h[1-6]$/.test(name)) this.#endBlock();
     if (name === "blockquote") {
       this.#endBlock();

@@ -38,6 +38,7 @@ describe("a stranger's formatted message", () => {
   test.each([
     ["<p>one</p>\n<p>two<br>\nthree</p>", ["one", "two\nthree"]],
     ["a <b>b <i>c</i></b><script>x</script><style>y</style>", ["a {bold|b }{bold+italic|c}"]],
+    ["10<sup>-5</sup> H<sub>2</sub>O, x<sup>Q</sup><sub>β</sub>", ["10⁻⁵ H₂O, x^Q_β"]],
     ["<h2>Head</h2>text", ["Heading: Head", "text"]],
     ["<blockquote>a<blockquote><p>b</p></blockquote></blockquote>c", ["quote 1: a", "quote 2: b", "c"]],
     [
