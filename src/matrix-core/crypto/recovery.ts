@@ -2,6 +2,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { RecoveryRefusal } from "../../shared/core-port/encryption.ts";
 import { Logger } from "../../shared/log.ts";
 import { type Content, count, record, text } from "../matrix-event.ts";
+import { homeserverError, isRequestFailure } from "../session/connection.ts";
 import { whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
@@ -130,6 +131,7 @@ export function recoveryOperations(
     try {
       await crypto.loadSessionBackupPrivateKeyFromSecretStorage();
     } catch (error) {
+      if (isRequestFailure(error)) throw homeserverError(error);
       // Many made a passphrase for the backup first and took it for the recovery key later.
       if (await openBackup(typed)) await crypto.bootstrapSecretStorage({});
       else if (!hasIdentity) throw error;
@@ -169,9 +171,9 @@ export function recoveryOperations(
       const id = recoveryKeyId(rooms) ?? (await defaultKeyId(homeserver));
       const { secretStorage } = await link.client();
       const [, description] = (id !== undefined && (await secretStorage.getKey(id))) || [];
-      const key =
-        description &&
-        (await typedKey(typed, record(description.passphrase), (key) => secretStorage.checkKey(key, description)));
+      // Without a mark of its key anybody can have written how that is made, in a way that lets them guess the words.
+      const made = description?.mac === undefined ? undefined : record(description.passphrase);
+      const key = description && (await typedKey(typed, made, (key) => secretStorage.checkKey(key, description)));
       const crypto = await link.crypto();
       if (id !== undefined && key) await holder.during({ id, key }, () => openSecrets(crypto, typed));
       else if (!(await openBackup(typed))) throw wrongKey();

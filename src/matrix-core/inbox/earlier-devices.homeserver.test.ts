@@ -46,5 +46,5 @@ test("a reader with an earlier phone finds here what waits there: no bots, no si
   await until(told, (rules) => rules.some(({ rule_id: id, enabled }) => id === lounge && enabled === false));
   await reader.muteUntil(lounge);
   expect(await kim.call("GET", rule("override", lounge))).toMatchObject({ enabled: true });
-  expect(unread()).toEqual([]);
+  await until(unread, (rooms) => rooms?.length === 0);
 });

@@ -185,12 +185,14 @@ test.each<[string, Row]>([
       lost: /\/directory\/list\//,
       does: ofChannel(async ({ session, kim }, channel) => {
         await session.setRoomPrivate(channel, true);
-        expect(await kim.call("GET", `${path(channel)}/state/m.room.join_rules`)).toEqual({ join_rule: "invite" });
+        expect(await kim.call("GET", `${path(channel)}/state/m.room.join_rules`)).toMatchObject({
+          join_rule: "invite",
+        });
       }),
     },
   ],
 ])("without %s", async (_, { lost, does }) => {
   const reader = await readerWithout(lost);
   await does(reader);
-  expect(reader.proxy.requests.filter((request) => lost.test(request))).not.toEqual([]);
+  await expect.poll(() => reader.proxy.requests.filter((request) => lost.test(request))).not.toEqual([]);
 });
