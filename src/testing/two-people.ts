@@ -33,7 +33,8 @@ export async function openTwoPeople(homeserver: string, names: readonly [string,
       // Another try of the same test must find nobody else of their names.
       network.intercept(undefined);
       network.connect();
-      await Promise.all(people.map((person) => person.setDisplayName("")));
+      // One with limits of its own may refuse that, and is no other test's.
+      await Promise.allSettled(people.map((person) => person.setDisplayName("")));
       await network.close();
     },
   };

@@ -27,6 +27,7 @@ const ARGUMENT_COUNTS: { readonly [Name in WithOptional]: Count<Name> } = {
   personCard: 2,
   revokeInvitation: 3,
   searchDirectory: 2,
+  searchPeople: 2,
   sendFiles: 4,
   sendGif: 3,
   sendMarkdown: 3,

@@ -3,6 +3,7 @@ import type { ShowToast } from "../../common/controls/toasts/use-toast.ts";
 import type { Core } from "../../common/core/core.ts";
 import { DirectorySearch } from "../../common/core/people/directory-search.ts";
 import { reasonOf } from "../../shared/core-error.ts";
+import type { RoomId } from "../../shared/core-port/identifiers.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
 
@@ -20,6 +21,8 @@ interface FoundPeople {
 export function useDirectory(
   core: Pick<Core, "searchPeople">,
   toast: ShowToast,
+  /** Whoever is there already is not found. */
+  roomId?: RoomId,
 ): {
   /** Takes the reader's new words. */
   readonly type: (term: string) => void;
@@ -30,7 +33,7 @@ export function useDirectory(
   const [found, setFound] = useState<FoundPeople>();
   const [search] = useState(
     () =>
-      new DirectorySearch((term) => core.searchPeople(term), {
+      new DirectorySearch((term) => core.searchPeople(term, roomId), {
         found: (term, people) => setFound({ term, people }),
         failed: (error) => {
           logger.warn("the directory of people could not be searched", {

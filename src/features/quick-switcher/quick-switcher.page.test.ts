@@ -51,7 +51,7 @@ test("a few letters lead to a person, whatever comes late", async () => {
   await page.getByRole("textbox", { name: "Message @Léa Fontaine" }).and(page.locator(":focus")).waitFor();
   expect(await switcherOf(page).count()).toBe(0);
   expect(core.sent("switchResults")).toEqual([["l"], ["le"]]);
-  expect(core.sent("searchPeople")).toEqual([["le"]]);
+  expect(core.sent("searchPeople")).toEqual([["le", undefined]]);
 });
 
 test("Enter opens what was typed last, also before its answer is there, and nothing for an input method", async () => {

@@ -8,9 +8,9 @@ const { spaceId } = spaces.garden;
 const [growing, together] = gardenTree.categories.map((category) => category.spaceId) as [string, string];
 
 test.each([
-  ["in the space itself", rooms.welcome, spaceId, "# WELCOME"],
-  ["in a category", rooms.harvest, together, "# HARVEST-PARTY TOGETHER"],
-  ["in no space", rooms.choir, undefined, "# TOWN CHOIR"],
+  ["in the space itself", rooms.welcome, spaceId, "#\u00a0WELCOME"],
+  ["in a category", rooms.harvest, together, "#\u00a0HARVEST-PARTY TOGETHER"],
+  ["in no space", rooms.choir, undefined, "#\u00a0TOWN CHOIR"],
 ])("a channel %s", (_, room, parentId, subject) => {
   const placement = placementOf(gardenTree, room.roomId);
   expect(placement?.parentId).toBe(parentId);

@@ -72,5 +72,6 @@ export function subjectOf(
 ): string {
   if (isSpace) return displayName.toUpperCase();
   const category = placement?.categories.find(({ spaceId }) => spaceId === placement.parentId);
-  return `# ${displayName}${category ? ` ${category.displayName}` : ""}`.toUpperCase();
+  // The sign stays on the line of the name, however long that is.
+  return `#\u00a0${displayName}${category ? ` ${category.displayName}` : ""}`.toUpperCase();
 }

@@ -445,3 +445,14 @@ test("whoever is invited from the page of invited people is on it", async () => 
   await key("Escape");
   await page.getByRole("listitem", { name: "Léa Fontaine" }).getByRole("button", { name: "Revoke" }).waitFor();
 });
+
+test("the settings of a channel close once the reader is not in it any more", async () => {
+  const core = account();
+  const { page } = await open(core);
+  await openSettings(page);
+  await page.getByLabel("Channel Topic").fill("half a sen");
+  core
+    .refuses("roomCapabilities", "NotFound")
+    .feeds("spaceTree", { ...gardenTree, categories: [] }, spaces.garden.spaceId);
+  await page.getByRole("dialog", { name: "Channel Settings" }).waitFor({ state: "detached" });
+});

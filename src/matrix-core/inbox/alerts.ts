@@ -51,9 +51,14 @@ export function followAlerts(
     if (isFirstFill || isQuiet()) return;
     for (const { before, after } of changes) {
       if (after?.membership !== "invite" || before || Date.now() - after.since > NEWS_MS) continue;
-      const { roomId, inviter, displayName, isDm } = after.summary;
+      const { roomId, inviter, displayName, isDm, isGroupDm } = after.summary;
       if (inviter === undefined) continue;
-      onAlert({ senderName: inviter, body: isDm ? "Wants to talk with you" : `Invited you to ${displayName}`, roomId });
+      const body = isGroupDm
+        ? "Wants to talk with you and others"
+        : isDm
+          ? "Wants to talk with you"
+          : `Invited you to ${displayName}`;
+      onAlert({ senderName: inviter, body, roomId });
     }
   });
   return () => {

@@ -61,10 +61,10 @@ export function creatingOperations(
     const isOfServer = target.startsWith("!") && target.includes(":");
     const through = servers.length === 0 && isOfServer ? [serverOf(target)] : servers;
     const described = homeserver.roomSummary(target, through).catch(whereNotOffered(() => aboutOnOlderServer(target)));
-    if (!target.startsWith("!")) return described;
-    // Nobody makes up an id. It came with a link, to a room that hides from whoever isn't invited.
     return described.catch(
-      whereRefused(["NotFound"], () => {
+      whereRefused(["NotFound"], async () => {
+        // Nobody makes up an id: it came with a link. An address leads somewhere, or it is none.
+        if (!target.startsWith("!")) await homeserver.resolveAlias(target);
         throw new CoreError({ kind: "Forbidden", message: "the room shows itself only to the people invited to it" });
       }),
     );

@@ -1,5 +1,6 @@
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
 import type { NewPicture } from "../../shared/core-port/people.ts";
+import { present } from "../../shared/core-port/present.ts";
 import type { AddFailure, NewGroup } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
@@ -10,7 +11,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { MEGOLM } from "../storage/room-store.ts";
 import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
-import { GROUP_LIMIT_MS, type Invitations } from "./invitations.ts";
+import { GROUP_LIMIT_MS, type Invitation, type Invitations } from "./invitations.ts";
 import type { MakeRoom } from "./making.ts";
 import type { Arrivals, membershipOperations } from "./membership.ts";
 import { CLOSED_CONVERSATION } from "./own-data.ts";
@@ -77,11 +78,11 @@ export function directMessageOperations(
    * Invites as many as can be invited; gives those who can't. Where the homeserver lets the reader invite only some in a
    * time, the others are invited after this has answered. Fails without a homeserver.
    */
-  const inviteAll = async (roomId: string, userIds: readonly string[], isDirect: boolean): Promise<Refused[]> => {
+  const inviteAll = async (roomId: string, userIds: readonly string[], as: Invitation["as"]): Promise<Refused[]> => {
     const refused: Refused[] = [];
     const inviteOne = async (userId: string): Promise<void> => {
       try {
-        await invitations.invite({ roomId, userId, ...(isDirect ? { isDirect } : {}) });
+        await invitations.invite(present({ roomId, userId, as }));
       } catch (error) {
         refused.push({ userId, error });
       }
@@ -110,7 +111,7 @@ export function directMessageOperations(
         },
         people,
       });
-      const refused = await inviteAll(roomId, people, true);
+      const refused = await inviteAll(roomId, people, people.length > 1 ? "Group" : "Partner");
       if (refused.length === people.length) {
         await homeserver.leaveRoom(roomId);
         throw refused[0]?.error;
@@ -165,7 +166,7 @@ export function directMessageOperations(
 
     /** Adds as many as can be added; those who can't are answered with the reason. Fails without a homeserver. */
     async addToGroup(roomId: string, userIds: readonly string[]): Promise<readonly AddFailure[]> {
-      const refused = await inviteAll(roomId, userIds, book.directWith(roomId).length > 0);
+      const refused = await inviteAll(roomId, userIds, book.directWith(roomId).length > 0 ? "Group" : undefined);
       return refused.map(failureOf);
     },
 

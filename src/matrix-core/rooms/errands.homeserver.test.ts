@@ -167,3 +167,40 @@ test.each(["its channel", "its space"])(
     expect(await invitedTo(ada)).toEqual([general]);
   },
 );
+
+test("whoever can't be invited any more is found by no search, and an invitation to a group says what it is", async () => {
+  const [kim, ada, ben] = await Promise.all([person("kim"), person("ada"), person("ben")]);
+  const [reader, guest] = [await syncedReader(kim), await syncedReader(ada)];
+  const { roomId: group } = await reader.createGroup([ada.userId, ben.userId], "");
+  await until(guest.list("Invitations").rows, (rows) => rows.length === 1);
+  expect(guest.list("Invitations").rows()).toMatchObject([
+    { displayName: expect.stringMatching(/ and others$/), isDm: true, isGroupDm: true },
+  ]);
+  expect(await reader.searchPeople(ada.userId)).toHaveLength(1);
+  expect(await reader.searchPeople(ada.userId, group)).toEqual([]);
+});
+
+test("a private channel of a category that the reader is not in stands in its space once they accept it", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const [owner, guest] = [await syncedReader(kim), await syncedReader(ada)];
+  const space = await owner.createSpace("Club", "");
+  const staff = await owner.createChannel(space, "staff", true, await owner.createCategory(space, "Office"));
+  await guest.joinRoom(space);
+  await kim.invite(staff, ada);
+  await until(guest.list("Invitations").names, (names) => names.includes("staff"));
+  await guest.acceptInvitation(staff);
+  expect(await guest.roomPlace(staff)).toMatchObject({ place: { spaceId: space, categoryName: "Office" } });
+});
+
+test("a name whose answer is lost counts as saved, and an address of a room for the invited says what it leads to", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const room = await reader.createRoom("attic", "");
+  void failFirst(proxy, /PUT .*m\.room\.name/, "Lost");
+  await reader.updateRoomSettings(room, { name: "cellar", picture: { kind: "Keep" } });
+  expect(await reader.roomSettings(room)).toMatchObject({ name: "cellar" });
+  const alias = `#cellar-of-${kim.userName}:talvero.test`;
+  await kim.call("PUT", `/directory/room/${encodeURIComponent(alias)}`, { room_id: room });
+  const guest = await syncedReader(ada);
+  await expect(guest.previewRoom(alias)).rejects.toMatchObject({ kind: "Forbidden" });
+  await expect(guest.previewRoom("#nothing:talvero.test")).rejects.toMatchObject({ kind: "NotFound" });
+});

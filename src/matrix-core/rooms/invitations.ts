@@ -6,6 +6,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
 import { type Errand, openErrands } from "./errands.ts";
 import { entranceOf } from "./links.ts";
+import { GROUP } from "./own-data.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 
@@ -19,14 +20,16 @@ export const GROUP_LIMIT_MS = 15_000;
 export interface Invitation {
   readonly roomId: string;
   readonly userId: string;
-  /** The room is a direct conversation with them, for both sides. */
-  readonly isDirect?: true;
+  /** The room is a direct conversation, for both sides. */
+  readonly as?: "Partner" | "Group";
 }
 
 /** Who is invited where, and on the way to it. */
 export interface Invitations {
   /** Whoever is invited to a channel is invited to its space too, where the reader may do that. It counts once both are out. */
   invite(invitation: Invitation): Promise<void>;
+  /** Whether there is anything to invite somebody to: they are not in the room, or only in its space not yet. */
+  canInvite(invitation: Invitation): boolean;
   /**
    * Invites those members of a group conversation to a room whom its link would not let in. Fails where nobody of them can
    * be invited.
@@ -54,11 +57,11 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
       ),
     );
 
-  const inviteTo = async (errand: Errand, { roomId, userId, isDirect }: Invitation): Promise<void> => {
+  const inviteTo = async (errand: Errand, { roomId, userId, as }: Invitation): Promise<void> => {
     if (isInside(membershipIn(roomId, userId))) return;
     errand.end.throwIfAborted();
     try {
-      await errand.homeserver.invite(roomId, userId, isDirect, errand.end);
+      await errand.homeserver.invite(roomId, userId, as && { is_direct: true, [GROUP]: as === "Group" }, errand.end);
     } catch (error) {
       // Whoever is there already can't be invited.
       const isRefused = error instanceof HomeserverError && error.kind === "Forbidden";
@@ -77,12 +80,12 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
   };
 
   const errands = openErrands(context, "invitations", async (invitation: Invitation, errand) => {
-    const { roomId, userId, isDirect } = invitation;
+    const { roomId, userId, as } = invitation;
     if (!errand.isBegun && !errand.isLeft) await inviteTo(errand, invitation);
     // They may have declined since, or been sent away.
     else if (!(await isThere(errand, roomId, userId))) return;
     errand.begin();
-    if (isDirect) await markDirect(roomId, [userId]);
+    if (as) await markDirect(roomId, [userId]);
     const spaceId = spaceFor(invitation);
     if (spaceId === undefined) return;
     await inviteTo(errand, { roomId: spaceId, userId }).catch((error: unknown) => {
@@ -110,6 +113,12 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
 
   return {
     invite: errands.run,
+    canInvite(invitation) {
+      const membership = membershipIn(invitation.roomId, invitation.userId);
+      if (!isInside(membership)) return membership !== "ban";
+      const spaceId = spaceFor(invitation);
+      return spaceId !== undefined && !isInside(membershipIn(spaceId, invitation.userId));
+    },
     letIn,
     takeBack: (roomId, userId) =>
       errands.drop((invitation) => invitation.userId === userId && outermost(invitation.roomId) === outermost(roomId)),

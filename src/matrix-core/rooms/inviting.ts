@@ -66,12 +66,11 @@ export function invitingOperations(
     return [...people.values()];
   };
 
-  /** Those who can't be invited: whoever is there, is invited, or was banned. */
-  const isOutside = (roomId: string | undefined): ((person: Pick<PersonFace, "userId">) => boolean) => {
-    const room = roomId === undefined ? undefined : rooms.numberOf(roomId);
-    if (room === undefined) return () => true;
-    return ({ userId }) => !["join", "invite", "ban"].includes(rooms.member(room, userId)?.membership ?? "leave");
-  };
+  /** Whether somebody can be invited to a room; to a new one everybody can. */
+  const isOutside =
+    (roomId: string | undefined) =>
+    ({ userId }: Pick<PersonFace, "userId">): boolean =>
+      roomId === undefined || invitations.canInvite({ roomId, userId });
   const personCandidate = (person: PersonFace): CoreInviteCandidate => ({ kind: "Person", ...person });
 
   const membershipIn = (roomId: string, userId: string) => {
@@ -131,7 +130,7 @@ export function invitingOperations(
     },
 
     /** The homeserver's directory, and whoever is named by their whole id: the directory does not know everybody. */
-    async searchPeople(term: string): Promise<readonly PersonFace[]> {
+    async searchPeople(term: string, roomId?: string): Promise<readonly PersonFace[]> {
       const words = term.trim();
       if (words === "") return [];
       // Where profiles are kept from strangers, their owners can be invited all the same.
@@ -146,7 +145,10 @@ export function invitingOperations(
       }
       const isByHomeserver = isFoundByHomeserver(folded(words));
       return found.filter(
-        ({ userId, displayName }) => userId !== ownId && !isByHomeserver(personWords(userId, displayName)),
+        (person) =>
+          person.userId !== ownId &&
+          isOutside(roomId)(person) &&
+          !isByHomeserver(personWords(person.userId, person.displayName)),
       );
     },
 

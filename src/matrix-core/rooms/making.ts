@@ -106,7 +106,7 @@ export function openMaking(
     errand.begin();
     if (place) await putInPlace(errand, roomId, place);
     for (const userId of people) {
-      invitations.invite({ roomId, userId, isDirect: true }).catch((error: unknown) => {
+      invitations.invite({ roomId, userId, as: people.length > 1 ? "Group" : "Partner" }).catch((error: unknown) => {
         log.info("somebody could not be invited to a new conversation", { roomId, error });
       });
     }

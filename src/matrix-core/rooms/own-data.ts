@@ -5,3 +5,6 @@ export const MUTE_END = "io.talvero.mute_end";
 export const SEEN_PINS = "io.talvero.seen_pins";
 /** The order of the spaces on the rail, as other clients write it too. */
 export const SPACE_ORDER = ["m.space_order", "org.matrix.msc3230.space_order"] as const;
+
+/** In an invitation to a direct conversation: it has more people than the two. */
+export const GROUP = "io.talvero.group";

@@ -3,6 +3,8 @@ import type { SharedRoom } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { Rail, RoomListing, RoomRights, RoomSummary, SpaceTree } from "../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
+import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import type { RoomAttention } from "../inbox/room-attention.ts";
 import type { Follower, ListChanges, RoomListName } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -27,7 +29,10 @@ import { roomSettingsOperations } from "./room-settings.ts";
 import { sharedRoomIds } from "./shared-rooms.ts";
 import { followSpace, openSpaceDirectory } from "./space-tree.ts";
 
+const log = new Logger("matrix-core/rooms/rooms");
+
 const REPORT_ACCOUNT = "TALVERO_REPORT_ACCOUNT";
+const PLACE_LIMIT_MS = 3000;
 
 /** The reader's rooms, conversations, spaces and invitations: their lists and what the lists' rows and menus do. */
 export function startRooms(
@@ -48,8 +53,25 @@ export function startRooms(
   const moderation = moderationOperations(context, invitations.takeBack);
   const conversations = directMessageOperations(context, book, arrivals, make, invitations, membership);
 
+  /** Of a category that the reader is not in, only the homeserver tells what space it belongs to, and what it lists. */
+  const findPlace = async (roomId: string): Promise<void> => {
+    const { number, isInSpace, summary } = book.entries.get(roomId) ?? {};
+    if (number === undefined || isInSpace || summary?.isDm || rooms.states(number, "m.space.parent").length === 0)
+      return;
+    for (const { spaceId } of book.spaces) {
+      await directory
+        .load(spaceId)
+        .catch((error: unknown) => log.debug("a space could not be read", { spaceId, error }));
+      if (book.placeOf(roomId)) return;
+    }
+  };
+
   const operations = {
     ...membership,
+    async acceptInvitation(roomId: string): Promise<void> {
+      await membership.acceptInvitation(roomId);
+      await within(PLACE_LIMIT_MS, findPlace(roomId));
+    },
     ...conversations,
     ...invitingOperations(context, book, invitations, moderation),
     ...moderation,

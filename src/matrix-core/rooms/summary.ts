@@ -6,7 +6,7 @@ import { type Content, type MatrixEvent, number, record, text, texts } from "../
 import { faceOf, givenName, personFace, profileFace } from "../people/face.ts";
 import type { Database } from "../storage/database.ts";
 import type { Member, RoomStore, StoredRoom } from "../storage/room-store.ts";
-import { CLOSED_CONVERSATION, SPACE_ORDER } from "./own-data.ts";
+import { CLOSED_CONVERSATION, GROUP, SPACE_ORDER } from "./own-data.ts";
 import { powersOf, rightsOf } from "./power-levels.ts";
 import type { RoomEntry, SpaceChild } from "./room-entry.ts";
 
@@ -64,7 +64,8 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
     name ??
     (partner && isDirect && !isGroup ? partner.displayName : undefined) ??
     givenName(content("m.room.canonical_alias").alias) ??
-    (others.length > 0 ? others.map((person) => person.displayName).join(", ") : EMPTY_ROOM);
+    (others.length > 0 ? others.map((person) => person.displayName).join(", ") : EMPTY_ROOM) +
+      (membership === "invite" && isGroup ? " and others" : "");
   const face = isDirect && !isGroup && partner ? personFace(partner.userId, displayName, partner.avatarUrl) : undefined;
   const tags = record(rooms.accountData(room.number, "m.tag")?.tags) ?? {};
   const unread = surroundings.unreadOf(room);
@@ -173,7 +174,8 @@ function peopleOf(
 function peopleOfInvitation({ number }: StoredRoom, own: Member | undefined, rooms: RoomStore): People {
   const isDirect = own?.event.content.is_direct === true;
   const inviter = own && personOf(number, own.event.sender, rooms);
-  return { isDirect, isGroup: false, others: isDirect && inviter ? [inviter] : [], count: 1, partner: inviter };
+  const isGroup = isDirect && own?.event.content[GROUP] === true;
+  return { isDirect, isGroup, others: isDirect && inviter ? [inviter] : [], count: 1, partner: inviter };
 }
 
 /** Somebody of the room, also once they have left it. */

@@ -152,11 +152,11 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
         ),
       ),
     leaveRoom: (roomId: string) => post(path`/rooms/${roomId}/leave`),
-    /** Only as a piece of state can an invitation say that the room is a direct conversation. */
-    invite: (roomId: string, person: string, isDirect = false, signal?: AbortSignal) =>
-      isDirect
+    /** `more` is what the invitation says beside that; only as a piece of state can it say anything. */
+    invite: (roomId: string, person: string, more?: object, signal?: AbortSignal) =>
+      more
         ? request("PUT", path`/rooms/${roomId}/state/m.room.member/${person}`, {
-            body: { membership: "invite", is_direct: true },
+            body: { ...more, membership: "invite" },
             ...present({ signal }),
           })
         : request("POST", path`/rooms/${roomId}/invite`, { body: { user_id: person }, ...present({ signal }) }),

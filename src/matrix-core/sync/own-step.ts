@@ -1,5 +1,6 @@
+import { isDeepStrictEqual } from "node:util";
 import type { Content } from "../matrix-event.ts";
-import { whereRefused } from "../session/homeserver-error.ts";
+import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Changes, changesOf, roomChange } from "./changes.ts";
 
@@ -145,7 +146,13 @@ export function changeAccountData(
 const turnOf = (...event: readonly string[]): string => event.join(" ");
 
 async function putState(context: Writer, roomId: string, type: string, key: string, content: Content): Promise<void> {
-  const { event_id } = await context.homeserver.putState(roomId, type, key, content);
+  const { event_id } = await context.homeserver.putState(roomId, type, key, content).catch(async (error: unknown) => {
+    // Only the answer may be lost.
+    const isLost = error instanceof HomeserverError && (error.kind === "Network" || error.kind === "Server");
+    const now = isLost && (await context.homeserver.stateContent(roomId, type, key).catch(() => undefined));
+    if (!isDeepStrictEqual(now, content)) throw error;
+    return { event_id: "" };
+  });
   // A sync may have been quicker, and have told of somebody's newer one since.
   if (!context.events.byId(event_id)) takeOwnState(context, roomId, type, key, content, event_id);
 }

@@ -132,7 +132,8 @@ export const ROOM_SETTINGS = {
 
 export interface InvitingRequests {
   inviteCandidates(roomId: RoomId): readonly InviteCandidate[];
-  searchPeople(term: string): readonly PersonFace[];
+  /** With a room only those who can be invited to it. */
+  searchPeople(term: string, roomId?: RoomId): readonly PersonFace[];
   /** The reader's spaces to which they may invite a person who is not there. */
   spacesToInviteTo(userId: UserId): readonly SpaceId[];
   invite(roomId: RoomId, userId: UserId): void;

@@ -52,7 +52,7 @@ export function useInviteDialog(
     useCallback(() => core.inviteLink(roomId), [core, roomId]),
     "link",
   );
-  const directory = useDirectory(core, toast);
+  const directory = useDirectory(core, toast, roomId);
   const found = directory.peopleFor(term);
   const rows = useMemo(() => shownCandidates(offered ?? NOBODY, found, term), [offered, found, term]);
 

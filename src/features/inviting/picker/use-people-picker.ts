@@ -58,7 +58,7 @@ export function usePeoplePicker(
   const [state, setState] = useState(() => openedPicker(fixed));
   const read = useCallback(() => core.peopleToAdd(roomId), [core, roomId]);
   const offered = useOpeningRead(read, "people to add") ?? NOBODY;
-  const directory = useDirectory(core, toast);
+  const directory = useDirectory(core, toast, roomId);
   const people = useStore(core.presence);
   const found = directory.peopleFor(state.term);
   const rows = useMemo(

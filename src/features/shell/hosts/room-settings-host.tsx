@@ -1,13 +1,16 @@
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { lateView } from "../../../common/controls/late-view.tsx";
 import type { RoomToInviteTo } from "../../../common/controls/room-menus/room-requests.ts";
+import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { Core } from "../../../common/core/core.ts";
 import type { ObjectUrls } from "../../../common/core/object-urls.ts";
 import type { AvatarImages } from "../../../common/core/pictures/avatar-images.ts";
 import type { ChosenPlaceStore } from "../../../common/core/places/chosen-place-store.ts";
 import { followedListsOf, placementListsOf } from "../../../common/core/places/places.ts";
 import { roomInTree } from "../../../common/core/places/room-in-tree.ts";
+import { useStore } from "../../../common/core/use-store.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
+import { CoreError } from "../../../shared/core-error.ts";
 import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import { openAfterLeaving } from "../../rooms/menus/after-leaving.ts";
 import type { InviteRequest } from "./invite-host.tsx";
@@ -64,6 +67,24 @@ interface RoomSettingsHostProps {
   readonly chosenPlace: ChosenPlaceStore;
 }
 
+/**
+ * Closes the settings of a room that the reader is not in any more: nothing there can be saved. It draws nothing, so that a
+ * change of a list draws nothing else.
+ */
+function ClosingWhenOut({ core, asked, onOut }: { core: Core; asked: AskedSettings; onOut: () => void }) {
+  const { roomId, spaceId } = asked;
+  const close = useLatest(onOut);
+  const rail = useStore(core.rail);
+  const list = useStore<unknown>(spaceId === undefined ? core.roomsByName : core.spaceTree(spaceId));
+  // Whichever list changes, the room may be gone from it.
+  useEffect(() => {
+    core.roomCapabilities(roomId).catch((error) => {
+      if (error instanceof CoreError && error.kind === "NotFound") close();
+    });
+  }, [core, roomId, rail, list]);
+  return null;
+}
+
 export function RoomSettingsHost({
   request: { asked, close },
   core,
@@ -75,23 +96,26 @@ export function RoomSettingsHost({
 }: RoomSettingsHostProps) {
   if (!asked) return null;
   return (
-    <RoomSettingsDialog
-      key={asked.roomId}
-      core={core}
-      roomId={asked.roomId}
-      spaceId={asked.spaceId}
-      avatars={avatars}
-      objectUrls={objectUrls}
-      notifications={notifications}
-      onInvite={({ isSpace, displayName }) => {
-        if (isSpace) inviting.inviteToSpace(asked.roomId as SpaceId);
-        else inviting.inviteToRoom(inviteRoomOf(core, asked, displayName));
-      }}
-      onDeleted={(roomId) => {
-        close(roomId);
-        void openAfterLeaving(core, chosenPlace, roomId);
-      }}
-      onClose={() => close(asked.roomId)}
-    />
+    <>
+      <ClosingWhenOut core={core} asked={asked} onOut={() => close(asked.roomId)} />
+      <RoomSettingsDialog
+        key={asked.roomId}
+        core={core}
+        roomId={asked.roomId}
+        spaceId={asked.spaceId}
+        avatars={avatars}
+        objectUrls={objectUrls}
+        notifications={notifications}
+        onInvite={({ isSpace, displayName }) => {
+          if (isSpace) inviting.inviteToSpace(asked.roomId as SpaceId);
+          else inviting.inviteToRoom(inviteRoomOf(core, asked, displayName));
+        }}
+        onDeleted={(roomId) => {
+          close(roomId);
+          void openAfterLeaving(core, chosenPlace, roomId);
+        }}
+        onClose={() => close(asked.roomId)}
+      />
+    </>
   );
 }
