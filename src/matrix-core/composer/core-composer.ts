@@ -79,11 +79,11 @@ export class Composer implements CoreComposer {
     this.#parts.typingNotice.end();
     const command = commandOf(markdown);
     const outcome = command
-      ? await this.#run(command.command, command.rest, reply)
-      : await this.#sendText(documentOfMarkdown(markdown), reply);
+      ? await this.#run(command.command, command.rest, markdown, reply)
+      : await this.#sendText(documentOfMarkdown(markdown), markdown, reply);
     if (command) this.#parts.completions.commandUsed(nameOf(command.command));
     const { kind } = outcome;
-    if (kind === "Sent" || kind === "Messaged" || kind === "Blank") this.#parts.drafts.sent(markdown);
+    if (kind === "Messaged" || kind === "Blank") this.#parts.drafts.sent(markdown);
     return outcome;
   }
 
@@ -115,8 +115,9 @@ export class Composer implements CoreComposer {
     }
     try {
       outbox.add(
-        ...staged.map((message) => ({
+        ...staged.map((message, index) => ({
           ...message,
+          ...(index === 0 ? { emptyBox: () => this.#parts.drafts.sentWithFiles(caption) } : {}),
           roomId: view.roomId,
           thread: place.thread?.rootId,
           type: MESSAGE,
@@ -128,7 +129,6 @@ export class Composer implements CoreComposer {
       await Promise.allSettled(staged.map(({ file }) => outbox.files.remove(file.name)));
       throw error;
     }
-    if (staged.length > 0) this.#parts.drafts.sentWithFiles(caption);
     if (staged.length === files.length) return { kind: "Sent" };
     return {
       kind: "Stopped",
@@ -198,19 +198,26 @@ export class Composer implements CoreComposer {
     return this.#parts.completions.people(query, "join");
   }
 
-  async #sendText(document: EditorDocument, reply?: ReplyTarget, msgtype?: TextType): Promise<CoreSendOutcome> {
-    const { outbox, view, withEmoji } = this.#parts;
+  /** Sends a text, which stood in the box as `markdown`. */
+  async #sendText(
+    document: EditorDocument,
+    markdown: string,
+    reply?: ReplyTarget,
+    msgtype?: TextType,
+  ): Promise<CoreSendOutcome> {
+    const { outbox, view, withEmoji, drafts } = this.#parts;
     const place = this.#place(reply);
     const words = withEmoji(document);
     this.#sending = words.catch(() => undefined);
     const content = textContent(await words, place, msgtype);
     if (!content) return { kind: "Blank" };
     const thread = place.thread?.rootId;
-    outbox.add({ roomId: view.roomId, thread, type: MESSAGE, content, failure: this.#failure() });
+    const emptyBox = (): void => drafts.sent(markdown);
+    outbox.add({ roomId: view.roomId, thread, type: MESSAGE, content, failure: this.#failure(), emptyBox });
     return { kind: "Sent" };
   }
 
-  async #run(command: ComposerCommand, rest: string, reply?: ReplyTarget): Promise<CoreSendOutcome> {
+  async #run(command: ComposerCommand, rest: string, markdown: string, reply?: ReplyTarget): Promise<CoreSendOutcome> {
     const refused = (reason: CommandRefusal, person?: string): CoreSendOutcome => ({
       kind: "Refused",
       command,
@@ -222,10 +229,13 @@ export class Composer implements CoreComposer {
     if (command === "Msg") return this.#message(rest, refused);
     if (!this.#parts.view.maySend) return refused("NotAllowed");
     const gesture = GESTURES[command];
-    if (gesture !== undefined) return this.#sendText(documentOfMarkdown(`${rest} ${gesture}`.trimStart()), reply);
+    if (gesture !== undefined)
+      return this.#sendText(documentOfMarkdown(`${rest} ${gesture}`.trimStart()), markdown, reply);
     if (rest.trim() === "") return refused("NeedsText");
     const document = documentOfMarkdown(rest);
-    return command === "Me" ? this.#sendText(document, reply, "m.emote") : this.#sendText(hidden(document), reply);
+    return command === "Me"
+      ? this.#sendText(document, markdown, reply, "m.emote")
+      : this.#sendText(hidden(document), markdown, reply);
   }
 
   async #moderate(

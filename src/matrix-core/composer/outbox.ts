@@ -59,6 +59,8 @@ export interface NewMessage {
   readonly file?: StagedFile | undefined;
   /** Keeps it from going out until the reader has it tried again. */
   readonly failure?: SendFailure | undefined;
+  /** Takes the text out of its box: the disk has that together with the message, or neither. */
+  readonly emptyBox?: () => void;
 }
 
 /** What kept a message from going out: no network, which ends when that may be back, or something else. */
@@ -145,7 +147,7 @@ export class Outbox {
   add(...messages: readonly NewMessage[]): readonly string[] {
     const { own, vault } = this.#context;
     const time = Date.now();
-    const taken = messages.map((message): OutgoingMessage => {
+    const taken = messages.map(({ emptyBox: _, ...message }): OutgoingMessage => {
       const { thread, file, failure } = message;
       const state = failure ? "Failed" : "Sending";
       return { ...message, thread, file, transactionId: randomUUID(), time, state, eventId: undefined };
@@ -165,6 +167,7 @@ export class Outbox {
           time,
         );
       }
+      for (const { emptyBox } of messages) emptyBox?.();
     });
     for (const message of taken) this.#messages.set(message.transactionId, message);
     for (const roomId of new Set(taken.map((message) => message.roomId))) {
