@@ -85,13 +85,14 @@ export async function writeWhileKilled(options: KilledWriters): Promise<KilledWr
 
     const live = async ({ person, name, folder: first }: (typeof devices)[number]): Promise<CoreFolder> => {
       let folder = first;
+      const plugIn = () => (losesPower ? openPower(join(folder.path, "account")) : undefined);
+      let power = plugIn();
       for (let life = 1, lives = 0; !isDone(lives); life += 1) {
         if (life % livesOfDevice === 0) {
           gone.push(folder);
           folder = await newDevice(person);
+          power = plugIn();
         }
-        const files = join(folder.path, "account");
-        const power = losesPower ? openPower(files) : undefined;
         const lifeName = `${name}/${life}`;
         const agent = start({ folder: folder.path, roomIds, name: lifeName, pauseMs }, power?.environment);
         const exit = once(agent, "exit");
@@ -102,7 +103,7 @@ export async function writeWhileKilled(options: KilledWriters): Promise<KilledWr
         agent.kill("SIGKILL");
         const [code] = await exit;
         if (code !== null) throw new Error(`${lifeName} ended by itself, with ${code}`);
-        power?.cut(files);
+        power?.cut(join(folder.path, "account"));
         if (accepted.has(lifeName)) lives += 1;
       }
       return folder;

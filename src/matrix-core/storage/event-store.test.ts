@@ -275,3 +275,16 @@ test("nothing of another room touches a message", () => {
   expect(events.related("$1", "m.annotation")).toEqual([]);
   expect(events.threadIds("$1", 0)).toEqual(["$2"]);
 });
+
+test("a room of a step that could not be written gives its number to the next one, and nothing else", () => {
+  const rooms = new RoomStore(database);
+  expect(() =>
+    database.transaction(() => {
+      rooms.ensure("!lost:x");
+      rooms.ensure("!lost:x");
+      throw new Error("the disk is full");
+    }),
+  ).toThrow("full");
+  const next = rooms.ensure("!next:x");
+  expect(rooms.ensure("!lost:x")).not.toBe(next);
+});

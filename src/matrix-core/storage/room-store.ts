@@ -80,7 +80,8 @@ export class RoomStore {
     const known = this.#numbers.get(roomId);
     if (known !== undefined) return known;
     const row = this.#database.get<{ number: number }>("SELECT number FROM room WHERE room_id = ?", roomId);
-    if (row) this.#numbers.set(roomId, row.number);
+    // Until then the row may still be taken back.
+    if (row && !this.#database.isInTransaction) this.#numbers.set(roomId, row.number);
     return row?.number;
   }
 
@@ -88,7 +89,6 @@ export class RoomStore {
   ensure(roomId: string): number {
     const known = this.numberOf(roomId);
     if (known !== undefined) return known;
-    // Not kept in the map yet: the transaction around may still be taken back.
     return this.#database.insert("INSERT INTO room (room_id) VALUES (?)", roomId);
   }
 
