@@ -121,7 +121,7 @@ export async function writeWhileKilled(options: KilledWriters): Promise<KilledWr
       const found = [...compare(rooms, accepted), ...(locked > 0 ? [`${locked} locked`] : [])];
       return found.map((fault) => `${fault} on ${name}`);
     });
-    const places = (await Promise.all(roomIds.map((roomId) => encryptedEvents(kim, roomId)))).flat();
+    const places = (await Promise.all(roomIds.map((roomId) => placesIn(kim, roomId)))).flat();
     if (new Set(places).size < places.length) faults.push("a place in a session was used twice");
     return { lives: accepted.size, texts: places.length, faults };
   } finally {
@@ -168,7 +168,7 @@ interface Ciphertext {
 }
 
 /** The session and the place in it of everything encrypted that the homeserver holds of a room. */
-async function encryptedEvents(account: TestAccount, roomId: string): Promise<readonly string[]> {
+export async function placesIn(account: TestAccount, roomId: string): Promise<readonly string[]> {
   const found: string[] = [];
   let from = "";
   for (;;) {

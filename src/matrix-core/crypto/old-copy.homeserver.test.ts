@@ -2,7 +2,8 @@ import { cpSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, inject, test } from "vitest";
 import { type CoreFolder, coreFolder } from "../../testing/core-run.ts";
-import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { newAccount } from "../../testing/homeserver.ts";
+import { placesIn } from "../../testing/killed-writers.ts";
 import { followRoom } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
 import type { CoreApp, CoreSession, SessionState } from "../interface.ts";
@@ -17,21 +18,6 @@ function newFolder(): CoreFolder {
   folders.push(folder);
   return folder;
 }
-
-/** The key index that a message was encrypted with, and whose key it was. */
-function keyIndexOf({ content }: { content: { session_id: string; ciphertext: string } }): string {
-  // A version, then the index as a number of seven bits a byte, behind its tag.
-  const bytes = Buffer.from(content.ciphertext, "base64").subarray(2);
-  const end = bytes.findIndex((byte) => byte < 128);
-  const index = bytes.subarray(0, end + 1).reduceRight((sum, byte) => sum * 128 + (byte & 127), 0);
-  return `${content.session_id} ${index}`;
-}
-
-const indexesIn = async (person: TestAccount, roomId: string): Promise<readonly string[]> => {
-  const path = `/rooms/${encodeURIComponent(roomId)}/messages?dir=b&limit=100`;
-  const { chunk } = await person.call<{ chunk: { type: string; content: never }[] }>("GET", path);
-  return chunk.filter(({ type }) => type === "m.room.encrypted").map(keyIndexOf);
-};
 
 test("an old copy of the data folder, put back, is found out, uses no key again, and goes on as a new device", async () => {
   const [ada, bo] = await Promise.all([
@@ -78,7 +64,7 @@ test("an old copy of the data folder, put back, is found out, uses no key again,
   }, "four");
   expect(statesAfterwards, "the messages of the earlier device lack no key of this one's").toEqual([]);
   expect(chat.texts()).toEqual(["one", "two", "three", "four"]);
-  expect(new Set(await indexesIn(ada, roomId)).size).toBe(4);
+  expect(new Set(await placesIn(ada, roomId)).size).toBe(4);
 });
 
 test("each run begins with keys of its own, since an old copy is found out only by what it sent", async () => {
@@ -93,6 +79,6 @@ test("each run begins with keys of its own, since an old copy is found out only 
     await chat.reach((rows) => rows.some(({ body, isLocalEcho }) => body === text && !isLocalEcho));
     await app.close();
   }
-  const sessions = (await indexesIn(ada, roomId)).map((index) => index.split(" ")[0]);
+  const sessions = (await placesIn(ada, roomId)).map((index) => index.split(" ")[0]);
   expect(new Set(sessions).size).toBe(2);
 });
