@@ -30,7 +30,9 @@ export function useListPlace(list: RefObject<HTMLElement | null>, run: SearchRun
     if (shown.current !== state) {
       shown.current = state;
       const top = run.scrollTop();
-      const read = state.kind === "Found" && state.hasGrown && before.current.find(({ bottom }) => bottom > top);
+      // Whoever is at the top sees what comes there, as older messages do that the homeserver adds to the oldest.
+      const read =
+        top > 0 && state.kind === "Found" && state.hasGrown && before.current.find(({ bottom }) => bottom > top);
       const now = read && places.find(({ tile }) => tile === read.tile);
       list.current.scrollTop = now ? top + now.top - read.top : top;
     }
