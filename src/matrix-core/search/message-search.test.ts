@@ -220,7 +220,7 @@ it("leaves every room its share, however busy another one is", async () => {
   await searching.next();
   const rooms = (await searching.next())?.rooms.map(({ count, hits }) => [count, hits.length]);
   expect(rooms).toEqual([
-    [300, 100],
+    [300, 20],
     [5, 3],
   ]);
   expect(textsOf(await searching.moreIn("!quiet:test"))).toEqual(["an old rose 1", "an old rose 0"]);
@@ -253,11 +253,14 @@ it("asks the homeserver for a part only, says so, and goes on from there when th
   ]);
 });
 
-it("leaves the homeserver alone where there is enough to show, unless the oldest is asked for", async () => {
+it("asks the homeserver for little where there is enough to show, unless the oldest is asked for", async () => {
   room.takeBehindGap(...Array.from({ length: 100 }, (_, at) => ({ event: said(`a rose ${at}`) })));
   const asked = endlessRoses();
-  expect((await started("rose").next())?.left).toBe("OnHomeserver");
-  expect(asked).not.toHaveBeenCalled();
+  const searching = started("rose");
+  let results = await searching.next();
+  expect([results?.left, results?.rooms[0]?.count]).toEqual(["Coming", 100]);
+  while (results?.left === "Coming") results = await searching.next();
+  expect([results?.left, results?.rooms[0]?.count, asked.mock.calls.length]).toEqual(["OnHomeserver", 103, 3]);
   const oldest = await started("rose", { sort: "Oldest" }).next();
   expect([oldest?.left, textsOf(oldest?.rooms[0]?.hits ?? [])[0]]).toEqual(["OnHomeserver", "rose 9"]);
 });

@@ -18,11 +18,15 @@ const log = new Logger("matrix-core/search/message-search");
 
 /** As many as are shown before the reader asks for more. */
 const MOST_HITS = 100;
-/** However much another room has, so many of each are among them. */
+/** Of several rooms none has more among them, so that the next one is not far down. */
+const MOST_OF_ROOM = 20;
+/** However much another room has, so many of each are there. */
 const HITS_OF_EACH = 3;
 
 /** So much is asked of the homeserver before the reader says that it should go on: it counts every request. */
 const MOST_ANSWERS = 10;
+/** And so much where there is enough to show, to count the rest if it is not far more. */
+const ANSWERS_TO_COUNT = 3;
 const LONGEST_MS = 10_000;
 
 /**
@@ -91,7 +95,7 @@ export class MessageSearching {
     for (let enough = MOST_HITS; hasMore(); enough = this.#found.length + MOST_HITS) {
       const limit = performance.now() + LONGEST_MS;
       for (let answers = 0; answers < MOST_ANSWERS && hasMore() && performance.now() < limit; answers += 1) {
-        if (!isOldest && this.#found.length >= enough) break;
+        if (!isOldest && this.#found.length >= enough && answers >= ANSWERS_TO_COUNT) break;
         if (!isOldest) yield this.#told("Coming");
         try {
           await homeserver.step();
@@ -125,11 +129,13 @@ export class MessageSearching {
   }
 
   #told(left?: SearchResults["left"]): SearchResults {
+    const mostOfRoom = this.#places.size > 1 ? MOST_OF_ROOM : MOST_HITS;
     const rooms = new Map<number, { count: number; readonly hits: SearchHit[] }>();
     for (const [place, one] of this.#found.entries()) {
       const of = rooms.get(one.room) ?? { count: 0, hits: [] };
       rooms.set(one.room, of);
-      const isShown = place < MOST_HITS || of.count < Math.max(HITS_OF_EACH, this.#given.get(one.room) ?? 0);
+      const most = place < MOST_HITS ? mostOfRoom : HITS_OF_EACH;
+      const isShown = of.count < Math.max(most, this.#given.get(one.room) ?? 0);
       const hit = isShown ? this.#hitOf(one) : undefined;
       if (hit) of.hits.push(hit);
       if (hit || !isShown) of.count += 1;
