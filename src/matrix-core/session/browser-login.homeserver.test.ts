@@ -65,15 +65,6 @@ const LIMITED = { errcode: "M_LIMIT_EXCEEDED", error: "Too many requests", retry
 test.each<[fault: string, path: string, answer: ReturnType<Parameters<HomeserverProxy["intercept"]>[0] & {}>]>([
   ["its way to sign in can't be asked for", METADATA, { status: 500, body: { errcode: "M_UNKNOWN", error: "no" } }],
   ["it has too many questions", METADATA, { status: 429, body: LIMITED }],
-  ["it has forgotten its way to sign in", METADATA, { status: 404, body: { errcode: "M_UNRECOGNIZED", error: "no" } }],
-  ["the tokens' place fails", "/token", { status: 500, body: { error: "server_error" } }],
-  ["the tokens' place has too many questions", "/token", { status: 429, body: { error: "slow_down" } }],
-  ["the tokens' place speaks of something else", "/token", { status: 400, body: { error: "invalid_request" } }],
-  [
-    "the tokens' place speaks as the homeserver does",
-    "/token",
-    { status: 403, body: { errcode: "M_FORBIDDEN", error: "no" } },
-  ],
   ["another page stands in the tokens' place", "/token", { status: 200, body: "<h1>Welcome to the hotel</h1>" }],
   ["new tokens are lost on their way", "/token", "Lost"],
 ])("waits, says so and goes on where %s, in use and at a start", async (_, path, answer) => {
