@@ -284,6 +284,24 @@ test("a message whose encryption waits for the homeserver says so, and can be ta
   outbox.close();
 });
 
+test("a file that the homeserver refuses for its size says which one it takes", async () => {
+  const { roomId, context } = room;
+  Object.assign(context.homeserver, { mediaConfig: async () => ({ "m.upload.size": 1024 }) });
+  const outbox = outboxOver(
+    async () => ({ event_id: "$never" }),
+    async () => {
+      throw new HomeserverError({ kind: "Refused", code: "M_TOO_LARGE", status: 413, message: "too large" });
+    },
+  );
+  const file = await outbox.files.put(Buffer.from("a film"));
+  const [id = ""] = outbox.add({ roomId, type: "m.room.message", content: { body: "boat.mp4" }, file });
+  await vi.waitFor(async () => {
+    await settle();
+    expect(outbox.get(id)).toMatchObject({ state: "Failed", failure: { kind: "FileTooLarge", limit: 1024 } });
+  });
+  outbox.close();
+});
+
 test("a film goes over a bad line once, though the picture that goes with it is lost on its way", async () => {
   const picture = await sharp({ create: { width: 8, height: 6, channels: 3, background: "#c0ffee" } })
     .webp()

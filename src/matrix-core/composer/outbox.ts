@@ -4,7 +4,7 @@ import { reasonOf } from "../../shared/core-error.ts";
 import type { SendFailure, SendState } from "../../shared/core-port/messages.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
-import type { Content } from "../matrix-event.ts";
+import { type Content, number } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { STAGED } from "../session/left-words.ts";
@@ -359,8 +359,11 @@ export class Outbox {
         return { ms, hitch };
       }
       log.warn("a message could not be sent", { roomId, transactionId, error });
+      const failure = failureOf(error, step);
+      const config = failure.kind === "FileTooLarge" ? homeserver.mediaConfig().catch(() => undefined) : undefined;
+      const limit = number((await config)?.["m.upload.size"]);
       const now = this.#messages.get(transactionId);
-      if (now) this.#set(now, { state: "Failed", failure: failureOf(error, step) });
+      if (now) this.#set(now, { state: "Failed", failure: { ...failure, ...(limit && { limit }) } });
       return undefined;
     }
   }

@@ -190,6 +190,8 @@ export interface SendFailure {
     | "Busy";
   /** The homeserver's own words, or those of whatever failed. */
   readonly message: string;
+  /** How many bytes the homeserver takes of a file, where one is too large and it says so. */
+  readonly limit?: number | undefined;
 }
 
 /** A long message's text, as far as its reader wants it. */

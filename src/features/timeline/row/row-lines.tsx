@@ -8,6 +8,7 @@ import { NewTag } from "../../../common/controls/marks/new-tag.tsx";
 import { NOT_SENT_TEXT, NOT_YET_SENT_TEXT } from "../../../common/controls/messages/message-item.ts";
 import { repliesText, ThreadPreview } from "../../../common/controls/messages/thread-preview.tsx";
 import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
+import { readableSize } from "../../../common/controls/readable-size.ts";
 import type { EventId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem, SendFailure, Undecryptable } from "../../../shared/core-port/messages.ts";
 import type { TimelineKind } from "../../../shared/timeline-key.ts";
@@ -129,7 +130,10 @@ const SEND_FAILURES: Readonly<Record<SendFailure["kind"], string>> = {
 };
 
 /** Why a message was not sent; a refusal that only the homeserver can explain has its words. */
-function reasonOf({ kind, message }: SendFailure): string {
+function reasonOf({ kind, message, limit }: SendFailure): string {
+  if (kind === "FileTooLarge" && limit) {
+    return `The file is larger than the ${readableSize(limit)} that your homeserver takes.`;
+  }
   return kind === "Refused" ? `${SEND_FAILURES.Refused}: ${message}` : SEND_FAILURES[kind];
 }
 
