@@ -571,11 +571,17 @@ export function isHeld({ state, failure }: OutgoingMessage): boolean {
   return state === "Failed" || (state === "Sending" && failure !== undefined);
 }
 
+const DELAYS: Partial<Record<HomeserverError["kind"], SendFailure["kind"]>> = {
+  Network: "NoAnswer",
+  RateLimited: "Busy",
+  OtherServer: "OtherServer",
+};
+
 /** Why a message goes on waiting. */
 function delayOf(error: unknown, step: SendStep): SendFailure {
   if (!(error instanceof HomeserverError)) return failureOf(error, step);
   const { kind, message } = error;
-  return { kind: kind === "Network" ? "NoAnswer" : kind === "RateLimited" ? "Busy" : "ServerFault", message };
+  return { kind: DELAYS[kind] ?? "ServerFault", message };
 }
 
 function failureOf(error: unknown, step: SendStep): SendFailure {

@@ -247,7 +247,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     crypto.on(DevicesUpdated, doubtAgain);
   });
 
-  const roomKeys = openRoomKeys({ userId, rooms, crypto, loadMembers });
+  const roomKeys = openRoomKeys({ userId, connection, rooms, crypto, loadMembers });
   followers.push((crypto, { DevicesUpdated }) => {
     crypto.on(DevicesUpdated, roomKeys.devicesChanged);
   });

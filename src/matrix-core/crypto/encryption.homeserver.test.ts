@@ -397,3 +397,21 @@ test.for(["tries again", "is opened anew"])(
     await proxy.close();
   },
 );
+
+test("what is written to somebody whose homeserver is down goes out once it is back, and can be read", async () => {
+  const network = await openHomeserverProxy(inject("homeserver"));
+  const ben = await newAccount(inject("homeserver"), "ben");
+  const [writer, reader] = [await device(ada, network.address), await device(ben)];
+  await Promise.all([writer.reach("Disabled"), reader.reach("Disabled")]);
+  const [, server = ""] = ben.userId.split(":");
+  const noAnswer = { status: 200, body: { device_keys: {}, failures: { [server]: { status: 503 } } } };
+  network.intercept((_, path) => (path.endsWith("/keys/query") ? noAnswer : undefined));
+  const roomId = await writer.session.openDirectMessage(ben.userId);
+  await ben.join(roomId);
+  const [from, to] = [await followRoom(writer.session, roomId), await followRoom(reader.session, roomId)];
+  await from.timeline.composer().send("are you there?");
+  await from.reach((rows) => rows.at(-1)?.sendFailure?.kind === "OtherServer");
+  network.intercept(undefined);
+  await to.reach(() => to.texts().includes("are you there?"));
+  await network.close();
+});

@@ -3,8 +3,10 @@ import { present } from "../../shared/core-port/present.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
-import { type Content, count, text } from "../matrix-event.ts";
-import { homeserverError, isRequestFailure } from "../session/connection.ts";
+import { type Content, count, record, text } from "../matrix-event.ts";
+import { serverOf } from "../rooms/links.ts";
+import { type Connection, homeserverError, isRequestFailure } from "../session/connection.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import { MEGOLM, type RoomStore } from "../storage/room-store.ts";
 import type { Changes } from "../sync/changes.ts";
 import { standInFor } from "./room-stand-in.ts";
@@ -22,8 +24,14 @@ const MOST_INVITED = 20;
 /** So often a message is encrypted anew while people's devices change. */
 const MOST_PASSES = 3;
 
+/** So long it counts that somebody has no device, and is not out of reach. */
+const NOBODY_MS = 60_000;
+/** Of so many people somebody can read. */
+const MOST_UNREACHED = 20;
+
 interface RoomKeysOptions {
   readonly userId: string;
+  readonly connection: Pick<Connection, "request">;
   readonly rooms: RoomStore;
   readonly crypto: () => Promise<SdkCrypto>;
   readonly loadMembers: (roomId: string) => Promise<void>;
@@ -45,7 +53,7 @@ export interface RoomKeys {
   membersChanged(opened: SdkCrypto, changes: Changes): void;
 }
 
-export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOptions): RoomKeys {
+export function openRoomKeys({ userId, connection, rooms, crypto, loadMembers }: RoomKeysOptions): RoomKeys {
   const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
   const registered = new Map<string, Promise<void>>();
   const deviceChanges = new Listeners<[people: readonly string[]]>();
@@ -80,6 +88,38 @@ export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOpt
       // What is refused for good must not keep the message from those whose devices are known.
       if (!isRequestFailure(error) || homeserverError(error).mayPass) throw error;
     }
+  };
+
+  /** When the rooms were looked at in which nobody else has a device. */
+  const withoutDevices = new Map<string, number>();
+
+  /**
+   * Fails where none of a room's other people could ever read a message, as their homeservers don't answer: it goes out once
+   * they tell of their devices.
+   */
+  const demandReaders = async (
+    { olmMachine, outgoingRequestProcessor }: SdkCrypto,
+    room: RoomStandIn,
+  ): Promise<void> => {
+    if (Date.now() - (withoutDevices.get(room.roomId) ?? 0) < NOBODY_MS) return;
+    const { UserId } = await wasm();
+    const others = (await room.getEncryptionTargetMembers())
+      .map((member) => member.userId)
+      .filter((id) => id !== userId);
+    if (others.length === 0 || others.length > MOST_UNREACHED) return;
+    for (const person of others) {
+      if ((await olmMachine.getUserDevices(new UserId(person))).devices().length > 0) return;
+    }
+    const body = { device_keys: Object.fromEntries(others.map((person) => [person, []])) };
+    const failures = record(record(await connection.request("POST", "/keys/query", { body }))?.failures) ?? {};
+    const servers = [...new Set(others.map(serverOf))];
+    if (servers.every((server) => server in failures)) {
+      throw new HomeserverError({ kind: "OtherServer", message: `${servers.join(", ")} doesn't answer` });
+    }
+    withoutDevices.set(room.roomId, Date.now());
+    // The library asks a server that failed no more for a while.
+    const question = olmMachine.queryKeysForUsers(others.map((person) => new UserId(person)));
+    await outgoingRequestProcessor.makeOutgoingRequest(question);
   };
 
   /** Makes the room known to the encryption layer, which then follows its members' devices. */
@@ -125,6 +165,7 @@ export function openRoomKeys({ userId, rooms, crypto, loadMembers }: RoomKeysOpt
       const invited = isPatient() ? learnInvited(opened, room) : undefined;
       invited?.catch((error: unknown) => log.debug("the devices of the invited are not known", { roomId, error }));
       try {
+        await demandReaders(opened, room);
         for (let pass = 0; pass < MOST_PASSES && !isForAll; pass += 1) {
           isForAll = true;
           await opened.encryptEvent(event, room);

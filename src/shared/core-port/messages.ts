@@ -187,6 +187,8 @@ export interface SendFailure {
     /** The homeserver doesn't answer, breaks, or asks to wait: the message goes out once that is over. */
     | "NoAnswer"
     | "ServerFault"
+    /** The same of the readers' homeserver, without which they could never open it. */
+    | "OtherServer"
     | "Busy";
   /** The homeserver's own words, or those of whatever failed. */
   readonly message: string;

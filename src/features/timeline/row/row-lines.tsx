@@ -126,6 +126,7 @@ const SEND_FAILURES: Readonly<Record<SendFailure["kind"], string>> = {
   Refused: "Your homeserver refused it",
   NoAnswer: "Your homeserver doesn't answer.",
   ServerFault: "Your homeserver has a problem.",
+  OtherServer: "The other homeserver doesn't answer, and nobody there could read it.",
   Busy: "Your homeserver asks to wait.",
 };
 
