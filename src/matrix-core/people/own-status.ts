@@ -97,9 +97,16 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
     endWait?.();
     if (clearsAtMs === undefined) return;
     if (clearsAtMs > Date.now()) endWait = atTime(clearsAtMs, look);
-    // Another device, or the next start, clears it when this one can't. What was said since then stays.
-    else if (hasFeatures)
-      say({ custom: { set_at: Math.max(clearsAtMs, number(data.set_at) ?? 0) }, before: undefined });
+    else if (hasFeatures) clear(Math.max(clearsAtMs, number(data.set_at) ?? 0));
+  };
+  /** Takes the custom status back whose time is over; what was said since then stays. */
+  const clear = (endedAt: number): void => {
+    try {
+      say({ custom: { set_at: endedAt }, before: undefined });
+    } catch (error) {
+      // Another device, or the next start, does it when this one can't.
+      log.warn("a custom status could not be cleared in time", { error });
+    }
   };
 
   /** Asks until the homeserver has taken it, or refuses it for good. */
