@@ -66,7 +66,12 @@ export function openErrands<Ask extends object, Result>(
     const noted = [...running.values()].map(
       ({ id, ask, isBegun, isLeft }): Noted<Ask> => ({ id, ask, isBegun, isLeft }),
     );
-    keepValue(own, keptAs, noted.length === 0 ? undefined : noted);
+    try {
+      keepValue(own, keptAs, noted.length === 0 ? undefined : noted);
+    } catch (error) {
+      // It is carried out all the same.
+      log.warn("an errand could not be noted", { name, error });
+    }
   };
   const forget = (errand: Running<Ask, Result>): void => {
     const key = JSON.stringify(errand.ask);
@@ -101,7 +106,7 @@ export function openErrands<Ask extends object, Result>(
           // The next start goes on with what the app's end broke off.
           if (closing.aborted) throw error;
           if (ending.signal.aborted) throw new CoreError({ kind: "Failed", message: "it was taken back" });
-          const mayPass = error instanceof HomeserverError && error.mayPass && tries < MOST_TRIES;
+          const mayPass = error instanceof HomeserverError && mayPassFor(error) && tries < MOST_TRIES;
           // Nobody is told of a failure where the homeserver has only asked to wait.
           const goesOn = mayPass && (errand.isBegun || begin !== undefined || error.kind === "RateLimited");
           if (!mayPass) forget(errand);
@@ -128,7 +133,7 @@ export function openErrands<Ask extends object, Result>(
       const before = running.get(JSON.stringify(ask));
       if (before && !before.isLeft) return before.outcome;
       before?.drop();
-      return start({ id: before?.id ?? randomUUID(), ask, isBegun: before?.isBegun ?? false, isLeft: false });
+      return start({ id: before?.id ?? randomUUID(), ask, isBegun: false, isLeft: false });
     },
     async drop(isUnwanted) {
       const unwanted = [...running.values()].filter(({ ask }) => isUnwanted(ask));
@@ -140,3 +145,6 @@ export function openErrands<Ask extends object, Result>(
     },
   };
 }
+
+/** Whoever has to sign in again finds it going on. */
+const mayPassFor = (error: HomeserverError): boolean => error.mayPass || error.code === "M_UNKNOWN_TOKEN";
