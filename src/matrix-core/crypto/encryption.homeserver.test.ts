@@ -415,3 +415,30 @@ test("what is written to somebody whose homeserver is down goes out once it is b
   await to.reach(() => to.texts().includes("are you there?"));
   await network.close();
 });
+
+test("a key backup of which the app's end broke off the reading is read at the next start", async () => {
+  const first = await device(ada);
+  const recoveryKey = await first.session.setUpRecovery();
+  const proxy = await openHomeserverProxy(ada.homeserver);
+  const isBackup = (request: string): boolean => request.endsWith("/room_keys/keys");
+  proxy.intercept((_, path) => (isBackup(path) ? "Held" : undefined));
+  const second = await device(ada, proxy.address);
+  await second.session.recover(recoveryKey);
+  const readings = () => proxy.requests.filter((request) => request.startsWith("GET") && isBackup(request)).length;
+  await until(readings, (count) => count > 0);
+  await second.app.close();
+  const before = readings();
+  proxy.intercept(undefined);
+  const run = async (): Promise<void> => {
+    const app = await second.folder.open();
+    await app.restore();
+    await until(readings, (count) => count > before);
+    await sleep(1000);
+    await app.close();
+  };
+  await run();
+  // It is done by now.
+  await run();
+  expect(readings()).toBe(before + 1);
+  await proxy.close();
+});

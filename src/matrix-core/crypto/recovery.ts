@@ -5,7 +5,7 @@ import { type Content, count, record, text } from "../matrix-event.ts";
 import { homeserverError, isRequestFailure } from "../session/connection.ts";
 import { whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { keepValue } from "../storage/kept-values.ts";
+import { keepValue, keptValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import {
   BACKUP_VERDICT,
@@ -25,6 +25,9 @@ import { forgetUnsavedKey } from "./unsaved-key.ts";
 
 const log = new Logger("matrix-core/crypto/recovery");
 
+/** Set while the keys of the backup are on their way into this device. */
+const RESTORING = "crypto/restoring-backup";
+
 const REFUSALS: Readonly<Record<RecoveryRefusal, { kind: string; message: string }>> = {
   RecoveryKey: { kind: "BackupExists", message: "the account has a key backup that its recovery key opens" },
   OtherDevice: { kind: "BackupKeyElsewhere", message: "another device holds the account's keys" },
@@ -42,11 +45,25 @@ export function recoveryOperations(
   holder: RecoveryKeyHolder,
   typedPassword: () => string | undefined,
 ) {
-  const { own, rooms, homeserver } = context;
+  const { own, rooms, homeserver, closing } = context;
+
+  /** Thousands of keys take a while; messages open as they come. What a close or a kill breaks off begins anew at a start. */
+  const restoreInBackground = async (crypto: SdkCrypto): Promise<void> => {
+    try {
+      keepValue(own, RESTORING, true);
+      const { imported, total } = await crypto.restoreKeyBackup();
+      if (closing.aborted) return;
+      keepValue(own, RESTORING, undefined);
+      log.info("the key backup is restored", { imported, total });
+    } catch (error) {
+      log.warn("the key backup could not be restored", { error });
+    }
+  };
 
   // The recovery key opens it, or another device hands its key over after a verification.
   link.whenOpen((crypto, { KeyBackupDecryptionKeyCached }) => {
-    crypto.on(KeyBackupDecryptionKeyCached, () => restoreInBackground(crypto));
+    crypto.on(KeyBackupDecryptionKeyCached, () => void restoreInBackground(crypto));
+    if (keptValue(own, RESTORING)) void context.synced.then(() => restoreInBackground(crypto));
     // A new backup takes the place of the others all the same, and somebody may yet find the key of one.
     crypto.backupManager.deleteAllKeyBackupVersions = async () => undefined;
   });
@@ -181,14 +198,6 @@ export function recoveryOperations(
       await watch.check();
     },
   };
-}
-
-/** Thousands of keys take a while; messages open as they come. */
-function restoreInBackground(crypto: SdkCrypto): void {
-  crypto.restoreKeyBackup().then(
-    ({ imported, total }) => log.info("the key backup is restored", { imported, total }),
-    (error: unknown) => log.warn("the key backup could not be restored", { error }),
-  );
 }
 
 /** Far more rounds than any client asks for. The homeserver tells the number, and could keep this device busy for hours. */
