@@ -105,7 +105,7 @@ function WaitNotice({ core }: { readonly core: Core }) {
   return (
     <NoticeStrip>
       <NoticeLine icon="Warning" tone="Warning">
-        The homeserver asks to wait. What you did goes on in <span aria-live="off">{waitText(leftMs)}</span>.
+        The homeserver asks to wait. What you did takes <span aria-live="off">{waitText(leftMs)}</span> more.
       </NoticeLine>
     </NoticeStrip>
   );

@@ -45,7 +45,7 @@ it("says how long the homeserver makes the reader wait, and nothing of a short w
   core.starts("account", until(4000));
   const page = await openPage(core);
   await page.getByRole("region", { name: "Notices" }).waitFor({ state: "attached" });
-  const line = page.getByText(/^The homeserver asks to wait\. What you did goes on in \d seconds?\.$/);
+  const line = page.getByText(/^The homeserver asks to wait\. What you did takes \d seconds? more\.$/);
   expect(await line.count()).toBe(0);
   core.feeds("account", until(7500));
   await line.waitFor();

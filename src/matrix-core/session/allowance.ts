@@ -1,7 +1,7 @@
 import { pause } from "../pause.ts";
 import { HomeserverError } from "./homeserver-error.ts";
 
-/** What the reader did fails when it would have to wait for longer than this; what nobody waits for goes on. */
+/** What the reader did fails when it is to wait for longer than this in all; what nobody waits for goes on. */
 const READER_LIMIT_MS = 2 * 60_000;
 /** However long a homeserver asks to wait, it is asked again after this. */
 export const LONGEST_ASKED_MS = 5 * 60_000;
@@ -20,12 +20,14 @@ interface Limit {
   freeAt: number;
   /** How long it takes until there is room for one more; nothing is known before the first refusal. */
   paceMs: number;
+  /** How many of the reader's requests wait for it. */
+  line: number;
 }
 
 interface AllowanceOptions {
   /** Ends every wait. */
   readonly closing?: AbortSignal | undefined;
-  /** Hears until when something that the reader did has to wait, by the clock. */
+  /** Hears until when something that the reader did has to wait, by the clock, as far as that is known. */
   readonly onWait?: ((untilMs: number) => void) | undefined;
 }
 
@@ -54,15 +56,15 @@ export class Allowance {
   ): Promise<Answer> {
     const limit = this.#limit(kind);
     const end = AbortSignal.any([signal, this.#closing]);
-    const began = performance.now();
+    let askedMs = 0;
     for (;;) {
       await this.#turn(limit, isBackground, end);
       try {
         return await request();
       } catch (error) {
         const waitMs = this.#heed(kind, error);
-        const isTooLong = !isBackground && performance.now() + waitMs - began > READER_LIMIT_MS;
-        if (waitMs === 0 || isTooLong || end.aborted) throw error;
+        askedMs += waitMs;
+        if (waitMs === 0 || end.aborted || (!isBackground && askedMs > READER_LIMIT_MS)) throw error;
         if (waitMs > SHARED_MS) await this.#wait(waitMs, isBackground, end);
       }
     }
@@ -80,7 +82,7 @@ export class Allowance {
   }
 
   #limit(kind: string): Limit {
-    const limit = this.#limits.get(kind) ?? { freeAt: 0, paceMs: 0 };
+    const limit = this.#limits.get(kind) ?? { freeAt: 0, paceMs: 0, line: 0 };
     this.#limits.set(kind, limit);
     return limit;
   }
@@ -100,19 +102,25 @@ export class Allowance {
   async #turn(limit: Limit, isBackground: boolean, end: AbortSignal): Promise<void> {
     const freeAt = (): number =>
       isBackground ? Math.max(limit.freeAt + limit.paceMs, this.#readerWaitsUntil) : limit.freeAt;
+    if (!isBackground) limit.line += 1;
     for (let waitMs = freeAt() - performance.now(); waitMs > 0 && !end.aborted; waitMs = freeAt() - performance.now()) {
-      await this.#wait(waitMs, isBackground, end);
+      await this.#wait(waitMs, isBackground, end, (limit.line - 1) * limit.paceMs);
     }
+    if (!isBackground) limit.line -= 1;
     limit.freeAt += limit.paceMs;
   }
 
-  async #wait(ms: number, isBackground: boolean, end: AbortSignal): Promise<void> {
-    if (!isBackground) this.#readerWaits(ms);
-    await pause(ms, end);
+  /** `moreMs` is how much longer others of the reader's requests wait behind this one. */
+  async #wait(ms: number, isBackground: boolean, end: AbortSignal, moreMs = 0): Promise<void> {
+    if (!isBackground) this.#readerWaits(ms + moreMs);
+    await pause(Math.ceil(ms), end);
   }
 
   #readerWaits(ms: number): void {
-    this.#readerWaitsUntil = Math.max(this.#readerWaitsUntil, performance.now() + ms);
+    const until = performance.now() + ms;
+    // Each of a long line says the same, and what takes longest counts.
+    if (until - this.#readerWaitsUntil < SHORTEST_MS) return;
+    this.#readerWaitsUntil = until;
     this.#onWait(Date.now() + ms);
   }
 }
