@@ -113,6 +113,8 @@ test("while recovery is set up", async () => {
   await key("Escape");
   core.answers("setUpRecovery", "EsTh a8cs");
   await press("Set up recovery");
+  await audit("going on without the key backup", dialog);
+  await dialog.getByRole("button", { name: "Set up recovery" }).click();
   await press("Copy");
   await until("Copied to the clipboard.");
   await audit("a new recovery key", dialog);
