@@ -49,6 +49,23 @@ test("the rail shows where the reader is and what waits, and takes them there", 
   expect(await entry(page, "Direct Messages").getAttribute("tabindex")).toBe("0");
 });
 
+test("the rail goes to the place that is open, however far down it stands", async () => {
+  const many = Array.from({ length: 40 }, (_, index) => ({
+    ...spaces.garden,
+    spaceId: `!space${index}:test`,
+    displayName: `Space ${index}`,
+  }));
+  const core = livelyAccount().starts("rail", { ...rail, spaces: [...many, spaces.garden] });
+  const page = await openPage(core);
+  const isInView = (name: string) =>
+    entry(page, name).evaluate((one) => {
+      const { x, y, width, height } = one.getBoundingClientRect();
+      return one.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
+  await entry(page, "Rooftop Garden").waitFor();
+  await expect.poll(() => isInView("Rooftop Garden")).toBe(true);
+});
+
 test("where an answer in a thread is what waits, the rail and the inbox lead to the thread", async () => {
   const waits = (threadRootId: string) => ({
     room: conversations.jonas,

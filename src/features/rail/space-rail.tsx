@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useFocusRingLayer } from "../../common/controls/focus/focus-ring-layer.tsx";
 import { useRovingFocus } from "../../common/controls/focus/roving-focus.ts";
 import { useKeptFocus } from "../../common/controls/focus/use-kept-focus.ts";
@@ -115,10 +115,19 @@ export function SpaceRail({ core, chosenPlace, opener, avatars, requests, explor
   );
 
   const isShown = (place: Place): boolean => !explore.shown && shown !== undefined && isSamePlace(place, shown);
+  // A start, the quick switcher or a notification may have opened a place that is out of view.
+  const nav = useRef<HTMLElement>(null);
+  const shownKey = explore.shown ? EXPLORE_KEY : shown?.kind === "Space" ? shown.spaceId : shown?.kind;
+  const hasCome = rail !== undefined;
+  useLayoutEffect(() => {
+    if (hasCome && shownKey !== undefined)
+      nav.current?.querySelector("[aria-current=page]")?.closest("li")?.scrollIntoView({ block: "nearest" });
+  }, [hasCome, shownKey]);
+
   const rovingOf = (itemKey: string) => ({ itemKey, isStop: itemKey === roving.stop, onFocused: focused });
   const placeProps = (place: Place) => ({ selected: isShown(place), onPlace: actions.showPlace });
   return (
-    <nav aria-label="Servers" data-late={rail === undefined} className={styles.rail}>
+    <nav ref={nav} aria-label="Servers" data-late={rail === undefined} className={styles.rail}>
       <ul ref={keptFocus} {...viewport} className={styles.entries} onKeyDown={roving.onKeyDown}>
         <HomeEntry {...rovingOf(HOME_KEY)} {...placeProps(HOME)} />
         {directMessages.map(({ room, latest }) => (

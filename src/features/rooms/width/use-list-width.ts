@@ -1,6 +1,7 @@
 import { type PointerEvent, useState } from "react";
 import type { ChannelListWidth, Core } from "../../../common/core/core.ts";
 import { useStore } from "../../../common/core/use-store.ts";
+import { STAND_IN } from "../../../shared/bridge/stand-in.ts";
 import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/rooms/width/use-list-width");
@@ -27,8 +28,19 @@ export interface WidthHandleState {
 
 const held = (width: number): number => Math.min(Math.max(width, LIST_WIDTHS.SidebarMin), LIST_WIDTHS.SidebarMax);
 
-const storedWidth = (stored: ChannelListWidth): number =>
-  stored.kind === "Stored" ? held(stored.width) : LIST_WIDTHS.Sidebar;
+/** The style by which the grid has the width. */
+export const WIDTH_STYLE = "--channel-list-width";
+
+/** The width with which the window was left, as long as it stands in for this one: the list must not jump. */
+function leftWidth(): number {
+  const grid = document.querySelector<HTMLElement>(`#${STAND_IN} [style*="${WIDTH_STYLE}"]`);
+  return Number.parseFloat(grid?.style.getPropertyValue(WIDTH_STYLE) ?? "") || LIST_WIDTHS.Sidebar;
+}
+
+function widthOf(stored: ChannelListWidth, left: number): number {
+  if (stored.kind === "Unknown") return left;
+  return stored.kind === "Stored" ? held(stored.width) : LIST_WIDTHS.Sidebar;
+}
 
 /** The channel list's width, and the drag that changes it. Only a finished drag is kept. */
 export function useListWidth(core: Pick<Core, "channelListWidth" | "setChannelListWidth">): {
@@ -36,9 +48,10 @@ export function useListWidth(core: Pick<Core, "channelListWidth" | "setChannelLi
   readonly handle: WidthHandleState;
 } {
   const stored = useStore(core.channelListWidth);
+  const [left] = useState(leftWidth);
   const [drag, setDrag] = useState<Drag>();
   const [ended, setEnded] = useState<number>();
-  const width = drag?.width ?? ended ?? storedWidth(stored);
+  const width = drag?.width ?? ended ?? widthOf(stored, left);
 
   const keep = (next: number | undefined): void => {
     core
