@@ -113,6 +113,22 @@ test("an invitation counts once it is out to the channel and to its space, and g
   expect(await invitedTo(cleo)).toEqual([]);
 });
 
+test("an invitation and its revocation count although their answers are lost, and go out once", async () => {
+  const { proxy, ada, reader } = await readerBehindProxy();
+  const room = await reader.createRoom("attic", "");
+  for (const [request, invited] of [
+    [/POST .*\/invite$/, [room]],
+    [/POST .*\/kick$/, []],
+  ] as const) {
+    void failFirst(proxy, request, "Lost");
+    if (invited.length > 0) await reader.invite(room, ada.userId);
+    else await reader.revokeInvitation(room, ada.userId);
+    expect(await invitedTo(ada)).toEqual(invited);
+    expect(proxy.requests.filter((one) => request.test(one))).toHaveLength(1);
+  }
+  expect(await reader.invitedMembers(room)).toEqual([]);
+});
+
 test("whoever is in a channel already can be invited to its space", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const reader = await syncedReader(kim);

@@ -63,9 +63,8 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     try {
       await errand.homeserver.invite(roomId, userId, as && { is_direct: true, [GROUP]: as === "Group" }, errand.end);
     } catch (error) {
-      // Whoever is there already can't be invited.
-      const isRefused = error instanceof HomeserverError && error.kind === "Forbidden";
-      if (!isRefused || !(await isThere(errand, roomId, userId))) throw error;
+      // Whoever is there already can't be invited, and where the answer was lost they may be invited by now.
+      if (!(await isThere(errand, roomId, userId).catch(() => false))) throw error;
     }
     // The room's lists of people have them too then.
     await book.waitFor(() => isInside(membershipIn(roomId, userId)), ARRIVAL_LIMIT_MS);

@@ -142,7 +142,7 @@ test("a group that was made counts as made whatever fails after it, and without 
   const { roomId: group } = await reader.createGroup([ada.userId], "Trip");
   await until(reader.list("DirectMessages").names, (names) => names.includes("Trip"));
   const isInvitation = (path: string): boolean => path.includes("/state/m.room.member/");
-  proxy.intercept((method, path) => (method === "PUT" && isInvitation(path) ? "Lost" : undefined));
+  proxy.intercept((_, path) => (isInvitation(path) ? "Lost" : undefined));
   const before = proxy.requests.length;
   await expect(reader.addToGroup(group, [ben.userId, "@eve:nowhere.test"])).rejects.toMatchObject({ kind: "Network" });
   const sent = proxy.requests.slice(before).filter((request) => request.startsWith("PUT") && isInvitation(request));
