@@ -66,7 +66,6 @@ it("gathers twelve people by invitation, by link and by group, and keeps out who
     await moiras.getByRole("textbox", { name: `Message #${name}` }).waitFor();
   };
   await press("Join or create a space");
-  await moiras.getByRole("textbox", { name: "Name", exact: true }).waitFor();
   await enter("Allotment");
   await addChannel("compost");
   await addChannel("seeds");

@@ -5,22 +5,26 @@ import { livelyAccount } from "../../testing/stories.ts";
 
 const openPage = builtPages();
 
-/** Opens the page with the script of the quick switcher held back until it is said what becomes of it. */
-async function openWithHeldScript() {
+/** Opens the page with the script of a dialogue held back until it is said what becomes of it. */
+async function openWithHeldScript(
+  script = /\/quick-switcher-dialog-.*\.js$/,
+  open = (page: Page) => page.keyboard.press("Control+k"),
+) {
   const { promise: asked, resolve: ask } = Promise.withResolvers<void>();
   const { promise: fate, resolve: decide } = Promise.withResolvers<"fallback" | "abort">();
   const prepare = (page: Page) =>
-    page.route(/\/quick-switcher-dialog-.*\.js$/, async (route) => {
+    page.route(script, async (route) => {
       // After a failed preload the page asks once more.
       ask();
       await route[await fate]();
     });
-  const page = await openPage(livelyAccount(), { prepare });
+  const core = livelyAccount();
+  const page = await openPage(core, { prepare });
   const box = page.getByRole("textbox", { name: /^Message/ });
   await box.and(page.locator(":focus")).waitFor();
-  await page.keyboard.press("Control+k");
+  await open(page);
   await asked;
-  return { page, box, decide };
+  return { core, page, box, decide };
 }
 
 test("what is typed into a view whose script is still to come is in its field once it shows", async () => {
@@ -33,6 +37,17 @@ test("what is typed into a view whose script is still to come is in its field on
   await page.getByRole("dialog").waitFor();
   await expect.poll(() => page.locator(":focus").inputValue()).toBe("gar");
   expect(await box.innerText()).not.toContain("g");
+});
+
+test("Enter behind the last word of a form that is still to come hands it in", async () => {
+  const { core, page, decide } = await openWithHeldScript(/\/join-or-create-dialog-.*\.js$/, (page) =>
+    page.getByRole("button", { name: "Join or create a space" }).click(),
+  );
+  await page.keyboard.type("Allotment");
+  await page.keyboard.press("Enter");
+  const creating = core.holds("createSpace");
+  decide("fallback");
+  expect((await creating).args).toEqual(["Allotment", ""]);
 });
 
 test("what is typed after the view was closed again before its script came is in the message box", async () => {

@@ -23,8 +23,10 @@ export class HeldKeys {
 
 /** The engine itself does nothing for a press that a script makes: what it would write is written here. */
 function pressAgain(press: KeyboardEvent): void {
-  const isFree = (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent("keydown", press));
+  const target = document.activeElement ?? document.body;
+  const isFree = target.dispatchEvent(new KeyboardEvent("keydown", press));
   if (!isFree || press.ctrlKey || press.altKey || press.metaKey) return;
   if (press.key === "Backspace") document.execCommand("delete");
+  else if (press.key === "Enter" && target instanceof HTMLInputElement) target.form?.requestSubmit();
   else if (press.key.length === 1) document.execCommand("insertText", false, press.key);
 }
