@@ -83,11 +83,13 @@ test.each([undefined, -5, Number.MAX_SAFE_INTEGER])(
     const end = new AbortController();
     const request = vi.fn(async () => refuse(ms));
     const asking = new Allowance({ closing: end.signal }).ask("event", true, request);
-    const ended = expect(asking).rejects.toMatchObject({ kind: "RateLimited" });
+    const ended = expect(asking).rejects.toMatchObject({ kind: "Network" });
     await vi.advanceTimersByTimeAsync(6 * 60_000);
     expect(request.mock.calls.length).toBeGreaterThan(1);
     expect(request.mock.calls.length).toBeLessThan(800);
+    const asked = request.mock.calls.length;
     end.abort();
     await ended;
+    expect(request).toHaveBeenCalledTimes(asked);
   },
 );

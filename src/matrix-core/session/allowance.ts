@@ -6,6 +6,8 @@ const READER_LIMIT_MS = 2 * 60_000;
 /** However long a homeserver asks to wait, it is asked again after this. */
 export const LONGEST_ASKED_MS = 5 * 60_000;
 const SHORTEST_MS = 500;
+/** After a refusal requests go out one by one, no slower than this. */
+const SLOWEST_MS = 10_000;
 /** A longer wait is one person's or one room's, and holds up nothing else. */
 const SHARED_MS = 30_000;
 /**
@@ -94,7 +96,7 @@ export class Allowance {
     const waitMs = Math.min(Math.max(error.retryAfterMs ?? 0, least), LONGEST_ASKED_MS);
     if (waitMs > SHARED_MS) return waitMs;
     const limit = this.#limit(kind);
-    limit.paceMs = Math.max(limit.paceMs, waitMs);
+    limit.paceMs = Math.min(Math.max(limit.paceMs, waitMs), SLOWEST_MS);
     limit.freeAt = performance.now() + waitMs;
     return waitMs;
   }
@@ -103,10 +105,13 @@ export class Allowance {
     const freeAt = (): number =>
       isBackground ? Math.max(limit.freeAt + limit.paceMs, this.#readerWaitsUntil) : limit.freeAt;
     if (!isBackground) limit.line += 1;
-    for (let waitMs = freeAt() - performance.now(); waitMs > 0 && !end.aborted; waitMs = freeAt() - performance.now()) {
-      await this.#wait(waitMs, isBackground, end, (limit.line - 1) * limit.paceMs);
+    try {
+      for (let waitMs = freeAt() - performance.now(); waitMs > 0; waitMs = freeAt() - performance.now()) {
+        await this.#wait(waitMs, isBackground, end, (limit.line - 1) * limit.paceMs);
+      }
+    } finally {
+      if (!isBackground) limit.line -= 1;
     }
-    if (!isBackground) limit.line -= 1;
     limit.freeAt += limit.paceMs;
   }
 
@@ -114,6 +119,7 @@ export class Allowance {
   async #wait(ms: number, isBackground: boolean, end: AbortSignal, moreMs = 0): Promise<void> {
     if (!isBackground) this.#readerWaits(ms + moreMs);
     await pause(Math.ceil(ms), end);
+    if (end.aborted) throw new HomeserverError({ kind: "Network", message: "the homeserver was not asked in time" });
   }
 
   #readerWaits(ms: number): void {
