@@ -9,6 +9,7 @@ import type { Content } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
 import { connect } from "../session/connection.ts";
 import { homeserverOver } from "../session/homeserver.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
@@ -44,6 +45,33 @@ test("an encrypted file is shown only as its sender sent it, whoever else names 
   expect(`${await library.whole(encrypted)}`).toBe("the real one");
   served = new Uint8Array();
   expect(`${await library.whole(encrypted)}`).toBe("the real one");
+});
+
+test("pictures of which nothing comes hold up no others, and come in the end", async () => {
+  const png = await canvas(40, 30).png().toBuffer();
+  const limits: (number | undefined)[] = [];
+  const library = libraryOver({
+    mediaFile: async (address, { timeoutMs } = {}) => {
+      const isSilent = address.includes("silent") && (timeoutMs ?? 0) < 10_000;
+      if (!isSilent) return png;
+      limits.push(timeoutMs);
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      throw new HomeserverError({ kind: "Network", message: "nothing came" });
+    },
+    mediaThumbnail: async () => {
+      throw new HomeserverError({ kind: "Failed", message: "the homeserver makes no small pictures" });
+    },
+  });
+  const came: string[] = [];
+  const names = ["silent 1", "silent 2", "silent 3", "there"];
+  await Promise.all(
+    names.map(async (name) => {
+      await library.fitted({ address: `mxc://x/${name}`, key: undefined }, 40, 30);
+      came.push(name);
+    }),
+  );
+  expect(limits).toHaveLength(3);
+  expect([...came].sort()).toEqual(names);
 });
 
 test("a small picture of some homeserver's making is shown as it is only when it is one", async () => {

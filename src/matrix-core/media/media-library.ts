@@ -20,9 +20,11 @@ const SMALL_SQUARE = 96;
 /** What a picture may weigh that is only to be drawn, and one that the homeserver made small. */
 const PICTURE_BYTES = 24 * 1024 * 1024;
 const SMALL_BYTES = 4 * 1024 * 1024;
-/** A slow line brings a picture in the end. One of which nothing comes must not hold up the others. */
+/** A slow line brings a file in the end. One of which nothing comes for so long has failed. */
 const SILENCE_LIMIT_MS = 60_000;
-/** Whole pictures that are loaded at a time, and lie in memory. */
+/** After this silence a picture gives its place to the next one, and is tried again beside the others. */
+const HESITATION_MS = 4000;
+/** Whole pictures that are loaded at a time, and lie in memory; as many again of those that hesitated. */
 const READ_AT_ONCE = 3;
 
 /** Loads pictures and files, in the size in which they are shown. */
@@ -30,6 +32,7 @@ export class MediaLibrary {
   readonly #context: SessionContext;
   readonly #cache: MediaCache;
   readonly #inTurn = atOnce(READ_AT_ONCE);
+  readonly #hesitant = atOnce(READ_AT_ONCE);
 
   constructor(context: SessionContext) {
     this.#context = context;
@@ -44,16 +47,27 @@ export class MediaLibrary {
   #whole(source: FileSource, limits: { readonly most?: number; readonly timeoutMs?: number }): Promise<Uint8Array> {
     const { address, key } = source;
     const load = async (): Promise<Uint8Array> => {
-      const bytes = await this.#context.homeserver.mediaFile(address, { signal: this.#context.closing, ...limits });
+      const bytes = await this.#context.homeserver.mediaFile(address, {
+        signal: this.#context.closing,
+        timeoutMs: SILENCE_LIMIT_MS,
+        ...limits,
+      });
       return key ? decryptFile(bytes, key) : bytes;
     };
     return this.#cache.get(nameOf(source), "whole", load, limits.most);
   }
 
   /** Draws a picture that no homeserver made small. A message can call anything a picture, of any size. */
-  #drawn(source: FileSource, draw: (bytes: Uint8Array) => Promise<Uint8Array>): Promise<Uint8Array> {
-    const limits = { most: PICTURE_BYTES, timeoutMs: SILENCE_LIMIT_MS };
-    return this.#inTurn(async () => draw(await this.#whole(source, limits)));
+  async #drawn(source: FileSource, draw: (bytes: Uint8Array) => Promise<Uint8Array>): Promise<Uint8Array> {
+    const drawnWithin = (timeoutMs: number) => async () =>
+      draw(await this.#whole(source, { most: PICTURE_BYTES, timeoutMs }));
+    try {
+      return await this.#inTurn(drawnWithin(HESITATION_MS));
+    } catch (error) {
+      const hesitates = error instanceof HomeserverError && error.kind === "Network" && !this.#context.closing.aborted;
+      if (!hesitates) throw error;
+      return this.#hesitant(drawnWithin(SILENCE_LIMIT_MS));
+    }
   }
 
   /** The picture of a message, no larger than asked for. A GIF comes whole, since it is to move. */
@@ -99,6 +113,7 @@ export class MediaLibrary {
     try {
       return await this.#context.homeserver.mediaThumbnail(address, size, {
         signal: this.#context.closing,
+        timeoutMs: SILENCE_LIMIT_MS,
         most: SMALL_BYTES,
       });
     } catch (error) {
