@@ -50,6 +50,7 @@ import type {
   RememberedPlaces,
   RoomMode,
   RoomSummary,
+  RoomUnread,
   SpaceTree,
   SwitchEntry,
   SwitchResults,
@@ -221,6 +222,7 @@ export interface CoreSession extends Answering<"session"> {
   followStatusRefusals(onRefusal: (refusal: StatusRefusal) => void): Follower;
   followPresence(onPresence: (presence: PersonPresence) => void): Follower;
   followTyping(roomId: RoomId, onTyping: (people: readonly TypingPerson[]) => void): Follower;
+  followRoomUnread(roomId: RoomId, onUnread: (unread: RoomUnread) => void): Follower;
   followInboxUnread(onUnread: (rooms: readonly UnreadRoom[]) => void): Follower;
   followUnreadTotal(onTotal: (total: number) => void): Follower;
   followMembers(roomId: RoomId, onMembers: (members: MemberGroups) => void): Follower;

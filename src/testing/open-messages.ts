@@ -5,6 +5,7 @@ import type { CoreSession, CoreTimeline, ListChanges } from "../matrix-core/inte
 import { startMessages } from "../matrix-core/timeline/messages.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
 import type { SearchResults } from "../shared/core-port/reading.ts";
+import type { UnreadStart } from "../shared/core-port/rooms.ts";
 import { apply } from "../shared/list-diff.ts";
 import type { TestAccount } from "./homeserver.ts";
 import { plainSession, until } from "./plain-session.ts";
@@ -81,6 +82,14 @@ export function openMessages(account: TestAccount, folder?: string) {
     context: session.context,
     ...messages.operations,
     sync: session.sync,
+    /** Where the room's unread messages begin, as the page is told first; nothing when all is read. */
+    unreadStart: (roomId: string): Promise<UnreadStart | undefined> =>
+      new Promise((resolve) => {
+        const follower = messages.operations.followRoomUnread(roomId, ({ start }) => {
+          resolve(start);
+          follower.close();
+        });
+      }),
     async follow(roomId: string, aroundEventId?: string): Promise<FollowedRows> {
       return followRows(await messages.operations.openTimeline(roomId, aroundEventId));
     },

@@ -266,7 +266,7 @@ function answerRooms(core: ScriptedCore): void {
     .answers("roomCapabilities", everyRight)
     .answers("roomMode", undefined)
     .answers("landingChannel", rooms.welcome.roomId)
-    .answers("unreadStart", undefined)
+    .starts("roomUnread", {})
     .answers("markRead", undefined)
     .answers("loadAround", undefined)
     .answers("watchPresence", undefined)

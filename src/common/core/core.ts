@@ -32,7 +32,7 @@ import type {
   RoomActionsRequests,
   RoomSettingsRequests,
 } from "../../shared/core-port/room-requests.ts";
-import type { Rail, SpaceTree, UnreadRoom } from "../../shared/core-port/rooms.ts";
+import type { Rail, RoomUnread, SpaceTree, UnreadRoom } from "../../shared/core-port/rooms.ts";
 import type {
   EncryptionRequests,
   InboxRequests,
@@ -218,6 +218,7 @@ export interface Core
   /** Follows a timeline's rows, live or opened around an event. */
   readonly followTimeline: (key: TimelineKey, follower: TimelineFollower, aroundEventId?: EventId) => Cancel;
   readonly followTyping: (roomId: RoomId, listener: (people: readonly TypingPerson[]) => void) => Cancel;
+  readonly followRoomUnread: (roomId: RoomId, listener: (unread: RoomUnread) => void) => Cancel;
   readonly followVerification: (start: VerificationStart, follower: StageFollower) => Cancel;
   readonly verifyPerson: (userId: UserId, follower: StageFollower) => Cancel;
   readonly followStatusRefusals: (listener: (refusal: StatusRefusal) => void) => Cancel;

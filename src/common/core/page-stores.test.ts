@@ -7,7 +7,6 @@ const pair = pairedCore();
 test("the stores of a page that goes follow nothing any more, and leave the thread before its room", async () => {
   const { core, host } = pair;
   await pair.signIn("@ada:home");
-  host.answers("unreadStart", undefined);
   const stores = new PageStores(core);
   stores.timeline.open({ roomId: "!a" });
   stores.threadTimeline.open({ roomId: "!a", threadRootId: "$t" });

@@ -146,6 +146,7 @@ export function openPortCore(
         (error) => follower.ended(error),
       ),
     followTyping: (roomId, listener) => followSession(client, "typing", [roomId], listener),
+    followRoomUnread: (roomId, listener) => followSession(client, "roomUnread", [roomId], listener),
     followVerification: followStages,
     verifyPerson: (userId, follower) => followStages({ kind: "Person", userId } satisfies VerificationStart, follower),
     followIncomingRequests: (listener) => followSession(client, "incomingRequests", [], listener),

@@ -77,7 +77,7 @@ const everyMessage = [
 test("messages of every kind, and a room without any", async () => {
   const core = livelyAccount()
     .starts("timeline", reset(everyMessage))
-    .answers("unreadStart", { eventId: "$before", timestampMs: Date.now(), count: 40 });
+    .starts("roomUnread", { start: { eventId: "$before", timestampMs: Date.now(), count: 40 } });
   const { page, audit, until, press } = await open(core, { height: 2600 });
   const messages = page.getByRole("list", { name: "Messages in seedlings" });
   await until("Things to bring");

@@ -189,10 +189,8 @@ test("the focus of a control that goes with its press stays with the message, or
 });
 
 test("Escape on a message or in its edit leads to the box, and marks nothing read", async () => {
-  const core = account().answers("unreadStart", {
-    eventId: "$before",
-    timestampMs: Date.now(),
-    count: 3,
+  const core = account().starts("roomUnread", {
+    start: { eventId: "$before", timestampMs: Date.now(), count: 3 },
   });
   const page = await open(core);
   await page.getByRole("region", { name: "New messages" }).waitFor();

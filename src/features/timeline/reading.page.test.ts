@@ -1,6 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
+import type { RoomUnread } from "../../shared/core-port/rooms.ts";
 import type { ListDiff } from "../../shared/list-diff.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { message, row } from "../../testing/records.ts";
@@ -17,6 +18,11 @@ const messages = (count: number, name = "Message"): MessageItem[] =>
 
 /** The account with one room open on these rows. */
 const roomOf = (rows: readonly MessageItem[]): ScriptedCore => livelyAccount().starts("timeline", reset(rows));
+
+/** What the core tells of messages that wait from one of them on. */
+const waitingFrom = (first: MessageItem | undefined, count: number): RoomUnread => ({
+  start: { eventId: first?.eventId ?? "$unread", timestampMs: Date.now(), count },
+});
 
 const list = (page: Page): Locator => page.getByRole("list", { name: "Messages in seedlings" });
 const scroller = (page: Page): Locator => page.locator("[data-bar]", { has: list(page) });
@@ -46,7 +52,7 @@ test("a room opens at its first unread message, under the bar that counts them, 
   const rows = [...messages(40, "Old"), row("ReadMarker"), ...messages(40, "New")];
   const first = rows[41] as MessageItem;
   const core = roomOf(rows)
-    .answers("unreadStart", { eventId: first.eventId as string, timestampMs: Date.now(), count: 40 })
+    .starts("roomUnread", { start: { eventId: first.eventId as string, timestampMs: Date.now(), count: 40 } })
     .refuses("markRead", "Network");
   const page = await open(core);
   const marker = page.getByRole("separator", { name: "New messages" });
@@ -183,6 +189,7 @@ test("what came while the reader was away is shown from its beginning, as at an 
   await core.asked("newestSeen");
   const missed = [row("ReadMarker"), ...messages(40, "Missed")];
   core.feeds("timeline", [{ kind: "Append", values: missed }]);
+  core.feeds("roomUnread", waitingFrom(missed[1], 40));
   const marker = page.getByRole("separator", { name: "New messages" });
   await marker.waitFor();
   expect(await topOf(page, marker)).toBe(24);
@@ -198,8 +205,8 @@ test("whoever is led over a gap to the newest messages is told of those that lie
   const core = roomOf(messages(60));
   const page = await open(core);
   await core.asked("newestSeen");
-  core.answers("unreadStart", { eventId: "$far", timestampMs: Date.now(), count: 3000 });
   core.feeds("timeline", [{ kind: "PushBack", value: row("Hidden") }]);
+  core.feeds("roomUnread", { start: { eventId: "$far", timestampMs: Date.now(), count: 3000 } });
   await core.asked("newestSeen", 2);
   core.feeds("timeline", reset(messages(50, "New")));
   await page.getByRole("button", { name: /^3000 new messages since/ }).waitFor();
@@ -266,6 +273,7 @@ test("a message that could not be sent keeps neither its reader nor the core fro
   await scrollBy(page, -900);
   const before = await topOf(page, "Message 40 of 60");
   comes("Not seen", 61);
+  core.feeds("roomUnread", waitingFrom(unsent, 1));
   await page.getByRole("button", { name: /^1 new message since/ }).waitFor();
   expect(await topOf(page, "Message 40 of 60")).toBe(before);
   await settled(page);
@@ -362,6 +370,25 @@ test("a quoted message that is not loaded is shown with those round it, and the 
   await scrollBy(page, 20_000);
   await page.getByText("As I said").waitFor();
   expect(core.follows("timeline").at(-1)?.[1], "the live timeline").toBeUndefined();
+});
+
+test("whoever has read a room to its end and comes back from an older message finds nothing new there", async () => {
+  const reply = message(priya, "As I said", {
+    replyEventId: "$far",
+    reply: { kind: "Ready", senderName: "Jonas Weber", firstLine: [] },
+  });
+  const between = messages(30, "Between");
+  const live = [...between, ...messages(40, "Read"), reply];
+  const past = [message(priya, "Far away", { eventId: "$far" }), ...between];
+  const core = livelyAccount().starts("timeline", (_, around) => reset(around === "$far" ? past : live));
+  core.answers("paginateForwards", false);
+  const page = await open(core);
+  await page.getByRole("button", { name: "Jump to the message of Jonas Weber" }).click();
+  await page.getByRole("listitem", { name: /Far away/ }).waitFor();
+  await page.getByRole("button", { name: "Jump to Present" }).click();
+  await page.getByText("As I said").waitFor();
+  await settled(page);
+  expect(await page.getByRole("region", { name: "New messages" }).count()).toBe(0);
 });
 
 test("a message among the newest that the reader was led to stays while older ones come in above", async () => {

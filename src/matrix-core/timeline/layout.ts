@@ -19,8 +19,8 @@ export interface Layout {
   readonly startId: string | undefined;
   /** The hidden row that ends the list while the room goes on beyond a gap. */
   readonly gapId?: string | undefined;
-  /** The line above the unread messages, and the event that was read last. */
-  readonly marker: { readonly itemId: string; readonly after: string } | undefined;
+  /** The line above the unread messages, and the event that was read last; none while that is not loaded. */
+  readonly marker: { readonly itemId: string; readonly after: string | undefined } | undefined;
   /** Who has read up to an event and no further. */
   readonly readers: ReadonlyMap<string, readonly PersonFace[]>;
 }

@@ -2,7 +2,7 @@ import { CoreError } from "../../shared/core-error.ts";
 import type { RecoveryStatus } from "../../shared/core-port/encryption.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
 import type { FileNews } from "../../shared/core-port/reading.ts";
-import type { UnreadStart } from "../../shared/core-port/rooms.ts";
+import type { RoomUnread } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
@@ -32,7 +32,7 @@ import { followNewFiles } from "./new-files.ts";
 import { openTimelines } from "./open-timelines.ts";
 import { keepOwnPolls } from "./own-polls.ts";
 import { pinOperations } from "./pins.ts";
-import { loadedUnreadStart, startReading } from "./reading.ts";
+import { followUnread, startReading } from "./reading.ts";
 import { rehearseRows } from "./rehearsal.ts";
 import { openRoomFiles } from "./room-files.ts";
 import { type RoomView, viewRoom } from "./room-view.ts";
@@ -160,7 +160,8 @@ export function startMessages(options: MessagesOptions) {
       uploadLimit: (): Promise<number | undefined> => uploadLimit.get(),
       messageLink: async (roomId: string, eventId: string): Promise<string> =>
         roomLink(rooms, roomId, serverName, eventId),
-      unreadStart: (roomId: string): Promise<UnreadStart | undefined> => loadedUnreadStart(context, source, roomId),
+      followRoomUnread: (roomId: string, onUnread: (unread: RoomUnread) => void): Follower =>
+        followUnread(context, source, roomId, onUnread),
       async markRead(roomId: string): Promise<void> {
         await reading.markRead(roomId);
       },

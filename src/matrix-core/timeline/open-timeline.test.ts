@@ -341,7 +341,13 @@ test("the first unread message is found in the gap behind what was read", async 
     context.userId,
     early.at(-1)?.event_id ?? "",
   );
-  expect((await room.unreadStart(roomId))?.eventId).toBe(missed[0]?.event_id);
+  const told: (string | undefined)[] = [];
+  const follower = room.followRoomUnread(roomId, ({ start }) => told.push(start?.eventId));
+  await until(
+    () => told.at(-1),
+    (first) => first === missed[0]?.event_id,
+  );
+  follower.close();
 });
 
 test("whoever stands at the end when a gap comes, or writes, goes on at the newest messages", async () => {
@@ -388,6 +394,7 @@ test("whoever reads far back leaves the newer rows behind, and finds them again 
   room.take(...said.map((event) => ({ event })));
   const chat = await room.open();
   await chat.reach((rows) => rows.length > 0);
+  chat.seen();
   for (let isAll = false; !isAll; ) {
     const top = chat.texts().at(0) as string;
     isAll = await chat.timeline.paginateBackwards(100);
@@ -402,7 +409,12 @@ test("whoever reads far back leaves the newer rows behind, and finds them again 
     isLive = await chat.timeline.paginateForwards(100);
     for (const text of chat.texts()) seen.add(text);
   }
-  expect([seen.size, chat.outline().at(-1)]).toEqual([1001, "news 1"]);
+  expect(seen.size).toBe(1001);
+  expect(chat.outline().slice(-3), "what came out of sight stands under a line").toEqual([
+    "said 1000",
+    "ReadMarker",
+    "news 1",
+  ]);
   expect(chat.texts().length).toBeLessThan(520);
 
   while (!(await chat.timeline.paginateBackwards(100)));

@@ -31,7 +31,7 @@ import type { OwnPolls } from "./own-polls.ts";
 import { startedPoll } from "./poll-content.ts";
 import { isCompletePoll } from "./poll-limits.ts";
 import { mayEnd } from "./polls.ts";
-import { knownUpTo, type Reading } from "./reading.ts";
+import type { Reading } from "./reading.ts";
 import type { RoomView } from "./room-view.ts";
 import { outgoingEvent, type TimelineRows } from "./timeline-rows.ts";
 
@@ -131,15 +131,15 @@ export class OpenTimeline implements CoreTimeline {
     if (this.#letGoOfOld()) rows.refresh();
   }
 
-  /** Takes in what a step changed in the room. What its reader has `missed` stands under a line. */
+  /** Takes in what a step changed in the room; `missed` tells that its reader was away. */
   take(change: RoomChange, missed = false): void {
-    const { context, history, rows, threadRootId } = this.#parts;
+    const { history, rows } = this.#parts;
     if (history.isLive && change.events.length > 0 && rows.rows.length > MOST_UNSEEN_ROWS) {
       // A window can be left alone for days. What comes now is behind a gap, beyond which `seen` leads.
       const last = rows.rows.findLast(isPlaced);
       if (last) history.endWith(last.eventId);
     }
-    rows.take(change, missed && threadRootId === undefined ? knownUpTo(context, rows.rows) : undefined);
+    rows.take(change, change.events.length > 0 && (missed || !history.isLive));
   }
 
   #letGoOfOld(): boolean {

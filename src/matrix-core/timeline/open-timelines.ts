@@ -21,7 +21,7 @@ import { rowsOf } from "./layout.ts";
 import { LinkedPages } from "./linked-pages.ts";
 import { OpenTimeline } from "./open-timeline.ts";
 import type { OwnPolls } from "./own-polls.ts";
-import { fullyRead, type Reading } from "./reading.ts";
+import { type Reading, readUpTo } from "./reading.ts";
 import { RelationLookup } from "./relation-lookup.ts";
 import type { RoomView } from "./room-view.ts";
 import { FIRST_ROWS, PAGE_EVENTS, TimelineRows } from "./timeline-rows.ts";
@@ -143,6 +143,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
     }
     const acting = new Acting(context, room, underWay);
     const lookup = new RelationLookup(context);
+    const tracker = reading.trackerOf(roomId, threadRootId);
     const rows: TimelineRows = new TimelineRows({
       context,
       lookup,
@@ -152,7 +153,8 @@ export function openTimelines(options: OpenTimelinesOptions) {
       threadRootId,
       aroundEventId,
       onPoll: (eventId) => loadRelated(eventId, "m.reference"),
-      readUpTo: () => (threadRootId === undefined ? fullyRead(context, room.room) : undefined),
+      readUpTo: () => (threadRootId === undefined ? readUpTo(context, room.room) : undefined),
+      seenUpTo: () => tracker.seenUpTo,
     });
     const timeline = new OpenTimeline({
       context,
@@ -163,7 +165,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
       history,
       rows,
       acting,
-      tracker: reading.trackerOf(roomId, threadRootId),
+      tracker,
       library,
       pages,
       gifs,

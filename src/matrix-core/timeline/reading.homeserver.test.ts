@@ -3,6 +3,7 @@ import { afterEach, expect, inject, onTestFinished, test } from "vitest";
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { TypingPerson } from "../../shared/core-port/people.ts";
 import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
+import type { RoomUnread } from "../../shared/core-port/rooms.ts";
 import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
 import { openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { followRows, openMessages } from "../../testing/open-messages.ts";
@@ -61,6 +62,39 @@ test("the line above what is unread stands once, and goes when the room is marke
   await again.reach((rows) => rows.at(-1)?.body === "later");
   expect(again.rows().filter((row) => row.kind === "ReadMarker")).toHaveLength(1);
   expect(again.rows().find((row) => row.kind === "ReadMarker")?.itemId).not.toBe(marker?.itemId);
+});
+
+test("what the reader has read on another device stands above the line, also when they read on while the room is open", async () => {
+  const [kim, ada, room] = await pair();
+  const [read = ""] = await ada.chatter(room, 1);
+  await kim.call("POST", `/rooms/${encodeURIComponent(room)}/read_markers`, { "m.fully_read": read, "m.read": read });
+  const onThePhone = (eventId: string) =>
+    kim.call("POST", `/rooms/${encodeURIComponent(room)}/receipt/m.read/${encodeURIComponent(eventId)}`, {
+      thread_id: "main",
+    });
+  const first = await ada.say(room, "first");
+  await ada.say(room, "second");
+  const third = await ada.say(room, "third");
+  await onThePhone(first);
+  const { follow, followRoomUnread } = await reader(kim);
+  const chat = await follow(room);
+  await chat.reach((rows) => rows.at(-1)?.body === "third");
+  expect(chat.outline().slice(-4)).toEqual(["first", "ReadMarker", "second", "third"]);
+  let unread: RoomUnread | undefined;
+  followRoomUnread(room, (told) => {
+    unread = told;
+  });
+  await until(
+    () => unread,
+    (now) => now?.start?.count === 2,
+  );
+
+  await onThePhone(third);
+  await until(
+    () => unread,
+    (now) => now !== undefined && !now.start,
+  );
+  expect(chat.outline()).not.toContain("ReadMarker");
 });
 
 test("whoever writes has read what others said meanwhile, and finds the line below their own words", async () => {

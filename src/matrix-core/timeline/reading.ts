@@ -1,11 +1,13 @@
-import type { MessageItem } from "../../shared/core-port/messages.ts";
-import type { UnreadStart } from "../../shared/core-port/rooms.ts";
+import { isDeepStrictEqual } from "node:util";
+import type { RoomUnread, UnreadStart } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
-import { hasReceipt, IS_MESSAGE, readPositionOf, unreadOf } from "../inbox/unread.ts";
+import { IS_MESSAGE, readPositionOf, unreadOf } from "../inbox/unread.ts";
+import type { Follower } from "../interface.ts";
 import { text } from "../matrix-event.ts";
 import { ignoredPeople } from "../people/ignored.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
+import type { Segment } from "../storage/event-store.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
 import type { EventSource } from "./event-source.ts";
@@ -33,34 +35,70 @@ function unreadStartOf(context: SessionContext, roomId: string): UnreadStart | u
 }
 
 /**
- * The same where a gap follows what the reader has read last: the first unread message lies in the gap, and is loaded.
- * Without a network it is the first one that is known.
+ * Tells what waits for the reader in a room: at once, and whenever they read on, on any device, or others write. Where a
+ * gap follows what they have read last, the first unread message lies in the gap, and is loaded.
  */
-export async function loadedUnreadStart(
+export function followUnread(
   context: SessionContext,
   source: EventSource,
   roomId: string,
-): Promise<UnreadStart | undefined> {
-  const { database, rooms, events, userId } = context;
-  const start = unreadStartOf(context, roomId);
-  const room = rooms.numberOf(roomId);
-  if (!start || room === undefined) return start;
-  const receipt = database.get<{ event_id: string }>(
+  onUnread: (unread: RoomUnread) => void,
+): Follower {
+  const { database, events, rooms, changes, userId } = context;
+  let told: RoomUnread | undefined;
+  let isClosed = false;
+  let turn = Promise.resolve();
+
+  const tell = (unread: RoomUnread): void => {
+    if (isClosed || isDeepStrictEqual(unread, told)) return;
+    told = unread;
+    onUnread(unread);
+  };
+  const look = (): void => {
+    // What is read a moment later must not hide what had waited until then.
+    const start = unreadStartOf(context, roomId);
+    const room = rooms.numberOf(roomId);
+    const lastRead = start && room !== undefined ? lastReceipt(database, userId, room) : undefined;
+    const behindGap = (): { readonly run?: Segment | undefined; readonly first?: FirstMessage | undefined } => {
+      const read = lastRead === undefined ? undefined : events.placeOf(lastRead);
+      const run = read && events.segment(read.room, read.segment);
+      return !read || run?.after === undefined
+        ? {}
+        : { run, first: firstMessageAfter(database, userId, read.room, read) };
+    };
+    const say = (): void => tell(start ? { start: { ...start, ...behindGap().first } } : {});
+    turn = turn
+      .then(async () => {
+        say();
+        const { run, first } = behindGap();
+        if (!run || first || isClosed) return;
+        await source.page(roomId, run, "forwards", GAP_EVENTS);
+        say();
+      })
+      .catch((error: unknown) => log.debug("the first unread message could not be loaded", { roomId, error }));
+  };
+  look();
+  const unfollow = changes.follow((step) => {
+    const change = step.rooms.get(roomId);
+    const isNews = change && change.events.length + change.changedEvents.length > 0;
+    if (isNews || change?.receipts.includes(userId)) look();
+  });
+  return {
+    close: () => {
+      isClosed = true;
+      unfollow();
+    },
+  };
+}
+
+const lastReceipt = (database: Database, userId: string, room: number): string | undefined =>
+  database.get<{ event_id: string }>(
     `SELECT event_id FROM receipt WHERE room = ? AND user_id = ? AND thread IN ('', 'main') ORDER BY time DESC LIMIT 1`,
     room,
     userId,
-  );
-  const readIn = receipt && events.placeOf(receipt.event_id);
-  const run = readIn && events.segment(room, readIn.segment);
-  if (!receipt || run?.after === undefined) return start;
-  try {
-    await source.page(roomId, run, "forwards", GAP_EVENTS);
-  } catch (error) {
-    log.debug("the first unread message could not be loaded", { roomId, error });
-  }
-  const read = events.placeOf(receipt.event_id);
-  return { ...start, ...(read && firstMessageAfter(database, userId, room, read)) };
-}
+  )?.event_id;
+
+type FirstMessage = Pick<UnreadStart, "eventId" | "timestampMs">;
 
 /** The first message of others after a place in a room's history. */
 function firstMessageAfter(
@@ -68,7 +106,7 @@ function firstMessageAfter(
   userId: string,
   room: number,
   { segment, position }: { readonly segment: number; readonly position: number },
-): Pick<UnreadStart, "eventId" | "timestampMs"> | undefined {
+): FirstMessage | undefined {
   const first = database.get<{ event_id: string; time: number }>(
     `SELECT event_id, time FROM event WHERE room = ? AND segment = ? AND position > ? AND sender <> ? AND ${IS_MESSAGE}
      ORDER BY position LIMIT 1`,
@@ -80,33 +118,25 @@ function firstMessageAfter(
   return first && { eventId: first.event_id, timestampMs: first.time };
 }
 
-/** The event up to which the reader has read a room, by its marker. */
-export function fullyRead({ rooms }: SessionContext, room: number): string | undefined {
+/** The event up to which the reader has read a room, by the marker that moves as they leave it. */
+function fullyRead({ rooms }: SessionContext, room: number): string | undefined {
   return text(rooms.accountData(room, FULLY_READ)?.event_id);
 }
 
-/**
- * The last event of an open room that its reader knows, of whom these rows were on show; none when they have some of them
- * still to read, or have read on elsewhere, beyond a gap.
- */
-export function knownUpTo(
-  { database, events, userId }: SessionContext,
-  rows: readonly MessageItem[],
-): string | undefined {
-  const placed = rows.filter(({ eventId, isLocalEcho }) => eventId !== undefined && !isLocalEcho);
-  const newest = placed.at(-1)?.eventId;
-  const others = placed.findLast(({ kind, isOwn }) => !isOwn && (kind === "Message" || kind === "UnableToDecrypt"));
-  const place = newest === undefined ? undefined : events.placeOf(newest);
-  if (!place || (others?.eventId !== undefined && !hasReceipt(database, userId, others.eventId))) return undefined;
-  const readOn = database.get<{ event_id: string }>(
-    `SELECT event_id FROM receipt JOIN event USING (event_id) WHERE receipt.room = ? AND user_id = ?
-     AND thread IN ('', 'main') AND segment = ? AND position > ? ORDER BY position DESC LIMIT 1`,
-    place.room,
-    userId,
-    place.segment,
-    place.position,
+/** The same by the marker or a receipt of any device, whichever lies later: the line stands below it. */
+export function readUpTo(context: SessionContext, room: number): string | undefined {
+  const marker = fullyRead(context, room);
+  // Across a gap only the times tell which is later.
+  const read = context.database.all<{ event_id: string; segment: number; position: number; time: number }>(
+    `SELECT event_id, segment, position, time FROM event WHERE room = ?1 AND (event_id = ?2 OR event_id IN (
+       SELECT event_id FROM receipt WHERE room = ?1 AND user_id = ?3 AND thread IN ('', 'main')))`,
+    room,
+    marker ?? "",
+    context.userId,
   );
-  return readOn?.event_id ?? newest;
+  const isLater = (one: (typeof read)[number], other: (typeof read)[number]): boolean =>
+    one.segment === other.segment ? one.position > other.position : one.time > other.time;
+  return read.toSorted((one, other) => (isLater(one, other) ? -1 : 1))[0]?.event_id ?? marker;
 }
 
 function newestEvent({ events, rooms }: SessionContext, roomId: string): string | undefined {
@@ -162,6 +192,10 @@ class ReadTracker {
     this.#tell = tell;
     this.#roomId = roomId;
     this.#threadRootId = threadRootId;
+  }
+
+  get seenUpTo(): string | undefined {
+    return this.#seen;
   }
 
   /** The reader sees everything up to this event. */

@@ -11,7 +11,7 @@ import { answeredBy, POLL_END, threadRootOf } from "./event-kinds.ts";
 import type { History } from "./history.ts";
 import { itemOf, type OwnItem } from "./item-builder.ts";
 import type { ItemSources } from "./item-sources.ts";
-import { type Entry, rowsOf } from "./layout.ts";
+import { type Entry, type Layout, rowsOf } from "./layout.ts";
 import { pollEndOf } from "./polls.ts";
 import { FULLY_READ } from "./reading.ts";
 import type { RelationLookup } from "./relation-lookup.ts";
@@ -36,8 +36,10 @@ interface TimelineRowsOptions {
   readonly aroundEventId: string | undefined;
   /** A poll is shown for the first time: votes from outside of the loaded history may be missing. */
   readonly onPoll: (eventId: string) => void;
-  /** The event that the reader has read last, by the room's own marker. */
+  /** The event that the reader has read last, on whichever device. */
   readonly readUpTo: () => string | undefined;
+  /** The event that they have read last in this timeline, since it is open. */
+  readonly seenUpTo: () => string | undefined;
 }
 
 /** With fewer rows a live timeline reaches further back in the store, this many events at a time. */
@@ -62,7 +64,7 @@ export class TimelineRows {
   /** The event that each of the others has read last, by their ids; whoever read last comes last. */
   readonly #receipts = new Map<string, string>();
   #readers: ReadonlyMap<string, readonly PersonFace[]> = new Map();
-  #marker: { readonly itemId: string; readonly after: string } | undefined;
+  #marker: Layout["marker"];
   /** The event whose marker still has to be placed, once it is loaded. */
   #markerDue: string | undefined;
   /** Ends the wait for the next poll whose time runs out. */
@@ -90,8 +92,8 @@ export class TimelineRows {
     return { close: () => void this.#followers.delete(follower) };
   }
 
-  /** Takes in what a step changed in the room. What lies behind `knownUpTo` came while the reader was away. */
-  take(change: RoomChange, knownUpTo?: string): void {
+  /** Takes in what a step changed in the room. What came out of its reader's sight stands under a line. */
+  take(change: RoomChange, isOutOfSight = false): void {
     const { context, sources, threadRootId } = this.#options;
     const people = sources.view.take(change);
     if (people === "everybody" || people.size > 0) {
@@ -114,12 +116,16 @@ export class TimelineRows {
         for (const [id, { item }] of this.#entries) if (item?.thread) this.#entries.delete(id);
       }
     }
-    if (threadRootId === undefined && change.accountData.includes(FULLY_READ)) {
-      this.#marker = undefined;
-      this.#markerDue = this.#options.readUpTo();
-    }
-    this.#markerDue = knownUpTo ?? this.#markerDue;
+    const isReadOn = change.accountData.includes(FULLY_READ) || this.#isReadElsewhere(change);
+    if (isReadOn) this.#marker &&= { ...this.#marker, after: undefined };
+    if (isReadOn || isOutOfSight) this.#markerDue = this.#options.readUpTo();
     this.refresh();
+  }
+
+  /** What is read here leaves the line where it was found. */
+  #isReadElsewhere({ receipts }: RoomChange): boolean {
+    const { context, readUpTo, seenUpTo } = this.#options;
+    return receipts.includes(context.userId) && readUpTo() !== seenUpTo();
   }
 
   /** The row of an event, and those that quote it or tell of its end, have to be built anew. */
@@ -278,8 +284,8 @@ export class TimelineRows {
   }
 
   /**
-   * The line is drawn once, above the first message of others that was unread then. It moves only with the marker.
-   * Whoever wrote had read what stood there.
+   * The line is drawn once, above the first message of others that was unread then. It moves only as the reader reads on
+   * elsewhere. Whoever wrote had read what stood there.
    */
   #placeMarker(entries: readonly Entry[]): void {
     const readUpTo = this.#markerDue;
@@ -289,11 +295,15 @@ export class TimelineRows {
     const later = entries.slice(index + 1);
     const written = later.findLastIndex(({ item }) => item?.isOwn && item.kind !== "System" && !item.isLocalEcho);
     const isUnread = later.slice(written + 1).some(({ item }) => item && !item.isOwn && item.kind !== "System");
-    // What came may lie in a gap, of which nothing is loaded yet.
-    if (isUnread || !this.#options.history.isBehind) this.#markerDue = undefined;
-    if (!isUnread) return;
-    markers += 1;
-    this.#marker = { itemId: `read marker ${markers}`, after: later[written]?.eventId ?? readUpTo };
+    // What came may lie behind the loaded rows.
+    if (isUnread || this.#options.history.isLive) this.#markerDue = undefined;
+    if (!isUnread) {
+      if (this.#marker?.after === undefined) this.#marker = undefined;
+      return;
+    }
+    if (!this.#marker) markers += 1;
+    const itemId = this.#marker?.itemId ?? `read marker ${markers}`;
+    this.#marker = { itemId, after: later[written]?.eventId ?? readUpTo };
   }
 
   /** Takes in the newest receipts for this timeline, of some people or of everybody. */

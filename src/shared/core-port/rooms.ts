@@ -229,3 +229,8 @@ export interface UnreadStart {
   readonly timestampMs: number;
   readonly count: number;
 }
+
+/** What waits for its reader in a room; without a start they have read it all, here or on another device. */
+export interface RoomUnread {
+  readonly start?: UnreadStart;
+}

@@ -11,15 +11,13 @@ import type {
   SearchResults,
   SearchSort,
 } from "./reading.ts";
-import type { Place, RoomListing, RoomMode, SwitchEntry, SwitchResults, UnreadStart } from "./rooms.ts";
+import type { Place, RoomListing, RoomMode, SwitchEntry, SwitchResults } from "./rooms.ts";
 import type { Routes } from "./route.ts";
 
 /** What every part of the window asks for. */
 export interface WorkspaceRequests {
   /** The picture at a Matrix content address, as a square of `size` pixels. */
   avatar(url: string, size: number): Uint8Array;
-  /** Where the room's unread messages begin; nothing when all is read. */
-  unreadStart(roomId: RoomId): UnreadStart | undefined;
   markRead(roomId: RoomId): void;
   /** Loads a message with those round it: the room's timeline then opens around it without waiting for the homeserver. */
   loadAround(roomId: RoomId, eventId: EventId): void;
@@ -37,7 +35,6 @@ export interface WorkspaceRequests {
 
 export const WORKSPACE = {
   avatar: "session",
-  unreadStart: "session",
   markRead: "session, nothing",
   loadAround: "session, nothing",
   roomPlace: "session",

@@ -22,7 +22,7 @@ import type {
   TypingPerson,
 } from "./people.ts";
 import type { FileNews, PinnedList, RoomPins, ThreadEntry } from "./reading.ts";
-import type { Rail, SpaceTree, UnreadRoom } from "./rooms.ts";
+import type { Rail, RoomUnread, SpaceTree, UnreadRoom } from "./rooms.ts";
 
 type Batch<Row> = readonly ListDiff<Row>[];
 
@@ -51,6 +51,7 @@ interface Streams {
   /** A room's timeline, from its end or around an event; or a thread of the room whose timeline is followed. */
   timeline(key: TimelineKey, aroundEventId?: EventId): Batch<MessageItem>;
   typing(roomId: RoomId): readonly TypingPerson[];
+  roomUnread(roomId: RoomId): RoomUnread;
   inboxUnread(): readonly UnreadRoom[];
   /** The number of unread messages. */
   unreadTotal(): number;
@@ -93,6 +94,7 @@ export const STREAMS = {
   presence: "session",
   timeline: "session",
   typing: "session",
+  roomUnread: "session",
   inboxUnread: "session",
   unreadTotal: "session",
   members: "session",

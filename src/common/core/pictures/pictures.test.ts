@@ -107,7 +107,7 @@ test("of the faces that came by in weeks only those on show and the latest keep 
 async function signedInPictures() {
   const { core, host } = pair;
   await pair.signIn("@ada:home");
-  host.answers("timelinePicture", BYTES).starts("timeline", []).answers("unreadStart", undefined);
+  host.answers("timelinePicture", BYTES).starts("timeline", []);
   const timeline = new TimelineStore(core);
   return { timeline, pictures: new TimelinePictures(core, timeline, urls) };
 }

@@ -1,6 +1,6 @@
 import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
-import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
+import type { RoomUnread } from "../../../shared/core-port/rooms.ts";
 import { type TimelineKey, timelineKeyOf } from "../../../shared/timeline-key.ts";
 
 /** Where the paging of one end of a timeline stands. */
@@ -24,8 +24,8 @@ export interface OpenTimeline extends TimelineKey {
   readonly rows: readonly MessageItem[];
   /** Towards older rows. */
   readonly paging: Paging;
-  /** Where the room's unread messages start. */
-  readonly unread?: UnreadStart;
+  /** What waits for the reader in the room; absent until the core has told. */
+  readonly unread?: RoomUnread;
   /**
    * The event that the timeline was opened around, or where its reader went on into a gap, and the paging towards newer
    * rows; absent while it is live.

@@ -3,7 +3,7 @@ import { CoreError } from "../../../shared/core-error.ts";
 import type { Account } from "../../../shared/core-port/account.ts";
 import type { EventId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
-import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
+import type { RoomUnread } from "../../../shared/core-port/rooms.ts";
 import type { ListDiff } from "../../../shared/list-diff.ts";
 import type { TimelineKey } from "../../../shared/timeline-key.ts";
 import { message, person, row } from "../../../testing/records.ts";
@@ -29,7 +29,14 @@ class Timelines {
       following.isCancelled = true;
     };
   };
-  readonly unreadStart = vi.fn(async (): Promise<UnreadStart | undefined> => undefined);
+  readonly unread: { readonly tell: (unread: RoomUnread) => void; isCancelled: boolean }[] = [];
+  readonly followRoomUnread: Core["followRoomUnread"] = (_, tell) => {
+    const following = { tell, isCancelled: false };
+    this.unread.push(following);
+    return () => {
+      following.isCancelled = true;
+    };
+  };
   readonly paginateBackwards = vi.fn(async () => false);
   readonly paginateForwards = vi.fn(async () => true);
   readonly markRead = vi.fn(async () => {});
@@ -56,6 +63,7 @@ beforeEach(() => {
   store = new TimelineStore(core as unknown as Core);
 });
 
+const waiting = (eventId: EventId): RoomUnread => ({ start: { eventId, timestampMs: 1, count: 2 } });
 const open = (): OpenTimeline => {
   const state = store.snapshot();
   if (state.kind !== "Open") throw new Error(`the timeline is ${state.kind}`);
@@ -94,17 +102,17 @@ test("a batch that doesn't fit leaves the rows, and the first one still counts a
 });
 
 test("a jump keeps the old rows until its own come, and starts them from nothing", async () => {
-  core.unreadStart.mockResolvedValue({ eventId: "$u", timestampMs: 1, count: 2 });
   store.open(ROOM);
   core.latest.rows(reset(...items));
-  await vi.waitFor(() => expect(open().unread?.count).toBe(2));
+  const unread = waiting("$u");
+  core.unread[0]?.tell(unread);
   const jump = store.jumpTo("$x");
   await followed("$x");
   expect(bodies()).toBe("abc");
   core.latest.rows([{ kind: "PushBack", value: items[1] as MessageItem }]);
   expect(await jump).toBe("Shown");
   expect(open()).toMatchObject({ around: { eventId: "$x", newer: { kind: "Idle" } }, paging: { kind: "Idle" } });
-  expect([bodies(), "unread" in open()]).toEqual(["b", false]);
+  expect([bodies(), open().unread, core.unread.length]).toEqual(["b", unread, 1]);
   store.jumpToPresent();
   core.latest.rows(reset(...items));
   expect([bodies(), "around" in open()]).toEqual(["abc", false]);
@@ -197,11 +205,7 @@ test("a thread whose rows end plainly is followed again after the present messag
   expect(bodies()).toBe("abc");
   core.latest.ended();
   expect(store.snapshot()).toEqual({ kind: "Failed", ...THREAD });
-  expect([await store.jumpTo("$x"), await store.markRead(), core.unreadStart.mock.calls.length]).toEqual([
-    "Dropped",
-    false,
-    0,
-  ]);
+  expect([await store.jumpTo("$x"), await store.markRead(), core.unread.length]).toEqual(["Dropped", false, 0]);
 });
 
 test("a room whose rows end fails, however they end, and can be opened again", () => {
@@ -222,16 +226,15 @@ test("a room whose rows end fails, however they end, and can be opened again", (
   expect([changed.mock.calls.length, core.latest.isCancelled]).toEqual([1, true]);
 });
 
-test("where the unread messages start is dropped once the timeline was opened anew, and waits for the rows", async () => {
-  const answers: ((start: UnreadStart) => void)[] = [];
-  core.unreadStart.mockImplementation(() => new Promise((resolve) => answers.push(resolve)));
+test("what waits in a room is followed while that is open, and is there with its first rows", () => {
   store.open(ROOM);
   store.open(ROOM);
-  answers[1]?.({ eventId: "$new", timestampMs: 1, count: 1 });
-  answers[0]?.({ eventId: "$old", timestampMs: 1, count: 1 });
-  await Promise.resolve();
+  expect(core.unread.map(({ isCancelled }) => isCancelled)).toEqual([true, false]);
+  core.unread[1]?.tell(waiting("$new"));
   core.latest.rows(reset(...items));
-  expect(open().unread?.eventId).toBe("$new");
+  expect(open().unread?.start?.eventId).toBe("$new");
+  store.close();
+  expect(core.unread[1]?.isCancelled).toBe(true);
 });
 
 test("a failed page is asked again by a scroll only, and an answer for rows left behind is dropped", async () => {

@@ -1,7 +1,7 @@
 import type { CoreError } from "../../../shared/core-error.ts";
-import type { EventId, ItemId, RoomId } from "../../../shared/core-port/identifiers.ts";
+import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
-import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
+import type { RoomUnread } from "../../../shared/core-port/rooms.ts";
 import { apply, type ListDiff } from "../../../shared/list-diff.ts";
 import { Logger } from "../../../shared/log.ts";
 import { isThread, type TimelineKey, timelineKeyOf } from "../../../shared/timeline-key.ts";
@@ -66,7 +66,8 @@ export class TimelineStore implements ReadableStore<TimelineState> {
   /** Moved on by everything that starts the rows anew. A callback counts only under the number it was started under. */
   #opening = 0;
   #stop: (() => void) | undefined;
-  #unread: UnreadStart | undefined;
+  #unread: RoomUnread | undefined;
+  #stopUnread: (() => void) | undefined;
   /** Moved on by every jump, and by whatever calls a waiting one off. */
   #jump = 0;
   /** Tells what came of new rows that are to replace those on show, while they have not come. */
@@ -88,6 +89,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
    */
   open({ roomId, threadRootId }: TimelineKey, place?: EventId): void {
     this.#leave();
+    this.#leaveUnread();
     const opening = this.#opening;
     const key = timelineKeyOf(roomId, threadRootId);
     const left = this.#left?.get(roomId);
@@ -95,7 +97,10 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     this.#set({ kind: "Opening", ...key, ...(standsIn && { left }) });
     this.#follow(key, undefined, undefined, place);
     if (opening === this.#opening && this.#state.kind !== "Failed" && !isThread(key)) {
-      void this.#askUnreadStart(roomId, opening);
+      this.#stopUnread = this.#core.followRoomUnread(roomId, (unread) => {
+        this.#unread = unread;
+        this.#changeOpen({ unread });
+      });
     }
   }
 
@@ -177,6 +182,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
       this.#left?.keep(roomId, { kind, roomId, rows: rows.slice(-ROWS_LEFT), paging: IDLE });
     }
     this.#leave();
+    this.#leaveUnread();
     if (this.#state.kind !== "Closed") this.#set(CLOSED);
   }
 
@@ -264,7 +270,6 @@ export class TimelineStore implements ReadableStore<TimelineState> {
           if (!isCurrent()) return;
           if (isFirst && place !== undefined && !holds(apply([], batch), place)) {
             void this.#replace(key, place, { around: undefined });
-            void this.#askUnreadStart(key.roomId, this.#opening);
             return;
           }
           this.#received(key, batch, isFirst, eventId);
@@ -301,11 +306,16 @@ export class TimelineStore implements ReadableStore<TimelineState> {
   #leave(): void {
     this.#opening += 1;
     this.#jump += 1;
-    this.#unread = undefined;
     this.#settleReplacing("Dropped");
     const stop = this.#stop;
     this.#stop = undefined;
     stop?.();
+  }
+
+  #leaveUnread(): void {
+    this.#stopUnread?.();
+    this.#stopUnread = undefined;
+    this.#unread = undefined;
   }
 
   /** Takes a batch of rows. The first of a following starts them from nothing, whatever is on show. */
@@ -317,8 +327,6 @@ export class TimelineStore implements ReadableStore<TimelineState> {
   ): void {
     const kept = isFirst ? undefined : this.#openState();
     const rows = apply(kept?.rows ?? [], batch);
-    // What lies between was never on show. Asked now, the core has not heard yet that the newest rows are.
-    if (kept && !isThread(key) && leapsGap(kept.rows, rows)) void this.#askUnreadStart(key.roomId, this.#opening);
     const around = kept ? aroundAfter(kept, rows) : eventId === undefined ? undefined : { eventId, newer: IDLE };
     this.#set({
       kind: "Open",
@@ -328,17 +336,6 @@ export class TimelineStore implements ReadableStore<TimelineState> {
       ...(this.#unread && { unread: this.#unread }),
       ...(around && { around }),
     });
-  }
-
-  async #askUnreadStart(roomId: RoomId, opening: number): Promise<void> {
-    try {
-      const unread = await this.#core.unreadStart(roomId);
-      if (!unread || opening !== this.#opening) return;
-      this.#unread = unread;
-      this.#changeOpen({ unread });
-    } catch (error) {
-      logger.warn("where the unread messages start could not be read", { roomId, error });
-    }
   }
 
   /** Asks for a page at one end and shows how the paging goes, unless the timeline is left meanwhile. */
@@ -372,13 +369,6 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     this.#state = state;
     this.#subscribers.notify();
   }
-}
-
-/** Whether the rows went on from a gap to the room's newest messages, and not because the reader wrote. */
-function leapsGap(before: readonly MessageItem[], rows: readonly MessageItem[]): boolean {
-  const last = before.findLast(({ eventId }) => eventId !== undefined)?.eventId;
-  const leaps = endInGap(before) && !endInGap(rows) && !rows.at(-1)?.isLocalEcho;
-  return leaps && last !== undefined && !holds(rows, last);
 }
 
 const holds = (rows: readonly MessageItem[], eventId: EventId): boolean => rows.some((row) => row.eventId === eventId);

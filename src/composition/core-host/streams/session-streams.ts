@@ -80,6 +80,7 @@ const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
   timeline: (session, sink, { timelines }, key, aroundEventId) =>
     timelines.follow(session, key, aroundEventId, { rows: handOn(sink, fromBindingDiffs), end: sink.end }),
   typing: (session, sink, _, roomId) => session.followTyping(roomId, sink.item),
+  roomUnread: (session, sink, _, roomId) => session.followRoomUnread(roomId, sink.item),
   inboxUnread: (session, sink) => session.followInboxUnread(sink.item),
   unreadTotal: (session, sink) => session.followUnreadTotal(sink.item),
   members: (session, sink, _, roomId) => session.followMembers(roomId, sink.item),

@@ -105,7 +105,6 @@ test("a thread that fills the room leaves the conversation standing under it", a
   expect(await list?.isVisible()).toBe(true);
   expect(await box.innerText()).toBe("half a sentence");
   expect(roomsFollowed()).toEqual(before);
-  expect(core.sent("unreadStart").length).toBeLessThanOrEqual(1);
 });
 
 test("in a narrow window a thread lies over the conversation, which it would squeeze to nothing", async () => {

@@ -17,7 +17,7 @@ test.each([
   const unread = { eventId: rows[0]?.eventId as string, timestampMs: Date.now(), count: 300 };
   const core = livelyAccount()
     .starts("timeline", [{ kind: "Reset", values: rows }])
-    .answers("unreadStart", unread);
+    .starts("roomUnread", { start: unread });
   const page = await open(core, LEAST_SIZE);
   await page.getByRole("region", { name: "New messages" }).waitFor();
   const list = page.locator("[data-bar]", { has: page.getByRole("list", { name: "Messages in seedlings" }) });

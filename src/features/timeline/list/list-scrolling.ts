@@ -30,7 +30,6 @@ import {
   openingScrollTop,
   seesNewest,
 } from "./scroll-places.ts";
-import { missedLine } from "./unseen.ts";
 
 /** Keeps where a room's list was left. */
 export interface PositionKeeper {
@@ -100,7 +99,7 @@ export class ListScrolling {
     const before = this.#settled;
     if (!last || !before) {
       this.#open(list);
-    } else if (!last.around && this.followsEnd() && missedLine(last.rows, list.rows) && !editBoxIn(list.list)) {
+    } else if (!last.around && this.followsEnd() && comesUnderLine(last.rows, list.rows) && !editBoxIn(list.list)) {
       // What came while the reader was away they read from its beginning, as at an opening.
       this.#move(openingTop(list, undefined));
     } else if (!list.around && (last.around || followsEnd(before) || hasJustSent(list.rows, last.rows))) {
@@ -126,7 +125,7 @@ export class ListScrolling {
     // With another zoom the engine moves the list to a whole pixel, before anybody is told of its new size.
     const isZoomed = this.#pixelRatio !== devicePixelRatio;
     if (isOwn || isZoomed || this.#isCutShort(metricsOf(scroller))) this.#resized();
-    else this.#settleAfterMove("Scroll");
+    else this.#settle("Scroll");
   };
 
   /** The reader turns the wheel, or a page: at the very top no scroll event comes of it, but they want more. */
@@ -192,7 +191,7 @@ export class ListScrolling {
     if (this.followsEnd() && !this.#readsOn) this.#followEnd(list, this.#settled);
     else this.#keepView(list, this.#settled);
     this.#readsOn = false;
-    this.#settleAfterMove("Layout");
+    this.#settle("Layout");
   }
 
   /** Goes along with the newest messages, but carries nobody away from the message that they are editing. */
@@ -271,12 +270,10 @@ export class ListScrolling {
       // The reader reads on into the gap.
       list.askNewerPage(trigger);
     }
+    // Nobody knows how much lies in a gap.
+    const isFar = endInGap(list.rows) ? !seesNewest(metrics) : isFarFromPresent(list.scroller, list.list);
+    this.#far.set(!list.around && isFar);
     list.reported();
-  }
-
-  #settleAfterMove(trigger: PageTrigger): void {
-    this.#settle(trigger);
-    if (this.#drawn) this.#far.set(!this.#drawn.around && isFarFromPresent(this.#drawn.scroller, this.#drawn.list));
   }
 
   #leftPosition({ scroller, list, rows }: DrawnList): KeptRoomPosition {
@@ -303,6 +300,14 @@ function anchorAt(scroller: Element, item: Element, index: number): ViewAnchor {
 function keptTop(scroller: Element, { item, top, passed, width }: ViewAnchor): number {
   const isBrokenAnew = passed > 0 && width !== scroller.clientWidth;
   return isBrokenAnew ? -passed * item.getBoundingClientRect().height : top;
+}
+
+/** Whether a line stands above what has come since the rows were as before: it came out of the reader's sight. */
+function comesUnderLine(before: readonly MessageItem[], rows: readonly MessageItem[]): boolean {
+  if (rows === before) return false;
+  const newest = before.findLast(({ kind, isLocalEcho }) => kind !== "Hidden" && !isLocalEcho);
+  const index = newest ? rows.findLastIndex(({ itemId }) => itemId === newest.itemId) : -1;
+  return index >= 0 && rows.slice(index + 1).some(({ kind }) => kind === "ReadMarker");
 }
 
 /** Where a list opens: where its reader left it, else at the first unread message, else at the end. */

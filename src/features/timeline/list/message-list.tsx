@@ -39,7 +39,7 @@ import type { RowActions } from "../row/use-row-actions.ts";
 import { JumpBar } from "./jump-bar.tsx";
 import { ListScrolling, type PositionKeeper } from "./list-scrolling.ts";
 import styles from "./message-list.module.css";
-import { MessageRows, useDrawnMarkers, useMosaics } from "./message-rows.tsx";
+import { MessageRows, useMosaics } from "./message-rows.tsx";
 import { NewMessagesBar } from "./new-messages-bar.tsx";
 import { PointedRow } from "./pointed-row.ts";
 import { useJumping, useRequestedJump, type WaitingJump } from "./use-jumping.ts";
@@ -114,16 +114,12 @@ export function MessageList(props: MessageListProps) {
   const reveals = useSpoilerReveals(props.revealsSpoilers);
   /** What counts as opened, read and arrived. */
   const opened = isOpening ? NO_ROWS : rows;
-  const markers = useDrawnMarkers(opened);
-
-  const markerShown = rows.some(({ itemId }) => markers.has(itemId));
   const reading = useReading({
     rows: opened,
     unread: open.unread,
     around,
     active,
-    markerShown,
-    kind,
+    markerShown: opened.some((row) => row.kind === "ReadMarker"),
     scroller,
     list,
     timeline,
@@ -308,7 +304,7 @@ export function MessageList(props: MessageListProps) {
         >
           <MessageRows
             rows={rows}
-            markers={markers}
+            drawsMarker={!isOpening}
             mosaics={mosaics}
             host={host}
             today={today}

@@ -7,12 +7,11 @@ import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import { type Mosaics, mosaicsOf, NO_MOSAICS } from "../media/mosaics.ts";
 import type { RowHost } from "../row/row-host.ts";
 import { EmptyRow, TimelineRow } from "../row/timeline-row.tsx";
-import { missedLine } from "./unseen.ts";
 
 interface MessageRowsProps {
   readonly rows: readonly MessageItem[];
-  /** The read markers that draw the divider of the new messages. */
-  readonly markers: ReadonlySet<ItemId>;
+  /** The line above the new messages is drawn. */
+  readonly drawsMarker: boolean;
   readonly mosaics: Mosaics;
   readonly host: RowHost;
   readonly today: number;
@@ -25,11 +24,11 @@ interface MessageRowsProps {
 
 /** One list item for every row, in their order. */
 export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
-  const { rows, markers, mosaics, host, today, reveals, edit, room } = props;
+  const { rows, drawsMarker, mosaics, host, today, reveals, edit, room } = props;
   return rows.map((item, index) => {
     const { itemId, kind } = item;
     if (mosaics.joined.has(itemId)) return <EmptyRow key={itemId} folded />;
-    if (kind === "ReadMarker" && !markers.has(itemId)) return <EmptyRow key={itemId} />;
+    if (kind === "ReadMarker" && !drawsMarker) return <EmptyRow key={itemId} />;
     return (
       <TimelineRow
         key={itemId}
@@ -39,7 +38,7 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
         // A revealed spoiler draws none of the others anew.
         reveals={mayHaveSpoiler(item) ? reveals : NO_REVEALS}
         mosaic={mosaics.mosaics.get(itemId)}
-        isFirstNew={markers.has(rows[index - 1]?.itemId ?? "")}
+        isFirstNew={drawsMarker && rows[index - 1]?.kind === "ReadMarker"}
         edit={edit?.itemId === itemId ? edit : undefined}
         room={kind === "TimelineStart" ? room : undefined}
       />
@@ -50,28 +49,6 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
 /** The rest of a long message comes with a press. */
 const mayHaveSpoiler = ({ rich, isCut }: MessageItem): boolean =>
   isCut || rich.some(({ runs }) => runs.some(({ spoiler }) => spoiler));
-
-interface DrawnMarkers {
-  readonly rows: readonly MessageItem[];
-  readonly markers: ReadonlySet<ItemId>;
-}
-
-/**
- * The read markers that draw the divider of the new messages: only those that were there when the list opened, or that came
- * with what the reader has missed.
- */
-export function useDrawnMarkers(rows: readonly MessageItem[]): ReadonlySet<ItemId> {
-  const last = useRef<DrawnMarkers>({ rows: [], markers: new Set() });
-  const drawn = useMemo((): DrawnMarkers => {
-    const { rows: before, markers } = last.current;
-    const line = before.length === 0 ? rows.find(({ kind }) => kind === "ReadMarker") : missedLine(before, rows);
-    return { rows, markers: line ? new Set([...markers, line.itemId]) : markers };
-  }, [rows]);
-  useLayoutEffect(() => {
-    last.current = drawn;
-  }, [drawn]);
-  return drawn.markers;
-}
 
 /** `edited` is drawn as a row of its own, so that the edit has a place. */
 export function useMosaics(rows: readonly MessageItem[], formsMosaics: boolean, edited: ItemId | undefined): Mosaics {

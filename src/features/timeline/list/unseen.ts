@@ -1,7 +1,5 @@
 import type { EventId } from "../../../shared/core-port/identifiers.ts";
-import type { MessageItem } from "../../../shared/core-port/messages.ts";
-import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
-import { echoesOf } from "./echoes.ts";
+import type { RoomUnread, UnreadStart } from "../../../shared/core-port/rooms.ts";
 import type { RowPlace } from "./row-geometry.ts";
 
 /** What the reader sees of the list. */
@@ -20,30 +18,28 @@ interface UnreadRun {
   readonly sinceMs: number;
   readonly count: number;
   readonly firstSeen: boolean;
+  /** So many of them count as read everywhere: the reader stood at the room's end, but has not seen the first one. */
+  readonly passed: number;
 }
 
-/** A message that came while the list was open. */
-interface Arrival {
-  /** Absent for what the reader has just sent from here. */
-  readonly eventId?: EventId | undefined;
-  readonly sentMs: number;
-  readonly isOwn: boolean;
-}
-
+/**
+ * What is new to the reader of an open room. The core alone tells what waits there, by what was read on any device. Of
+ * that they have seen what comes while they look at the room's end, and the rest once both its first message and the
+ * room's end were in view.
+ */
 export interface UnseenState {
   readonly run?: UnreadRun | undefined;
   /** Absent until the list has been reported. */
   readonly view?: ViewReport | undefined;
-  /** The room's own count of unread messages that was taken last; each counts once. */
-  readonly taken?: UnreadStart | undefined;
+  /** What the core told last; absent until it has. */
+  readonly told?: RoomUnread | undefined;
 }
 
 export type UnseenEvent =
-  | { readonly kind: "Opened"; readonly unread: UnreadStart }
+  | { readonly kind: "Told"; readonly unread: RoomUnread }
   | { readonly kind: "Reported"; readonly report: ViewReport }
-  /** `missed` tells that the reader was away when they came. */
-  | { readonly kind: "Arrived"; readonly messages: readonly Arrival[]; readonly missed?: boolean }
-  | { readonly kind: "MarkedRead" }
+  /** The reader has marked the room as read, or written in it. */
+  | { readonly kind: "Done" }
   /** The room could not be marked read: the run of before comes back. */
   | { readonly kind: "MarkFailed"; readonly run: UnreadRun };
 
@@ -51,24 +47,20 @@ export const UNSEEN_AT_OPENING: UnseenState = {};
 
 /** The state after an event; the same record when nothing changes. */
 export function nextUnseen(state: UnseenState, event: UnseenEvent): UnseenState {
+  const { run, view, told } = state;
   switch (event.kind) {
-    case "Opened": {
-      if (state.taken === event.unread) return state;
-      const { eventId, timestampMs, count } = event.unread;
-      return {
-        ...state,
-        run: { firstEventId: eventId, sinceMs: timestampMs, count, firstSeen: false },
-        taken: event.unread,
-      };
+    case "Told": {
+      if (told === event.unread) return state;
+      const { start } = event.unread;
+      const isSeen = told !== undefined && view !== undefined && seesEnd(view);
+      return { ...state, told: event.unread, run: isSeen ? run && runAtEnd(run, start) : runOf(start, run) };
     }
     case "Reported":
       return reported(state, event.report);
-    case "Arrived":
-      return withRun(state, runWith(state, event.messages, event.missed));
-    case "MarkedRead":
-      return withRun(state, undefined);
+    case "Done":
+      return run || told?.start ? { ...state, run: undefined, told: {} } : state;
     case "MarkFailed":
-      return state.run ? state : withRun(state, event.run);
+      return run ? state : { ...state, run: event.run };
   }
 }
 
@@ -77,16 +69,16 @@ export function barShows({ run, view }: UnseenState): boolean {
   return Boolean(run && view && (view.firstPlace === "Above" || view.firstPlace === "NotLoaded" || !view.atEnd));
 }
 
-function withRun(state: UnseenState, run: UnreadRun | undefined): UnseenState {
-  return run === state.run ? state : { ...state, run };
-}
+const seesEnd = ({ active, atEnd }: ViewReport): boolean => active && atEnd;
 
 function reported(state: UnseenState, report: ViewReport): UnseenState {
-  const run = state.run && runAfter(state.run, report);
+  // What came just before the reader left the room's end, or as the list went to its beginning, has not been seen.
+  const waiting = seesEnd(report) || !state.told?.start ? state.run : runOf(state.told.start, state.run);
+  const run = waiting && runAfter(waiting, report);
   const { view } = state;
   const isSameView =
     view?.firstPlace === report.firstPlace && view.atEnd === report.atEnd && view.active === report.active;
-  return isSameView ? withRun(state, run) : { ...state, run, view: report };
+  return isSameView && run === state.run ? state : { ...state, run, view: isSameView ? view : report };
 }
 
 /** A run ends when its first message and the room's newest row have both been seen. */
@@ -96,38 +88,20 @@ function runAfter(run: UnreadRun, { active, firstPlace, atEnd }: ViewReport): Un
   return firstSeen === run.firstSeen ? run : { ...run, firstSeen };
 }
 
-/** The run once messages have arrived; judged by what the reader saw before they came. */
-function runWith(
-  { run, view }: UnseenState,
-  messages: readonly Arrival[],
-  missed: boolean | undefined,
-): UnreadRun | undefined {
-  const [first] = messages;
-  if (!view || !first) return run;
-  if (messages.some(({ isOwn }) => isOwn)) return undefined;
-  if ((view.active && view.atEnd && !missed) || first.eventId === undefined) return run;
-  if (run) return { ...run, count: run.count + messages.length };
-  return { firstEventId: first.eventId, sinceMs: first.sentMs, count: messages.length, firstSeen: false };
+/** What waits for a reader who doesn't look at the room's end. */
+function runOf(start: UnreadStart | undefined, run: UnreadRun | undefined): UnreadRun | undefined {
+  if (!start) return undefined;
+  const { eventId: firstEventId, timestampMs: sinceMs } = start;
+  const { passed = 0, firstSeen = false } = run ?? {};
+  const count = passed + start.count;
+  if (run && passed > 0) return run.count === count ? run : { ...run, count };
+  return run?.firstEventId === firstEventId && run.count === count
+    ? run
+    : { firstEventId, sinceMs, count, firstSeen, passed };
 }
 
-/** The rows that have come since they were as before; none when those are gone. */
-function rowsSince(before: readonly MessageItem[], rows: readonly MessageItem[]): readonly MessageItem[] {
-  const newest = before.findLast(({ kind, isLocalEcho }) => kind !== "Hidden" && !isLocalEcho);
-  const index = newest ? rows.findLastIndex(({ itemId }) => itemId === newest.itemId) : -1;
-  return index < 0 ? [] : rows.slice(index + 1);
-}
-
-/** The line above what came while the reader was away. The core draws it; what they saw come has none. */
-export function missedLine(before: readonly MessageItem[], rows: readonly MessageItem[]): MessageItem | undefined {
-  return rows === before ? undefined : rowsSince(before, rows).find(({ kind }) => kind === "ReadMarker");
-}
-
-/** The messages that have come since the rows were as before. */
-export function arrivalsSince(before: readonly MessageItem[], rows: readonly MessageItem[]): readonly Arrival[] {
-  const sentBefore = echoesOf(before);
-  return rowsSince(before, rows).flatMap(({ kind, itemId, eventId, timestampMs, isOwn }) =>
-    (kind === "Message" || kind === "UnableToDecrypt") && !sentBefore.has(itemId)
-      ? [{ eventId, sentMs: timestampMs ?? 0, isOwn }]
-      : [],
-  );
+/** The run of a reader who has gone past it to the room's end, where the core counts all as read. */
+function runAtEnd(run: UnreadRun, start: UnreadStart | undefined): UnreadRun | undefined {
+  if (!start) return { ...run, passed: run.count };
+  return run.passed > 0 ? run : runOf(start, run);
 }

@@ -7,29 +7,20 @@ import type { TimelineStore } from "../../../common/core/timeline/timeline-store
 import { ValueStore } from "../../../common/core/value-store.ts";
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
-import type { UnreadStart } from "../../../shared/core-port/rooms.ts";
+import type { RoomUnread } from "../../../shared/core-port/rooms.ts";
 import { isShortcutPressed } from "../../../shared/shortcuts/shortcut-catalogue.ts";
-import type { TimelineKind } from "../../../shared/timeline-key.ts";
+import { hasJustSent } from "./echoes.ts";
 import { placeOf } from "./row-geometry.ts";
 import { seesNewest } from "./scroll-places.ts";
-import {
-  arrivalsSince,
-  barShows,
-  missedLine,
-  nextUnseen,
-  UNSEEN_AT_OPENING,
-  type UnseenEvent,
-  type UnseenState,
-} from "./unseen.ts";
+import { barShows, nextUnseen, UNSEEN_AT_OPENING, type UnseenEvent, type UnseenState } from "./unseen.ts";
 
 interface ReadingOptions {
   readonly rows: readonly MessageItem[];
-  readonly unread: UnreadStart | undefined;
+  readonly unread: RoomUnread | undefined;
   readonly around: OpenTimeline["around"];
   readonly active: boolean;
   /** The divider of the unread messages stands in the list. */
   readonly markerShown: boolean;
-  readonly kind: TimelineKind;
   readonly scroller: RefObject<HTMLElement | null>;
   readonly list: RefObject<HTMLElement | null>;
   readonly timeline: TimelineStore;
@@ -44,45 +35,43 @@ interface Reading {
 
 /** Follows what the reader has seen of the open timeline, and tells the core each time it is a new newest row. */
 export function useReading(options: ReadingOptions): Reading {
-  const { rows, unread, around, active, kind, timeline } = options;
+  const { rows, unread, around, active, timeline } = options;
   const [unseen] = useState(() => new ValueStore<UnseenState>(UNSEEN_AT_OPENING));
-  const counted = useRef<readonly MessageItem[]>([]);
+  const last = useRef<readonly MessageItem[]>([]);
   const newestReported = useRef<ItemId>(undefined);
   const send = (event: UnseenEvent): void => unseen.set(nextUnseen(unseen.snapshot(), event));
 
-  // Before the list is placed: arrivals are judged by what the reader saw before them.
   useLayoutEffect(() => {
-    const messages = arrivalsSince(counted.current, rows);
-    const missed = missedLine(counted.current, rows) !== undefined;
-    counted.current = rows;
-    if (messages.length > 0 && !around && kind === "Room") send({ kind: "Arrived", messages, missed });
-  }, [rows, around, kind]);
+    if (hasJustSent(rows, last.current)) send({ kind: "Done" });
+    last.current = rows;
+  }, [rows]);
 
   const reported = useLatest(() => {
     const scroller = options.scroller.current;
     const list = options.list.current;
     if (!scroller || !list) return;
-    const hasNewest = !around || around.newer.kind === "NewestReached";
-    const atEnd = hasNewest && seesNewest(metricsOf(scroller));
+    const isBehind = endInGap(rows);
+    const standsAtEnd = (!around || around.newer.kind === "NewestReached") && seesNewest(metricsOf(scroller));
+    const atEnd = standsAtEnd && !isBehind;
     const { run } = unseen.snapshot();
     const firstPlace = run ? placeOf(scroller, list, rows, run.firstEventId) : "NotLoaded";
     send({ kind: "Reported", report: { firstPlace, atEnd, active } });
     const newest = rows.findLast(({ isLocalEcho }) => !isLocalEcho)?.itemId;
     // Behind a gap the core waits for it before it goes on at the newest messages, whoever looks.
-    const isAwaited = active || endInGap(rows);
-    if (!isAwaited || !atEnd || newest === undefined || newest === newestReported.current) return;
+    const isAwaited = active || isBehind;
+    if (!isAwaited || !standsAtEnd || newest === undefined || newest === newestReported.current) return;
     newestReported.current = newest;
     timeline.newestSeen(newest);
   });
 
   useEffect(() => {
-    if (unread) send({ kind: "Opened", unread });
+    if (unread) send({ kind: "Told", unread });
     reported();
   }, [unread, active]);
 
   const markRead = useLatest(async () => {
     const { run } = unseen.snapshot();
-    send({ kind: "MarkedRead" });
+    send({ kind: "Done" });
     if (!(await timeline.markRead()) && run) send({ kind: "MarkFailed", run });
   });
 
