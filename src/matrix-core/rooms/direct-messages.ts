@@ -11,6 +11,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import { MEGOLM } from "../storage/room-store.ts";
 import { showMeanwhile, takeOwnAccountData } from "../sync/own-step.ts";
 import { unknownHere } from "../unknown-here.ts";
+import type { MarkDirect } from "./direct-rooms.ts";
 import { GROUP_LIMIT_MS, type Invitation, type Invitations } from "./invitations.ts";
 import type { MakeRoom } from "./making.ts";
 import type { Arrivals, membershipOperations } from "./membership.ts";
@@ -58,6 +59,7 @@ export function directMessageOperations(
   context: SessionContext,
   book: RoomBook,
   arrivals: Arrivals,
+  markDirect: MarkDirect,
   make: MakeRoom,
   invitations: Invitations,
   { acceptInvitation }: Pick<ReturnType<typeof membershipOperations>, "acceptInvitation">,
@@ -88,7 +90,7 @@ export function directMessageOperations(
       }
     };
     const [first = ownId, ...others] = userIds;
-    await inviteOne(first);
+    await within(GROUP_LIMIT_MS, inviteOne(first));
     const [failed] = refused;
     // Nobody else can be invited then, and each try may take a minute.
     if (failed?.error instanceof HomeserverError && failed.error.kind === "Network") throw failed.error;
@@ -116,6 +118,9 @@ export function directMessageOperations(
         await homeserver.leaveRoom(roomId);
         throw refused[0]?.error;
       }
+      const invited = people.filter((userId) => refused.every((one) => one.userId !== userId));
+      // Whoever has still to be invited belongs to it already.
+      if (book.directWith(roomId).length < invited.length) await markDirect(roomId, invited);
       return { roomId, refused: refused.map(failureOf) };
     });
     await arrivals.arrived(group.roomId);

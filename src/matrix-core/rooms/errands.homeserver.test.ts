@@ -129,6 +129,17 @@ test("an invitation and its revocation count although their answers are lost, an
   expect(await reader.invitedMembers(room)).toEqual([]);
 });
 
+test("a conversation opens although its invitation has to wait for minutes", async () => {
+  const { proxy, ada, reader } = await readerBehindProxy();
+  const body = { errcode: "M_LIMIT_EXCEEDED", error: "Too Many Requests", retry_after_ms: 300_000 };
+  proxy.intercept((method, path) =>
+    method === "PUT" && path.includes("/state/m.room.member/") ? { status: 429, body } : undefined,
+  );
+  const roomId = await reader.openDirectMessage(ada.userId);
+  expect(reader.list("DirectMessages").rows()).toMatchObject([{ roomId, partnerId: ada.userId }]);
+  expect(await reader.openDirectMessage(ada.userId)).toBe(roomId);
+});
+
 test("whoever is in a channel already can be invited to its space", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const reader = await syncedReader(kim);

@@ -51,7 +51,7 @@ export function startRooms(
   const membership = membershipOperations(context, book, arrivals, markDirect);
 
   const moderation = moderationOperations(context, invitations.takeBack);
-  const conversations = directMessageOperations(context, book, arrivals, make, invitations, membership);
+  const conversations = directMessageOperations(context, book, arrivals, markDirect, make, invitations, membership);
 
   /** Of a category that the reader is not in, only the homeserver tells what space it belongs to, and what it lists. */
   const findPlace = async (roomId: string): Promise<void> => {
