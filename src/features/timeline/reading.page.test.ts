@@ -580,6 +580,21 @@ test("whoever pages so far up that their message is let go keeps the keyboard am
   await expect.poll(() => focusedName(page)).toMatch(/Message 1\d\d of 200/);
 });
 
+test("a room that has moved on leads to the new one, by joining it, once that is possible", async () => {
+  const rows = [...messages(3), row("System", { senderName: "Mara", system: { kind: "MovedOn" } })];
+  const core = roomOf(rows).refuses("joinNewRoom", "Forbidden");
+  const page = await open(core);
+  const link = page.getByRole("button", { name: "a new room", exact: true });
+  await link.click();
+  await page.getByText("You need an invitation to the new room, or you were banned from it.").waitFor();
+  const joining = core.holds("joinNewRoom");
+  await link.click();
+  await page.getByText("(joining…)").waitFor();
+  (await joining).answer(rooms.choir.roomId);
+  await page.getByRole("heading", { level: 1, name: rooms.choir.displayName }).waitFor();
+  expect(core.sent("joinNewRoom").at(-1)).toEqual([rooms.seedlings.roomId]);
+});
+
 test("an upgraded room leads to what was said before", async () => {
   const system = { kind: "Upgraded", earlierRoomId: rooms.choir.roomId } as const;
   const core = roomOf([row("TimelineStart"), row("System", { senderName: "Mara", system }), ...messages(3)]);

@@ -3,7 +3,9 @@ import { completionSource } from "../../common/controls/editor/completion-source
 import { useFieldForm } from "../../common/controls/editor/use-field-form.ts";
 import { PollClock } from "../../common/controls/messages/poll-clock.ts";
 import type { SenderActions } from "../../common/controls/people/profile-host.ts";
+import { type ProblemLines, problemLineOf, SERVER_PROBLEMS } from "../../common/controls/problem-lines.ts";
 import { useRoomCapabilities } from "../../common/controls/room-menus/room-rights.ts";
+import { useToast } from "../../common/controls/toasts/use-toast.ts";
 import { useWindowActive } from "../../common/controls/use-window-active.ts";
 import type { Core } from "../../common/core/core.ts";
 import type { RoomSummary } from "../../common/core/page-records.ts";
@@ -15,6 +17,7 @@ import { shownTimeline, type TimelineState, timelineKeyOfState } from "../../com
 import { useStore } from "../../common/core/use-store.ts";
 import type { SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { MessageLine } from "../../shared/core-port/messages.ts";
+import { Logger } from "../../shared/log.ts";
 import {
   sameTimeline,
   type TimelineKey,
@@ -31,6 +34,8 @@ import { useRowActions } from "./row/use-row-actions.ts";
 import styles from "./timeline.module.css";
 import { spoilersStartRevealed, useMessageDisplay, useMessageParts, useRoomOffering } from "./timeline-reads.ts";
 import { useToday } from "./use-today.ts";
+
+const logger = new Logger("features/timeline/timeline");
 
 export interface TimelineHandle {
   /** Puts the keyboard focus on the newest message. */
@@ -51,13 +56,19 @@ interface TimelineProps {
   readonly system: System;
   readonly senders: SenderActions;
   readonly openThread: (key: Required<TimelineKey>, root?: MessageLine) => void;
-  readonly opener: Pick<RoomOpener, "open">;
+  readonly opener: Pick<RoomOpener, "open" | "later">;
   /** Puts the keyboard focus into the message box. */
   readonly toComposer: () => void;
   /** Something hides the messages: those that come meanwhile are not seen. */
   readonly covered?: boolean;
   readonly ref?: Ref<TimelineHandle>;
 }
+
+const NEW_ROOM_PROBLEMS: ProblemLines = {
+  ...SERVER_PROBLEMS,
+  Forbidden: "You need an invitation to the new room, or you were banned from it.",
+  NotFound: "The new room can't be found.",
+};
 
 /** A thread's list keeps no place between its openings. */
 const NO_PLACES: PositionKeeper = { keep: () => {}, positionOf: () => undefined, forget: () => {} };
@@ -104,6 +115,17 @@ export function Timeline(props: TimelineProps) {
     [],
   );
 
+  const toast = useToast();
+  const openNewRoom = async (): Promise<void> => {
+    const openLater = props.opener.later();
+    try {
+      await openLater(await core.joinNewRoom(roomId));
+    } catch (error) {
+      logger.warn("the room where another one goes on could not be joined", { roomId, error });
+      toast({ kind: "Failure", text: problemLineOf(NEW_ROOM_PROBLEMS, error) ?? "The new room could not be joined." });
+    }
+  };
+
   const open = state && shownTimeline(state);
   const messages = open && (
     <MessageList
@@ -134,6 +156,7 @@ export function Timeline(props: TimelineProps) {
       verifyDevice={() => reading.verification.start({ kind: "Request" })}
       openThread={(rootEventId) => openThread({ roomId, threadRootId: rootEventId })}
       openRoom={(roomId) => void props.opener.open(roomId)}
+      openNewRoom={openNewRoom}
       toComposer={props.toComposer}
     />
   );

@@ -15,8 +15,9 @@ export const LEFT_WITH_SPACES = "rooms/left-with-spaces";
 
 /**
  * Joins a space's own channels, in its categories too: those that open to its members, where it asks them to join. That is
- * all of them when the reader comes to the space, later each new one. Whoever leads a space can list and recommend anything
- * there; the rest waits for the reader. A channel is joined for them once only, so whoever was out of it stays out.
+ * all of them when the reader comes to the space, later each new one, and the room in which a channel of theirs goes on.
+ * Whoever leads a space can list and recommend anything there; the rest waits for the reader. A channel is joined for them
+ * once only, so whoever was out of it stays out.
  */
 export function keepChannelsJoined(context: SessionContext, book: RoomBook, directory: SpaceDirectory): Follower {
   const { homeserver, rooms, userId, closing } = context;
@@ -28,13 +29,14 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
   const leftWithSpaces = (): ReadonlySet<string> => new Set(rooms.kept<readonly string[]>(LEFT_WITH_SPACES));
   const suggested = (): { readonly spaceId: string; readonly roomId: string; readonly via: readonly string[] }[] => {
     const comingBack = leftWithSpaces();
-    return [...book.entries.values()]
-      .filter(isJoinedSpace)
-      .flatMap(({ summary, children = [] }) =>
-        children
-          .filter(({ roomId, isSuggested }) => isSuggested && (!known.has(roomId) || comingBack.has(roomId)))
-          .map(({ roomId, via }) => ({ spaceId: summary.roomId, roomId, via })),
-      );
+    const joined = [...book.entries.values()].filter(({ membership }) => membership === "join");
+    const successors = new Set(joined.map(({ successor }) => successor));
+    return joined.filter(isJoinedSpace).flatMap(({ summary, children = [] }) =>
+      children
+        .filter(({ roomId, isSuggested }) => isSuggested || successors.has(roomId))
+        .filter(({ roomId }) => !known.has(roomId) || comingBack.has(roomId))
+        .map(({ roomId, via }) => ({ spaceId: summary.roomId, roomId, via })),
+    );
   };
   const isSuggested = (roomId: string): boolean => suggested().some((channel) => channel.roomId === roomId);
   const remember = (roomIds: readonly string[]): void => {
@@ -107,8 +109,9 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
     if (isFirstRun) remember(suggested().map((channel) => channel.roomId));
     else run();
   });
-  const unfollow = book.follow((_, spacesChanged) => {
-    if (!spacesChanged || rooms.kept(KEPT) === undefined) return;
+  const unfollow = book.follow((changes, spacesChanged) => {
+    const goesOn = changes.some(({ before, after }) => before?.successor !== after?.successor);
+    if (!(spacesChanged || goesOn) || rooms.kept(KEPT) === undefined) return;
     if (joining && !isSuggested(joining.roomId)) joining.end.abort();
     run();
   });

@@ -41,7 +41,7 @@ export function entranceOf(rooms: RoomStore, roomId: string): string {
 }
 
 /** Servers that will still know the room: that of its mightiest member, then those with the most members. */
-function serversOf(rooms: RoomStore, roomId: string, ownServer: string): string[] {
+export function serversOf(rooms: RoomStore, roomId: string, ownServer: string): string[] {
   const room = rooms.numberOf(roomId);
   const members = room === undefined ? [] : rooms.memberIds(room, "join");
   if (room === undefined || members.length === 0) return [ownServer];

@@ -3,9 +3,10 @@ import { atOnce } from "../at-once.ts";
 import { type MatrixEvent, record, text, texts } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { unknownHere } from "../unknown-here.ts";
 import { LEFT_WITH_SPACES } from "./channel-joins.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
-import { serverOf } from "./links.ts";
+import { serverOf, serversOf } from "./links.ts";
 import { roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
@@ -90,7 +91,7 @@ export function membershipOperations(
   arrivals: Arrivals,
   markDirect: MarkDirect,
 ) {
-  const { homeserver, rooms, userId, turns, synced, closing } = context;
+  const { homeserver, rooms, serverName, userId, turns, synced, closing } = context;
 
   /** Whoever leaves a channel and joins it again is in it then, however slow the homeserver is. */
   const inTurn = (roomId: string, work: () => Promise<void>): Promise<void> => turns.run(`member of ${roomId}`, work);
@@ -194,6 +195,18 @@ export function membershipOperations(
 
   return {
     joinSpaceRoom: join,
+
+    async joinNewRoom(roomId: string): Promise<string> {
+      const earlier = book.entries.get(roomId);
+      const next = earlier?.membership === "join" ? earlier.successor : undefined;
+      // An address could lead elsewhere by now.
+      if (!earlier || !next?.startsWith("!")) throw unknownHere("room");
+      if (book.entries.get(next)?.membership === "join") return next;
+      const mover = rooms.state(earlier.number, "m.room.tombstone")?.sender;
+      const others = serversOf(rooms, roomId, serverName);
+      await join(next, [...new Set([...(mover === undefined ? [] : [serverOf(mover)]), ...others])]);
+      return next;
+    },
 
     async acceptInvitation(roomId: string): Promise<void> {
       const room = rooms.numberOf(roomId);

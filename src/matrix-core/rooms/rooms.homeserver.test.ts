@@ -249,7 +249,7 @@ test("a space's own channels are joined by themselves, and nothing that its read
   reader.keepChannelsJoined();
   await suggest("public", club, { join_rule: "public" });
   await suggest("another space's", club, openTo(other));
-  await suggest("own", club, openTo(club));
+  const own = await suggest("own", club, openTo(club));
   const tree = latest<SpaceTree>((take) => reader.followSpace(club, take));
   const joined = (): readonly string[] => tree()?.rooms.map((room) => room.displayName) ?? [];
 
@@ -262,6 +262,16 @@ test("a space's own channels are joined by themselves, and nothing that its read
   await suggest("later", club, openTo(club));
   await until(joined, (names) => names.includes("later"));
   expect(joined()).toHaveLength(2);
+
+  // Where a channel goes on in another room, a space lists that one in its place, and need not recommend it.
+  const { replacement_room: next } = await ada.call<{ replacement_room: string }>(
+    "POST",
+    `/rooms/${encodeURIComponent(own)}/upgrade`,
+    { new_version: "10" },
+  );
+  await ada.putState(club, "m.space.child", own, {});
+  await ada.putState(club, "m.space.child", next, { via: ["talvero.test"] });
+  await until(tree, (now) => now?.rooms.some(({ roomId }) => roomId === next) ?? false);
 });
 
 test("an invitation that is withdrawn before the reader declines it counts as declined", async () => {
@@ -291,8 +301,10 @@ test("a muted room, an upgraded one and one that was read elsewhere ask for noth
     `/rooms/${encodeURIComponent(room)}/upgrade`,
     { new_version: "11" },
   );
-  await kim.join(successor);
+  await vi.waitFor(async () => expect(await reader.joinNewRoom(room)).toBe(successor), 10_000);
   await until(byName.rows, (rows) => rows.length === 1 && rows[0]?.roomId === successor);
+  expect(await reader.joinNewRoom(room), "once more").toBe(successor);
+  await expect(reader.joinNewRoom(successor), "where no room follows").rejects.toMatchObject({ kind: "NotFound" });
   // Whoever follows a link or a search there finds it in its list again.
   expect(await reader.roomPlace(room)).toEqual({ isDirect: false });
   expect(byName.rows()).toHaveLength(2);

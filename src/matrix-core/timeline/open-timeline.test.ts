@@ -118,6 +118,19 @@ test("an answer to somebody who was ignored shows what it answers once they are 
   expect(chat.rows().at(-1)?.reply?.kind).toBe("Ready");
 });
 
+test("the line under a thread's first message goes along with an edit of its latest reply", async () => {
+  const root = said("root");
+  const reply = said("old words", { content: { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } } });
+  room.take({ event: root }, { event: reply });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.some(({ thread }) => thread?.latest?.preview === "old words"));
+  const relation = { "m.relates_to": { rel_type: "m.replace", event_id: reply.event_id } };
+  room.take({
+    event: said("* new words", { content: { ...relation, "m.new_content": { msgtype: "m.text", body: "new words" } } }),
+  });
+  expect(chat.find("root").thread?.latest?.preview).toBe("new words");
+});
+
 test("a deleted message leads to the thread that hangs on it as before", async () => {
   const root = said("root", { sender: room.context.userId });
   const content = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };

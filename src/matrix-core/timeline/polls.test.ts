@@ -1,6 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { MessageItem } from "../../shared/core-port/messages.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
+import { followRows } from "../../testing/open-messages.ts";
 import type { Outbox } from "../composer/outbox.ts";
 import type { Content } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -141,6 +143,60 @@ test("an ended poll tells its winners, all of them where there are several", asy
   const { card, ends } = await counted(pollEvent("Stable", {}), [["ada", ["a"]], ["kim", ["b"]], "End"]);
   expect([card?.hasEnded, card?.answers.map(({ isWinner }) => isWinner)]).toEqual([true, [true, true, false]]);
   expect(ends).toMatchObject([{ question: "Which?", winners: ["a", "b"], winnerPercent: 50 }]);
+});
+
+test("a vote after the poll's time never counts, also where its maker's app sends the end days later", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const poll = pollEvent("Stable", {});
+  const endsAt = poll.origin_server_ts + 60_000;
+  const relation = { "m.relates_to": { rel_type: "m.reference", event_id: poll.event_id } };
+  const vote = (name: string, answer: string, time: number) =>
+    said("", {
+      type: "m.poll.response",
+      sender: `@${name}:test`,
+      origin_server_ts: time,
+      content: { "m.selections": [answer], ...relation },
+    });
+  room.take({ event: { ...poll, content: { ...poll.content, "io.talvero.poll_ends_at": endsAt } } });
+  room.take(
+    ...[vote("ada", "a", endsAt - 1), vote("kim", "b", endsAt + 1), vote("eve", "b", endsAt + 2)].map((event) => ({
+      event,
+    })),
+  );
+  const chat = await room.open();
+  const rows = await chat.reach((all) => all.some((row) => row.poll));
+  const winners = () =>
+    chat
+      .rows()
+      .find((row) => row.poll)
+      ?.poll?.answers.filter((answer) => answer.isWinner);
+  expect(winners()).toMatchObject([{ text: "a", votes: 1 }]);
+  room.take({ event: said("", { type: "m.poll.end", origin_server_ts: endsAt + 86_400_000, content: relation }) });
+  expect(winners()).toMatchObject([{ text: "a", votes: 1 }]);
+  expect(chat.rows().at(-1)?.pollEndLines).toMatchObject([{ winners: ["a"], endedAtMs: endsAt }]);
+  expect(rows.length).toBe(chat.rows().length);
+});
+
+test("a thread's poll ends in the thread, and nowhere in its room", async () => {
+  const room = offlineRoom();
+  onTestFinished(room.close);
+  const root = said("root");
+  const inThread = { "m.relates_to": { rel_type: "m.thread", event_id: root.event_id } };
+  const poll = pollEvent("Stable", {});
+  const later = said("later", { content: inThread });
+  room.take({ event: root }, { event: { ...poll, content: { ...poll.content, ...inThread } } }, { event: later });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  const thread = followRows(await room.openThread(room.roomId, root.event_id));
+  await thread.reach((rows) => rows.at(-1)?.body === "later");
+  const relation = { "m.relates_to": { rel_type: "m.reference", event_id: poll.event_id } };
+  room.take({ event: said("", { type: "m.poll.end", content: relation }) });
+  const ends = (rows: readonly MessageItem[]) => rows.map(({ pollEndLines }) => pollEndLines.length);
+  expect([ends(chat.rows()).includes(1), ends(thread.rows()).slice(-3)]).toEqual([false, [0, 0, 1]]);
+  const { length } = thread.batches;
+  room.take({ event: said("in the room") });
+  expect(thread.batches, "of what happens elsewhere").toHaveLength(length);
 });
 
 test("the end of a poll is told with its winner also where the poll began long before what is loaded", async () => {

@@ -41,6 +41,10 @@ export function pollCardOf(stored: StoredEvent, content: Content, sources: ItemS
   });
 }
 
+/** The event that ended a poll; none where only its time has run out. */
+export const pollEnder = (poll: StoredEvent, sources: ItemSources): StoredEvent | undefined =>
+  endOf(poll, responsesTo(poll, sources), sources.view);
+
 /** The line that tells how a poll ended; none for an end that does not count. */
 export function pollEndOf(end: StoredEvent, sources: ItemSources): PollEndInfo | undefined {
   if (!POLL_END.includes(end.event.type) || isRedacted(end) || end.relation === undefined) return undefined;
@@ -49,7 +53,7 @@ export function pollEndOf(end: StoredEvent, sources: ItemSources): PollEndInfo |
   const responses = responsesTo(stored, sources);
   if (endOf(stored, responses, sources.view)?.event.event_id !== end.event.event_id) return undefined;
   const { content, sender, event_id } = stored.event;
-  const { winners, totalVotes } = countOf(stored, content, responses, sources.view);
+  const { winners, totalVotes, endedAt } = countOf(stored, content, responses, sources.view);
   const starter = sources.view.face(sender);
   return {
     pollEventId: event_id,
@@ -57,7 +61,7 @@ export function pollEndOf(end: StoredEvent, sources: ItemSources): PollEndInfo |
     senderId: sender,
     senderName: starter.displayName,
     senderAvatarIndex: starter.avatarIndex,
-    endedAtMs: end.event.origin_server_ts,
+    endedAtMs: endedAt ?? end.event.origin_server_ts,
     winners: winners.map((answer) => answer.text),
     winnerPercent: totalVotes === 0 ? 0 : (winners[0]?.percent ?? 0),
   };
@@ -96,9 +100,11 @@ function countOf(stored: StoredEvent, content: Content, responses: readonly Stor
   const poll = pollOf(content) ?? {};
   const options = optionsOf(poll);
   const most = mostOf(poll);
-  const endsAt = endsAtOf(content);
-  const end = endOf(stored, responses, view)?.event.origin_server_ts;
-  const endedAt = end ?? (endsAt !== undefined && endsAt <= Date.now() ? endsAt : undefined);
+  // Its maker's app may have been closed as the time ran out, and have sent the end late.
+  const end = endOf(stored, responses, view)?.event.origin_server_ts ?? Number.POSITIVE_INFINITY;
+  const endsAt = endsAtOf(content) ?? Number.POSITIVE_INFINITY;
+  const first = endsAt <= Date.now() ? Math.min(end, endsAt) : end;
+  const endedAt = first === Number.POSITIVE_INFINITY ? undefined : first;
 
   /** Everybody's last vote, also a spoiled one: it takes back the one before. */
   const ballots = new Map<string, readonly string[]>();

@@ -12,7 +12,7 @@ import type { History } from "./history.ts";
 import { itemOf, type OwnItem } from "./item-builder.ts";
 import type { ItemSources } from "./item-sources.ts";
 import { type Entry, type Layout, rowsOf } from "./layout.ts";
-import { pollEndOf } from "./polls.ts";
+import { pollEnder, pollEndOf } from "./polls.ts";
 import { FULLY_READ } from "./reading.ts";
 import type { RelationLookup } from "./relation-lookup.ts";
 import type { RoomView } from "./room-view.ts";
@@ -159,7 +159,8 @@ export class TimelineRows {
       ids = history.ids();
       entries = this.#entriesOf(ids);
     }
-    const shown = new Set(ids);
+    if (threadRootId !== undefined) entries = this.#withPollEnds(entries);
+    const shown = new Set(entries.map(({ eventId }) => eventId));
     // What the history has let go of is built anew for a reader who comes back to it.
     if (this.#entries.size > shown.size) {
       for (const id of this.#entries.keys()) if (!shown.has(id)) this.#entries.delete(id);
@@ -211,6 +212,21 @@ export class TimelineRows {
     return this.#options.lookup.during(missing, () => ids.map((id) => this.#entry(id)));
   }
 
+  /** A thread's history holds its replies alone, and not what ends a poll among them. */
+  #withPollEnds(entries: readonly Entry[]): Entry[] {
+    const { context, history, sources } = this.#options;
+    const all = [...entries];
+    for (const { eventId, item } of entries) {
+      const poll = item?.poll?.hasEnded ? context.events.byId(eventId) : undefined;
+      const ender = poll && pollEnder(poll, sources)?.event.event_id;
+      if (!ender) continue;
+      const end = this.#entry(ender);
+      const later = all.findIndex(({ time }) => time > end.time);
+      if (later >= 0 || history.isLive) all.splice(later < 0 ? all.length : later, 0, end);
+    }
+    return all;
+  }
+
   #entry(eventId: string): Entry {
     const known = this.#entries.get(eventId);
     if (known) return known;
@@ -218,18 +234,20 @@ export class TimelineRows {
     const stored = context.events.byId(eventId);
     const shown = stored && this.#shown(stored);
     const endedPollId = stored && POLL_END.includes(stored.event.type) ? stored.relation?.target : undefined;
+    const endedPoll = endedPollId === undefined ? undefined : context.events.byId(endedPollId);
+    const endsHere = endedPoll && threadRootOf(endedPoll) === this.#options.threadRootId;
     const entry: Entry = {
       eventId,
       time: stored?.event.origin_server_ts ?? 0,
       item: shown && itemOf(shown, sources),
-      pollEnd: stored && pollEndOf(stored, sources),
+      pollEnd: stored && endsHere ? pollEndOf(stored, sources) : undefined,
       endedPollId,
     };
     this.#entries.set(eventId, entry);
     if (entry.item?.poll) onPoll(eventId);
     if (endedPollId !== undefined) {
       // It may have begun long before what is loaded.
-      if (!context.events.byId(endedPollId)) sources.missing(endedPollId);
+      if (!endedPoll) sources.missing(endedPollId);
       onPoll(endedPollId);
     }
     return entry;
@@ -277,10 +295,12 @@ export class TimelineRows {
     return item;
   }
 
-  /** An event that belongs to another one changes that one's row. */
+  /** An event that belongs to another one changes that one's row, and an edited reply the line under its thread's first. */
   #touchRelated(stored: StoredEvent | undefined): void {
-    const target = stored?.relation?.target;
-    if (target !== undefined && stored?.relation?.type !== "m.in_reply_to") this.touch(target);
+    const { type, target } = stored?.relation ?? {};
+    if (target === undefined || type === "m.in_reply_to") return;
+    this.touch(target);
+    if (type === "m.replace") this.#touchRelated(this.#options.context.events.byId(target));
   }
 
   /**

@@ -92,6 +92,8 @@ export interface RoomActionsRequests {
   previewRoom(address: string): RoomPreview;
   joinRoom(address: string): JoinedRoom;
   joinSpaceRoom(roomId: RoomId, via: readonly string[]): void;
+  /** Joins the room in which one of the reader's goes on, as that one says itself; gives its id. */
+  joinNewRoom(roomId: RoomId): RoomId;
   acceptInvitation(roomId: RoomId): void;
   declineInvitation(roomId: RoomId): void;
   leaveRoom(roomId: RoomId): void;
@@ -109,6 +111,7 @@ export const ROOM_ACTIONS = {
   previewRoom: "session",
   joinRoom: "session",
   joinSpaceRoom: "session, nothing",
+  joinNewRoom: "session",
   acceptInvitation: "session, nothing",
   declineInvitation: "session, nothing",
   leaveRoom: "session, nothing",

@@ -93,6 +93,7 @@ interface MessageListProps {
   readonly verifyDevice: () => void;
   readonly openThread: (rootEventId: EventId) => void;
   readonly openRoom: (roomId: RoomId) => void;
+  readonly openNewRoom: () => Promise<void>;
   readonly toComposer: () => void;
   readonly ref?: Ref<MessageListHandle> | undefined;
 }
@@ -180,6 +181,7 @@ export function MessageList(props: MessageListProps) {
 
   const openThread = useLatest(props.openThread);
   const openRoom = useLatest(props.openRoom);
+  const openNewRoom = useLatest(props.openNewRoom);
   const verifyDevice = useLatest(props.verifyDevice);
   const acting = useMessageActing({
     actions,
@@ -246,6 +248,7 @@ export function MessageList(props: MessageListProps) {
       readOn: scrolling.readOn,
       openThread,
       openRoom,
+      openNewRoom,
       verifyDevice,
     }),
     [
@@ -272,6 +275,7 @@ export function MessageList(props: MessageListProps) {
       scrolling,
       openThread,
       openRoom,
+      openNewRoom,
       verifyDevice,
     ],
   );

@@ -62,6 +62,7 @@ export function inertHost({ core, avatars, parts, display }: InertHostInputs): R
     readOn: NOTHING,
     openThread: NOTHING,
     openRoom: NOTHING,
+    openNewRoom: async () => {},
     verifyDevice: NOTHING,
   };
 }

@@ -53,5 +53,6 @@ export interface RowHost {
   readonly readOn: () => void;
   readonly openThread: (rootEventId: EventId) => void;
   readonly openRoom: (roomId: RoomId) => void;
+  readonly openNewRoom: () => Promise<void>;
   readonly verifyDevice: () => void;
 }

@@ -1,7 +1,9 @@
+import { useState } from "react";
 import { classNames } from "../../../common/controls/class-names.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
 import { PersonName } from "../../../common/controls/people/person-name.tsx";
+import { ELLIPSIS } from "../../../common/controls/progress-lines.ts";
 import type { NameColouring } from "../../../common/controls/room-drawing.ts";
 import { textNodes } from "../../../common/controls/text-nodes.ts";
 import { headerTime } from "../../../common/controls/time-texts.ts";
@@ -12,18 +14,24 @@ import { systemSentence } from "./system-sentence.ts";
 
 const TONE_CLASSES = { Success: styles.success, Danger: styles.danger, Muted: undefined };
 
+/** The words that lead to the room where a conversation goes on. */
+const NEW_ROOM = "a new room";
+
 interface SystemLineProps {
   readonly item: MessageItem;
   readonly change: SystemChange;
   readonly colouring: NameColouring;
   readonly today: number;
   readonly openRoom: (roomId: RoomId) => void;
+  /** Joins and opens the room in which this one goes on. Never fails. */
+  readonly openNewRoom: () => Promise<void>;
 }
 
 /** Tells of a change to the room. */
-export function SystemLine({ item, change, colouring, today, openRoom }: SystemLineProps) {
+export function SystemLine({ item, change, colouring, today, openRoom, openNewRoom }: SystemLineProps) {
   const { name, sentence, icon, tone } = systemSentence(change, item.senderName);
   const { earlierRoomId } = change;
+  const [begin = "", end] = change.kind === "MovedOn" ? sentence.split(NEW_ROOM) : [sentence];
   const time = item.timestampMs === undefined ? "" : headerTime(item.timestampMs, today);
   const isArrow = icon === "ArrowLeft" || icon === "ArrowRight";
   return (
@@ -38,7 +46,13 @@ export function SystemLine({ item, change, colouring, today, openRoom }: SystemL
           colouring={colouring}
           className={styles.name}
         />
-        {textNodes(sentence)}
+        {textNodes(begin)}
+        {end !== undefined && (
+          <>
+            <NewRoomButton onPress={openNewRoom} />
+            {end}
+          </>
+        )}
         {time && (
           <>
             {" "}
@@ -48,7 +62,7 @@ export function SystemLine({ item, change, colouring, today, openRoom }: SystemL
         {earlierRoomId !== undefined && (
           <button
             type="button"
-            className={classNames(styles.earlier, ring.ring)}
+            className={classNames(styles.link, styles.earlier, ring.ring)}
             onClick={() => openRoom(earlierRoomId)}
           >
             Show earlier messages
@@ -56,5 +70,23 @@ export function SystemLine({ item, change, colouring, today, openRoom }: SystemL
         )}
       </p>
     </li>
+  );
+}
+
+function NewRoomButton({ onPress }: { readonly onPress: () => Promise<void> }) {
+  const [isJoining, setIsJoining] = useState(false);
+  const press = async (): Promise<void> => {
+    if (isJoining) return;
+    setIsJoining(true);
+    await onPress();
+    setIsJoining(false);
+  };
+  return (
+    <>
+      <button type="button" className={classNames(styles.link, ring.ring)} onClick={() => void press()}>
+        {NEW_ROOM}
+      </button>
+      <span role="status">{isJoining && ` (joining${ELLIPSIS})`}</span>
+    </>
   );
 }

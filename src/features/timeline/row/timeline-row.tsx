@@ -29,6 +29,7 @@ export const TimelineRow = memo(function TimelineRow({ room, ...row }: TimelineR
           colouring={host.colouring}
           today={today}
           openRoom={host.openRoom}
+          openNewRoom={host.openNewRoom}
         />
       );
     case "TimelineStart":

@@ -191,6 +191,7 @@ function List() {
       verifyDevice={() => {}}
       openThread={() => {}}
       openRoom={() => {}}
+      openNewRoom={async () => {}}
       toComposer={() => {}}
     />
   );
