@@ -40,10 +40,24 @@ await synced;
 const count = (counts: (row: ReturnType<(typeof rooms)[0]["rows"]>[0]) => boolean): number =>
   rooms.flatMap((room) => room.rows().filter(counts)).length;
 while (count(({ isLocalEcho }) => isLocalEcho) > 0) await pause(50);
-for (const { timeline } of rooms) while (!(await timeline.paginateBackwards(100)));
-const locked = (): number => count(({ kind }) => kind === "UnableToDecrypt");
-for (const end = Date.now() + KEYS_COME_MS; locked() > 0 && Date.now() < end; ) await pause(200);
-const reading: AgentReading = { rooms: rooms.map((room) => room.texts()), locked: locked() };
+const end = Date.now() + KEYS_COME_MS;
+
+/** A room's rows from its beginning on. An open timeline holds only some hundred of them at a time. */
+async function readWhole({ timeline, rows }: (typeof rooms)[0]) {
+  const found = new Map<string, ReturnType<typeof rows>[0]>();
+  while (!(await timeline.paginateBackwards(100)));
+  for (let isLast = false; ; isLast = await timeline.paginateForwards(100)) {
+    while (rows().some(isLocked) && Date.now() < end) await pause(200);
+    for (const row of rows()) found.set(row.itemId, row);
+    if (isLast) return [...found.values()];
+  }
+}
+const isLocked = ({ kind }: { readonly kind: string }): boolean => kind === "UnableToDecrypt";
+const whole = await Promise.all(rooms.map(readWhole));
+const reading: AgentReading = {
+  rooms: whole.map((rows) => rows.filter(({ kind }) => kind === "Message").map(({ body }) => body)),
+  locked: whole.flat().filter(isLocked).length,
+};
 await new Promise((sent) => process.send?.(reading, sent));
 while (await session.closeWaitsForBackup()) await pause(200);
 await app.close();
