@@ -4,8 +4,11 @@ const REFUSED = withReason("The homeserver refused the sign-in");
 
 const PROBLEMS: ProblemLines = {
   ...SERVER_PROBLEMS,
+  Network: (tried) => `${SERVER_PROBLEMS.Network}${tried.startsWith("Talvero ") ? ` ${tried}` : ""}`,
   WrongPassword: "The user name or the password is wrong.",
   InvalidServerName: "That is neither a server name nor a homeserver's address.",
+  RoomAddress:
+    "That leads to a room. Your homeserver stands at the end of your user name, as example.org does in @ada:example.org.",
   Discovery: (tried) => `No homeserver was found under that name. ${tried}`,
   Certificate: (fault) => `There is no safe way to the homeserver. ${fault}`,
   Unencrypted: (remedy) =>

@@ -7,10 +7,16 @@ const WELL_KNOWN = "https://example.org/.well-known/matrix/client";
 const versions = { versions: ["v1.11"] };
 const pointsTo = (base_url: unknown) => ({ "m.homeserver": { base_url } });
 
-/** A web in which only these addresses answer: with a record, a page's text, or a status, and one where nobody speaks. */
+/**
+ * A web in which only these addresses answer: with a record, a page's text, a status or another address, and one where
+ * nobody speaks.
+ */
 function web(answers: Readonly<Record<string, object | string | number>>): void {
-  vi.stubGlobal("fetch", async (address: string) => {
+  vi.stubGlobal("fetch", async (address: string): Promise<Response> => {
     const answer = answers[address];
+    if (typeof answer === "string" && answer.startsWith("http")) {
+      return Object.defineProperties(await fetch(answer), { url: { value: answer }, redirected: { value: true } });
+    }
     if (answer === undefined) throw new TypeError("fetch failed", { cause: { code: "ENOTFOUND" } });
     if (answer === "nobody speaks") return new Promise(() => undefined);
     if (typeof answer === "number") return new Response("", { status: answer });
@@ -72,6 +78,43 @@ test.each<[site: string, named: string, answers: Record<string, object | string 
   ],
 ])("finds the homeserver of a site that %s", async (_, named, answers, expected) => {
   web(answers);
+  expect(await found(named)).toBe(expected);
+});
+
+const PLAIN = 'Unencrypted: To use it all the same, write "http://plain.org".';
+const NO_NAME = "InvalidServerName: this is neither a server name nor a homeserver's address";
+
+test.each([
+  ["Example.ORG.", "https://example.org"],
+  ["https : // example.org/", "https://example.org"],
+  ["https//example.org", "https://example.org"],
+  ["www.example.org", "https://example.org"],
+  ["https://example.org/login?next=#/welcome", "https://example.org"],
+  ["https://example.org/_matrix/client/versions", "https://example.org"],
+  ["@ada:example.org", "https://example.org"],
+  ["ada@example.org", "https://example.org"],
+  ["https://matrix.to/#/%40ada%3Aexample.org", "https://example.org"],
+  ["müller.example", "https://xn--mller-kva.example"],
+  ["::1", "https://[::1]"],
+  ["[::1]:8448", "https://[::1]:8448"],
+  ["http://example.org", "https://example.org"],
+  ["moved.org", "https://example.org"],
+  ["plain.org", PLAIN],
+  ["#club:example.org", "RoomAddress: this is a room's address"],
+  ["https://matrix.to/#/#club:example.org", "RoomAddress: this is a room's address"],
+  ["my server", NO_NAME],
+  ["ftp://example.org", NO_NAME],
+  ["example.org:80080", NO_NAME],
+  ["https://", NO_NAME],
+])("knows what is meant by %s", async (named, expected) => {
+  const homes = ["https://example.org", "https://xn--mller-kva.example", "https://[::1]", "https://[::1]:8448"];
+  web({
+    ...Object.fromEntries(homes.map((home) => [at(home), versions])),
+    [at("http://example.org")]: at("https://example.org"),
+    [at("https://moved.org")]: at("https://example.org"),
+    [at("https://plain.org")]: at("http://plain.org"),
+    [at("http://plain.org")]: versions,
+  });
   expect(await found(named)).toBe(expected);
 });
 
