@@ -4,7 +4,7 @@ import { createServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { findHomeserver } from "./discovery.ts";
 
 /** "Voss Home CA", good from 2020 to 2120. */
@@ -51,6 +51,7 @@ async function homeserverWith(certificate: string): Promise<string> {
 test("trusts the authorities that the system trusts, and names a certificate that nobody vouches for", async () => {
   const folder = mkdtempSync(join(tmpdir(), "talvero-authority-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(() => void vi.restoreAllMocks());
   process.env.SSL_CERT_FILE = join(folder, "authorities.pem");
   writeFileSync(process.env.SSL_CERT_FILE, pem(AUTHORITY));
   const vouched = await homeserverWith(VOUCHED);
@@ -60,4 +61,9 @@ test("trusts the authorities that the system trusts, and names a certificate tha
     kind: "Certificate",
     message: `The certificate of ${own.slice(8)} comes from "Nobody's box", which this system doesn't trust.`,
   });
+  // Whoever reads that adds it to the system's, and tries again.
+  writeFileSync(process.env.SSL_CERT_FILE, pem(OWN));
+  const later = performance.now() + 10_000;
+  vi.spyOn(performance, "now").mockReturnValue(later);
+  expect(await findHomeserver(own)).toBe(own);
 });

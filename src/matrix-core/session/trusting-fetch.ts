@@ -1,6 +1,9 @@
 import type { PeerCertificate } from "node:tls";
+import { Logger } from "../../shared/log.ts";
 import { record, text } from "../matrix-event.ts";
 import { drawableText } from "../text/drawable.ts";
+
+const log = new Logger("matrix-core/session/trusting-fetch");
 
 /** Nobody whom we know of has vouched for the certificate. */
 const UNTRUSTED = new Set([
@@ -17,6 +20,8 @@ const OTHER_NAME = "ERR_TLS_CERT_ALTNAME_INVALID";
 
 const NAMING_LIMIT_MS = 5000;
 const LONGEST_NAME = 100;
+const READING_LIMIT_MS = 10_000;
+const MOST_BYTES = 64 * 1024 * 1024;
 
 const codeOf = (error: unknown): string => text(record(record(error)?.cause)?.code) ?? "";
 
@@ -26,28 +31,44 @@ export function isBadCertificate(error: unknown): boolean {
   return UNTRUSTED.has(code) || [EXPIRED, EARLY, OTHER_NAME].includes(code);
 }
 
-let isSystemTrusted = false;
+/** The system's authorities are read again after this. */
+const READ_MS = 5000;
+
+let readAt = Number.NEGATIVE_INFINITY;
+let reading = Promise.resolve();
 
 /**
  * Trusts the authorities that the system trusts, such as a company's own, beside those that everybody knows. They are read
- * only where a certificate needs them: that takes as long as a tenth of a start.
+ * only where a certificate needs them, and again where one needs others: whoever is told of it may add its authority.
  */
 export const trustingFetch: typeof fetch = async (resource, init) => {
-  const wasSystemTrusted = isSystemTrusted;
   try {
     return await fetch(resource, init);
   } catch (error) {
-    if (wasSystemTrusted || !UNTRUSTED.has(codeOf(error))) throw error;
-    const { getCACertificates, setDefaultCACertificates } = await import("node:tls");
-    if (!isSystemTrusted) {
-      setDefaultCACertificates([...getCACertificates("default"), ...getCACertificates("system")]);
-      isSystemTrusted = true;
+    if (!UNTRUSTED.has(codeOf(error))) throw error;
+    if (performance.now() - readAt > READ_MS) {
+      readAt = performance.now();
+      reading = trustSystem().catch((fault: unknown) => log.warn("the system's authorities can't be read", { fault }));
     }
+    await reading;
     // What is read piece by piece can't be sent again.
     if (init?.body instanceof ReadableStream) throw error;
     return fetch(resource, init);
   }
 };
+
+/** A process reads them once only, and does nothing else meanwhile. So another one does. */
+async function trustSystem(): Promise<void> {
+  const [{ execFile }, { promisify }, { getCACertificates, setDefaultCACertificates }] = await Promise.all([
+    import("node:child_process"),
+    import("node:util"),
+    import("node:tls"),
+  ]);
+  const program = 'JSON.stringify(require("node:tls").getCACertificates("system"))';
+  const options = { timeout: READING_LIMIT_MS, maxBuffer: MOST_BYTES };
+  const { stdout } = await promisify(execFile)(process.execPath, ["-p", program], options);
+  setDefaultCACertificates([...getCACertificates("bundled"), ...getCACertificates("extra"), ...JSON.parse(stdout)]);
+}
 
 /** What is wrong with the certificate at an address, in words that follow "the certificate of …". */
 export async function certificateFault(address: string, error: unknown): Promise<string> {
@@ -60,7 +81,7 @@ export async function certificateFault(address: string, error: unknown): Promise
     case EARLY:
       return `is not valid yet${from && `, but from ${from} on`}`;
     case OTHER_NAME:
-      return `is another server's${made && `, "${made}"`}`;
+      return `doesn't hold for that address${made && made !== new URL(address).hostname ? `, but for "${made}"` : ""}`;
     default:
       return `comes from ${by ? `"${by}"` : "an authority"}, which this system doesn't trust`;
   }
