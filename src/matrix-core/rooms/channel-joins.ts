@@ -39,6 +39,7 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
     );
   };
   const isSuggested = (roomId: string): boolean => suggested().some((channel) => channel.roomId === roomId);
+  const isIn = (roomId: string): boolean => book.entries.get(roomId)?.membership === "join";
   const remember = (roomIds: readonly string[]): void => {
     for (const roomId of roomIds) known.add(roomId);
     rooms.keep(KEPT, [...known]);
@@ -83,18 +84,20 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
       if (end.signal.aborted) return;
       // The reader may have left the space by now.
       if (!isSuggested(roomId)) continue;
-      const isIn = book.entries.get(roomId)?.membership === "join";
-      if (!isIn) {
-        joining = { roomId, end: new AbortController() };
-        const signal = AbortSignal.any([end.signal, joining.end.signal]);
+      if (!isIn(roomId)) {
+        const own = new AbortController();
+        joining = { roomId, end: own };
+        const signal = AbortSignal.any([end.signal, own.signal]);
         try {
           if ((await isOwn(spaceId, roomId, via)) && !(await wasOut(roomId)))
             await homeserver.background.joinRoom(roomId, via, signal);
         } catch (error) {
           log.debug("a channel of a space could not be joined", { roomId, error });
-          if (isOffline(error)) throw error;
+          if (own.signal.aborted) {
+            if (!isIn(roomId)) continue;
+          } else if (isOffline(error)) throw error;
           // The next run tries again what may work by then.
-          if (error instanceof HomeserverError && error.mayPass) continue;
+          else if (error instanceof HomeserverError && error.mayPass) continue;
         } finally {
           joining = undefined;
         }
@@ -110,6 +113,8 @@ export function keepChannelsJoined(context: SessionContext, book: RoomBook, dire
     else run();
   });
   const unfollow = book.follow((changes, spacesChanged) => {
+    // The reader may be quicker, and out again by the time that the homeserver takes another join.
+    if (joining && isIn(joining.roomId)) joining.end.abort();
     const goesOn = changes.some(({ before, after }) => before?.successor !== after?.successor);
     if (!(spacesChanged || goesOn) || rooms.kept(KEPT) === undefined) return;
     if (joining && !isSuggested(joining.roomId)) joining.end.abort();

@@ -64,6 +64,40 @@ test("lets the reader's own go first, and holds up nothing of another kind", asy
   expect(done.slice(3)).toEqual(["the reader's", "three", "four"]);
 });
 
+test("keeps room for the reader's own joins while a large space's channels are joined", async () => {
+  const [joins, done, closing] = [limitOf(10, 10_000), [] as string[], new AbortController()];
+  const allowance = new Allowance({ closing: closing.signal });
+  const join = async (name: string, isBackground: boolean): Promise<void> => {
+    await allowance.ask(kindOf("POST", "/join/!a"), isBackground, async () => joins());
+    done.push(name);
+  };
+  await join("the space", false);
+  const channels = Array.from({ length: 40 }, () => join("a channel", true));
+  const ended = Promise.allSettled(channels);
+  for (const minute of [1, 2, 3]) {
+    for (const name of ["one", "two"]) {
+      void join(`${name} at ${minute}`, false);
+      await vi.advanceTimersByTimeAsync(1);
+      expect(done.at(-1)).toBe(`${name} at ${minute}`);
+    }
+    await vi.advanceTimersByTimeAsync(60_000);
+  }
+  await vi.advanceTimersByTimeAsync(300_000);
+  await ended;
+  expect(done).toHaveLength(47);
+});
+
+test("takes up its pace again after a refusal that was none of a limit", async () => {
+  const allowance = new Allowance();
+  const answers = [() => refuse(10_000)];
+  const read = () => allowance.ask("GET rooms", false, async () => answers.pop()?.());
+  const reading = (async () => {
+    for (let page = 0; page < 100; page += 1) await read();
+  })();
+  await vi.advanceTimersByTimeAsync(60_000);
+  await reading;
+});
+
 test("says soon what would take too long for the reader, and goes on with what nobody waits for", async () => {
   const allowance = new Allowance();
   const create = (isBackground: boolean) => {
@@ -73,7 +107,7 @@ test("says soon what would take too long for the reader, and goes on with what n
   };
   await expect(create(false)).rejects.toMatchObject({ kind: "RateLimited", retryAfterMs: 200_000 });
   const late = create(true);
-  await vi.advanceTimersByTimeAsync(200_001);
+  await vi.advanceTimersByTimeAsync(300_001);
   await late;
 });
 

@@ -8,8 +8,17 @@ export const LONGEST_ASKED_MS = 5 * 60_000;
 const SHORTEST_MS = 500;
 /** After a refusal requests go out one by one, no slower than this. */
 const SLOWEST_MS = 10_000;
+/** Each request that is taken shortens the way to the next one so far: one refusal says little of what comes later. */
+const RECOVERY = 0.75;
 /** A longer wait is one person's or one room's, and holds up nothing else. */
 const SHARED_MS = 30_000;
+/**
+ * Most homeservers take ten joins at once and then one in ten seconds. A large space's channels would use them up before the
+ * first refusal tells of that, and the reader's own join would wait. So as many go out in the background, and no more.
+ */
+const JOIN_MS = 10_000;
+const JOINS_AT_ONCE = 10;
+const JOINS_IN_BACKGROUND = 6;
 /**
  * A refused invitation can count against the invited person all the same, who may get five in a row. So the next try comes
  * when each limit that it meets has room again, and not only the first one that the homeserver names.
@@ -24,6 +33,8 @@ interface Limit {
   paceMs: number;
   /** How many of the reader's requests wait for it. */
   line: number;
+  /** Until when what went out counts, where the usual limit is known. */
+  countsUntil: number;
 }
 
 interface AllowanceOptions {
@@ -60,19 +71,23 @@ export class Allowance {
     const end = AbortSignal.any([signal, this.#closing]);
     let askedMs = 0;
     for (;;) {
-      await this.#turn(limit, isBackground, end);
+      await this.#turn(limit, kind === JOIN ? JOIN_MS : 0, isBackground, end);
       try {
-        return await request();
+        const answer = await request();
+        limit.paceMs *= RECOVERY;
+        return answer;
       } catch (error) {
         const waitMs = this.#heed(kind, error);
         askedMs += waitMs;
         if (waitMs === 0 || end.aborted || (!isBackground && askedMs > READER_LIMIT_MS)) throw error;
-        if (waitMs > SHARED_MS) await this.#wait(waitMs, isBackground, end);
+        if (waitMs <= SHARED_MS) continue;
+        // Every other turn is the reader's.
+        await this.#wait(isBackground ? Math.min(2 * waitMs, LONGEST_ASKED_MS) : waitMs, isBackground, end);
       }
     }
   }
 
-  /** Sends a request at once and once only. Whoever repeats it in a way of their own does so as the reader. */
+  /** Sends at once and once only what the reader waits for and its caller repeats in a way of its own. */
   async askNow<Answer>(kind: string, request: () => Promise<Answer>): Promise<Answer> {
     try {
       return await request();
@@ -84,7 +99,7 @@ export class Allowance {
   }
 
   #limit(kind: string): Limit {
-    const limit = this.#limits.get(kind) ?? { freeAt: 0, paceMs: 0, line: 0 };
+    const limit = this.#limits.get(kind) ?? { freeAt: 0, paceMs: 0, line: 0, countsUntil: 0 };
     this.#limits.set(kind, limit);
     return limit;
   }
@@ -101,9 +116,12 @@ export class Allowance {
     return waitMs;
   }
 
-  async #turn(limit: Limit, isBackground: boolean, end: AbortSignal): Promise<void> {
-    const freeAt = (): number =>
-      isBackground ? Math.max(limit.freeAt + limit.paceMs, this.#readerWaitsUntil) : limit.freeAt;
+  async #turn(limit: Limit, usualMs: number, isBackground: boolean, end: AbortSignal): Promise<void> {
+    const freeAt = (): number => {
+      if (!isBackground) return limit.freeAt;
+      const sparingAt = limit.countsUntil - (JOINS_IN_BACKGROUND - 1) * usualMs;
+      return Math.max(limit.freeAt + limit.paceMs, this.#readerWaitsUntil, sparingAt);
+    };
     if (!isBackground) limit.line += 1;
     try {
       for (let waitMs = freeAt() - performance.now(); waitMs > 0; waitMs = freeAt() - performance.now()) {
@@ -113,6 +131,8 @@ export class Allowance {
       if (!isBackground) limit.line -= 1;
     }
     limit.freeAt += limit.paceMs;
+    const now = performance.now();
+    limit.countsUntil = Math.min(Math.max(limit.countsUntil, now) + usualMs, now + JOINS_AT_ONCE * usualMs);
   }
 
   /** `moreMs` is how much longer others of the reader's requests wait behind this one. */
@@ -132,10 +152,11 @@ export class Allowance {
 }
 
 const INVITATION = "invitation";
+const JOIN = "join";
 
 /** What homeservers count apart, by their requests; everything else by where its path begins. */
 export function kindOf(method: string, path: string): string {
-  if (path.startsWith("/join/")) return "join";
+  if (path.startsWith("/join/")) return JOIN;
   if (method !== "GET" && /^\/rooms\/[^/]+\/(invite$|state\/m\.room\.member\/)/.test(path)) return INVITATION;
   const isEvent =
     method !== "GET" && /^\/(profile|rooms\/[^/]+\/(send|state|redact|leave|kick|ban|unban))\b/.test(path);

@@ -88,8 +88,8 @@ function escaped(id: string): string {
  * Every request of the client-server interface that the core makes, one function each. Add what you need here, so that
  * nobody writes a path elsewhere. Each fails with a `HomeserverError`; its `kind` is what the page may see.
  *
- * Where the homeserver asks to wait they do so, and ask again. Only what is of no use later goes out by `requestNow`, and
- * what its caller repeats in its own way.
+ * Where the homeserver asks to wait they do so, and ask again. Only what is of no use later goes out by `transport` itself,
+ * and what its caller repeats in its own way.
  *
  * The requests themselves are what the reader does. The same ones in `background` are for what nobody waits for: they let
  * the reader's go first, and wait for as long as it takes.
@@ -104,8 +104,6 @@ export function homeserverOver(transport: Transport, userId: string, allowance =
 export type Homeserver = ReturnType<typeof homeserverOver>;
 
 function requestsOver(transport: Transport, userId: string, allowance: Allowance, isBackground: boolean) {
-  const requestNow: Transport["request"] = (method, path, options) =>
-    allowance.askNow(kindOf(method, path), () => transport.request(method, path, options));
   const request: Transport["request"] = (method, path, options) =>
     allowance.ask(kindOf(method, path), isBackground, () => transport.request(method, path, options), options?.signal);
   const get = async (path: string, query?: Query, options?: RequestOptions): Promise<Content> =>
@@ -132,13 +130,13 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     /** What any homeserver answers without a thought. */
     versions: () => get("/versions", {}, { prefix: "/_matrix/client" }),
     sync: async (query: Query, options: RequestOptions) =>
-      readSync(await requestNow("GET", "/sync", { ...options, query })),
+      readSync(await transport.request("GET", "/sync", { ...options, query })),
 
     /** The reader's invitations, without a look at any other room. Not every homeserver offers that. */
     invitations: async (options: RequestOptions) => {
       const invitations = { ranges: [[0, 999]], filters: { is_invite: true }, required_state: [], timeline_limit: 0 };
       const body = { conn_id: "invitations", lists: { invitations } };
-      return readInvitations(await requestNow("POST", "/sync", { ...options, prefix: ROOM_LISTS, body }));
+      return readInvitations(await transport.request("POST", "/sync", { ...options, prefix: ROOM_LISTS, body }));
     },
 
     // Rooms
@@ -210,13 +208,18 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     // Writing
     send: async (...event: Written) => readWritten(await request(...sending(...event))),
     /** For the outbox, which tries again by itself and tells the reader why a message waits. */
-    sendNow: async (...event: Written) => readWritten(await requestNow(...sending(...event))),
+    sendNow: async (...event: Written) => {
+      const [method, path, options] = sending(...event);
+      return readWritten(await allowance.askNow(kindOf(method, path), () => transport.request(method, path, options)));
+    },
     redact: async (roomId: string, eventId: string, transactionId: string) =>
       readWritten(await put(path`/rooms/${roomId}/redact/${eventId}/${transactionId}`, {})),
     typing: (roomId: string, typing: boolean, timeout: number) =>
-      requestNow("PUT", path`/rooms/${roomId}/typing/${userId}`, { body: typing ? { typing, timeout } : { typing } }),
+      transport.request("PUT", path`/rooms/${roomId}/typing/${userId}`, {
+        body: typing ? { typing, timeout } : { typing },
+      }),
     receipt: (roomId: string, eventId: string, thread: string) =>
-      requestNow("POST", path`/rooms/${roomId}/receipt/m.read/${eventId}`, { body: { thread_id: thread } }),
+      transport.request("POST", path`/rooms/${roomId}/receipt/m.read/${eventId}`, { body: { thread_id: thread } }),
     readMarkers: (roomId: string, markers: { "m.fully_read": string; "m.read"?: string }) =>
       post(path`/rooms/${roomId}/read_markers`, markers),
 
@@ -239,7 +242,7 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
       transport.request("PUT", path`/presence/${userId}/status`, { body: { presence, status_msg: statusText } }),
     mutualRooms: async (person: string, options: RequestOptions) =>
       readContent(
-        await requestNow("GET", "/mutual_rooms", { ...options, query: { user_id: person }, prefix: CLIENT_V1 }),
+        await transport.request("GET", "/mutual_rooms", { ...options, query: { user_id: person }, prefix: CLIENT_V1 }),
       ),
     searchPeople: async (searchTerm: string, limit: number) =>
       readPeople(await post("/user_directory/search", { search_term: searchTerm, limit })),
