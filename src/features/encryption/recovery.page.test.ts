@@ -127,6 +127,17 @@ it("leads on by the keyboard from a verification with the device that holds the 
   await button(page, "Set up recovery").and(page.locator(":focus")).waitFor();
 });
 
+it("leads on whoever has lost the device that holds the keys", async () => {
+  core
+    .starts("recoveryStep", { kind: "SetUp", refusal: "OtherDevice" })
+    .answers("startIdentityReset", { kind: "None" })
+    .answers("finishIdentityReset", "EsTc 5678");
+  const page = await openPage(core, { bridge });
+  await button(page, "Set up recovery").click();
+  await dialog(page, "Reset your identity").getByRole("button", { name: "Reset identity" }).click();
+  await newKey(page).waitFor();
+});
+
 it("goes on by the keyboard where a reset was asked for that is called off", async () => {
   core
     .starts("recoveryStep", { kind: "SetUp", refusal: "ResetIdentity" })

@@ -139,10 +139,12 @@ export function useRecoveryFlow(core: Core): RecoveryFlow {
   return {
     busy,
     unfinished,
-    setUp: async (refusal) =>
-      refusal !== "RecoveryKey" || (await confirm(WITHOUT_BACKUP_QUESTION))
-        ? makeKey(core.setUpRecovery, (error) => (refusalOf(error) ? undefined : SET_UP_PROBLEM))
-        : undefined,
+    setUp: async (refusal) => {
+      // Only the reader knows that the device is gone which they are told to verify with.
+      if (refusal === "OtherDevice") return resetIdentity();
+      if (refusal === "RecoveryKey" && !(await confirm(WITHOUT_BACKUP_QUESTION))) return undefined;
+      return makeKey(core.setUpRecovery, (error) => (refusalOf(error) ? undefined : SET_UP_PROBLEM));
+    },
     changeKey: async () =>
       (await confirm(CHANGE_KEY_QUESTION)) ? makeKey(core.changeRecoveryKey, () => CHANGE_KEY_PROBLEM) : undefined,
     enterKey: () => setEntering(true),

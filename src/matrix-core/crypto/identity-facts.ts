@@ -1,5 +1,6 @@
+import type { Device } from "matrix-js-sdk/lib/models/device.js";
 import { present } from "../../shared/core-port/present.ts";
-import { type Content, record, text } from "../matrix-event.ts";
+import { type Content, number, record, text } from "../matrix-event.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -10,12 +11,16 @@ import type { IdentityFacts } from "./recovery-state.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
 import { forgetUntakenKey, isKeyLost } from "./unsaved-key.ts";
 
-const IDENTITY_SECRETS = ["m.cross_signing.master", "m.cross_signing.self_signing", "m.cross_signing.user_signing"];
+export const IDENTITY_SECRETS = [
+  "m.cross_signing.master",
+  "m.cross_signing.self_signing",
+  "m.cross_signing.user_signing",
+] as const;
 const BACKUP_SECRET = "m.megolm_backup.v1";
 
 /**
- * Kept from the moment that a new identity is taken until its recovery is set up: the recovery key on the homeserver
- * opens the old one.
+ * Kept from the moment that a new identity is taken until its recovery is set up, and of a recovery key that turned out not to
+ * open the identity, its id: it opens an older one.
  */
 export const OUTDATED_RECOVERY = "crypto/outdated-recovery";
 
@@ -35,40 +40,38 @@ export interface BackupVerdict {
 }
 
 /** Asks the encryption layer and the homeserver how the account's encryption stands. Fails without a network. */
-export async function readIdentityFacts(
-  crypto: SdkCrypto,
-  { homeserver, own, rooms, userId, deviceId }: SessionContext,
-): Promise<IdentityFacts> {
-  const [hasIdentity, newest] = await Promise.all([
+export async function readIdentityFacts(crypto: SdkCrypto, context: SessionContext): Promise<IdentityFacts> {
+  const { homeserver, own, rooms, userId, deviceId } = context;
+  const [hasIdentity, backup] = await Promise.all([
     crypto.userHasCrossSigningKeys(userId, true),
-    readBackup(homeserver),
+    backupState(crypto, context),
     forgetUntakenKey(own, homeserver),
   ]);
-  const [held, isUsed, devices] = await Promise.all([
-    crypto.olmMachine.crossSigningStatus(),
-    usesBackup(crypto, newest),
-    verifiedDevices(crypto, userId),
-  ]);
-  const backup = isUsed ? "Used" : unusedBackup(own, rooms, newest);
+  const [holdsIdentity, devices] = await Promise.all([holdsOwnIdentity(crypto), verifiedDevices(crypto, userId)]);
   return {
     hasIdentity,
     offersIdentity: hasIdentity || keptValue(own, NO_IDENTITIES) !== true,
     wantsApproval: keptValue(own, WANTS_APPROVAL) === true,
-    holdsIdentity: held.hasMaster && held.hasSelfSigning && held.hasUserSigning,
+    holdsIdentity,
     isVerified: devices.has(deviceId),
-    recoveryKey: whatRecoveryOpens(own, rooms, [
-      ...(hasIdentity ? IDENTITY_SECRETS : []),
-      ...(newest.isOffered && backup !== "Apart" ? [BACKUP_SECRET] : []),
-    ]),
+    recoveryKey: whatRecoveryOpens(own, rooms, { hasIdentity, holdsIdentity, backup }),
     backup,
-    hasOtherDevice: [...devices].some((device) => device !== deviceId),
+    // One that only stands in for the reader while they have none open can't be asked for anything.
+    hasOtherDevice: [...devices].some(([id, { dehydrated }]) => id !== deviceId && !dehydrated),
   };
+}
+
+export async function holdsOwnIdentity({ olmMachine }: SdkCrypto): Promise<boolean> {
+  const { hasMaster, hasSelfSigning, hasUserSigning } = await olmMachine.crossSigningStatus();
+  return hasMaster && hasSelfSigning && hasUserSigning;
 }
 
 interface ServerBackup {
   readonly isOffered: boolean;
   /** None while the account has no backup. */
   readonly version?: string;
+  /** How many keys are in it, where that is told. */
+  readonly count?: number;
   /** Its public key, and how its key is made from a passphrase where it was. */
   readonly about: Content;
 }
@@ -77,23 +80,32 @@ interface ServerBackup {
 export async function readBackup(homeserver: Homeserver): Promise<ServerBackup> {
   return homeserver
     .keyBackup()
-    .then(({ version, auth_data }) =>
-      present({ isOffered: true, version: text(version), about: record(auth_data) ?? {} }),
+    .then(({ version, count, auth_data }) =>
+      present({ isOffered: true, version: text(version), count: number(count), about: record(auth_data) ?? {} }),
     )
     .catch(whereRefused(["NotFound"], () => ({ isOffered: true, about: {} })))
     .catch(whereNotOffered(() => ({ isOffered: false, about: {} })));
 }
 
-function unusedBackup(own: Database, rooms: RoomStore, { isOffered, version }: ServerBackup): IdentityFacts["backup"] {
+/** How the homeserver's newest key backup stands to this device. */
+export async function backupState(
+  crypto: SdkCrypto,
+  { homeserver, own, rooms }: Pick<SessionContext, "homeserver" | "own" | "rooms">,
+): Promise<IdentityFacts["backup"]> {
+  const newest = await readBackup(homeserver);
+  const { isOffered, version, count } = newest;
   if (!isOffered) return "NotOffered";
-  if (!version) return "None";
+  if (version === undefined) return "None";
+  if (await usesBackup(crypto, newest)) return "Used";
   const verdict = keptValue<BackupVerdict>(own, BACKUP_VERDICT);
   if (verdict?.version === version) return verdict.state;
-  return record(rooms.accountData(0, BACKUP_SECRET)?.encrypted) ? "Locked" : "Apart";
+  if (isBehind(rooms, BACKUP_SECRET, recoveryKeyId(rooms))) return "Locked";
+  // Nobody ever got the key of one whose making broke off, and nothing lies in it.
+  return count === 0 ? "None" : "Apart";
 }
 
 /** Whether this device hands its keys to the backup and can read what is in it. */
-export async function usesBackup(crypto: SdkCrypto, { version, about }: ServerBackup): Promise<boolean> {
+async function usesBackup(crypto: SdkCrypto, { version, about }: ServerBackup): Promise<boolean> {
   if (version === undefined) return false;
   // The library looks for the backup once, as it opens, and finds none without a network.
   if ((await crypto.getActiveSessionBackupVersion()) !== version) await crypto.checkKeyBackupAndEnable();
@@ -103,13 +115,13 @@ export async function usesBackup(crypto: SdkCrypto, { version, about }: ServerBa
   return decryptionKey?.megolmV1PublicKey.publicKeyBase64 === about.public_key;
 }
 
-/** The reader's devices that their identity has signed. */
-export async function verifiedDevices(crypto: SdkCrypto, userId: string): Promise<ReadonlySet<string>> {
+/** The reader's devices that their identity has signed, by id. */
+export async function verifiedDevices(crypto: SdkCrypto, userId: string): Promise<ReadonlyMap<string, Device>> {
   const devices = (await crypto.getUserDeviceInfo([userId], true)).get(userId);
-  const verified = new Set<string>();
-  for (const device of devices?.keys() ?? []) {
-    const status = await crypto.getDeviceVerificationStatus(userId, device);
-    if (status?.signedByOwner) verified.add(device);
+  const verified = new Map<string, Device>();
+  for (const [id, device] of devices ?? []) {
+    const status = await crypto.getDeviceVerificationStatus(userId, id);
+    if (status?.signedByOwner) verified.set(id, device);
   }
   return verified;
 }
@@ -119,10 +131,27 @@ export function recoveryKeyId(rooms: RoomStore): string | undefined {
   return text(rooms.accountData(0, "m.secret_storage.default_key")?.key);
 }
 
-function whatRecoveryOpens(own: Database, rooms: RoomStore, secrets: readonly string[]): IdentityFacts["recoveryKey"] {
+/** The ids of the recovery keys that open the key backup, of which the one in use need not be any. */
+export const backupKeyIds = (rooms: RoomStore): readonly string[] =>
+  Object.keys(record(rooms.accountData(0, BACKUP_SECRET)?.encrypted) ?? {});
+
+const isBehind = (rooms: RoomStore, secret: string, keyId: string | undefined): boolean =>
+  keyId !== undefined && record(rooms.accountData(0, secret)?.encrypted)?.[keyId] !== undefined;
+
+function whatRecoveryOpens(
+  own: Database,
+  rooms: RoomStore,
+  { hasIdentity, holdsIdentity, backup }: Pick<IdentityFacts, "hasIdentity" | "holdsIdentity" | "backup">,
+): IdentityFacts["recoveryKey"] {
   const id = recoveryKeyId(rooms);
   if (id === undefined || !rooms.accountData(0, `m.secret_storage.key.${id}`)?.algorithm) return "None";
-  if (keptValue(own, OUTDATED_RECOVERY) || isKeyLost(own, id)) return "Lacks";
-  const opens = (secret: string): boolean => record(rooms.accountData(0, secret)?.encrypted)?.[id] !== undefined;
-  return secrets.every(opens) ? "Opens" : "Lacks";
+  if (isKeyLost(own, id)) return "Lacks";
+  const outdated = keptValue(own, OUTDATED_RECOVERY);
+  const opensIdentity =
+    outdated !== true && outdated !== id && IDENTITY_SECRETS.every((secret) => isBehind(rooms, secret, id));
+  const opensBackup = isBehind(rooms, BACKUP_SECRET, id);
+  // Whatever else it lacks, the reader is asked for a key that gives this device something.
+  if ((hasIdentity && !holdsIdentity && opensIdentity) || (backup === "Locked" && opensBackup)) return "Opens";
+  const isWhole = (!hasIdentity || opensIdentity) && (backup === "Apart" || backup === "NotOffered" || opensBackup);
+  return isWhole ? "Opens" : "Lacks";
 }

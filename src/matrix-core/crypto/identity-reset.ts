@@ -25,8 +25,10 @@ const KEYS_RETRY_MS = 2000;
 interface NewIdentity {
   /** What the homeserver must take before anything else changes. */
   readonly publicKeys: Content;
-  readonly privateKeys: CrossSigningKeyExport;
+  readonly privateKeys: PrivateKeys;
 }
+
+type PrivateKeys = Pick<CrossSigningKeyExport, "masterKey" | "self_signing_key" | "userSigningKey">;
 
 /**
  * Begins a reset of the account's identity. The new identity is made apart, in memory, and until the homeserver has taken
@@ -131,12 +133,12 @@ async function makeIdentity(userId: string, deviceId: string): Promise<NewIdenti
   }
 }
 
-/** Makes the identity this device's own and signs the device with it. */
-async function takeIdentity(
+/** Makes the account's identity this device's own and signs the device with it; fails where the keys are another one's. */
+export async function takeIdentity(
   crypto: SdkCrypto,
   userId: string,
   deviceId: string,
-  { masterKey, self_signing_key, userSigningKey }: CrossSigningKeyExport,
+  { masterKey, self_signing_key, userSigningKey }: PrivateKeys,
 ): Promise<void> {
   const { UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
   const { olmMachine, outgoingRequestProcessor } = crypto;

@@ -1,21 +1,22 @@
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
-import { OUTDATED_RECOVERY, readBackup, recoveryKeyId, usesBackup } from "./identity-facts.ts";
+import { backupState, OUTDATED_RECOVERY, recoveryKeyId } from "./identity-facts.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import type { SdkCrypto } from "./sdk-crypto.ts";
 import { forgetUntakenKey, keepUnsavedKey, loseUnsavedKey } from "./unsaved-key.ts";
 
 /**
  * Makes a recovery key and puts the account's secrets behind it; gives the key for the reader to keep. A key backup is begun
- * where this device can't read the newest one.
+ * where there is none that somebody may still open.
  */
 export async function newRecovery(
   crypto: SdkCrypto,
   holder: RecoveryKeyHolder,
-  { own, rooms, homeserver }: Pick<SessionContext, "own" | "rooms" | "homeserver">,
+  context: Pick<SessionContext, "own" | "rooms" | "homeserver">,
 ): Promise<string> {
-  const backup = await readBackup(homeserver);
-  const setupNewKeyBackup = backup.isOffered && !(await usesBackup(crypto, backup));
+  const { own, rooms, homeserver } = context;
+  const backup = await backupState(crypto, context);
+  const setupNewKeyBackup = backup === "None" || backup === "Locked";
   const created = await crypto.createRecoveryKeyFromPassphrase();
   if (created.encodedPrivateKey === undefined) throw new Error("the recovery key has no written form");
   const replaces = recoveryKeyId(rooms);

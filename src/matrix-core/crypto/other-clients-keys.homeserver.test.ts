@@ -87,9 +87,36 @@ const identityBesideBackup =
     await makeIdentity(crypto);
     const key = await crypto.createRecoveryKeyFromPassphrase(words);
     await crypto.bootstrapSecretStorage({ createSecretStorageKey: async () => key });
-    await person.call("PUT", `/user/${person.userId}/account_data/m.megolm_backup.v1`, {});
+    await person.call("PUT", accountData(person, "m.megolm_backup.v1"), {});
     return words;
   };
+
+const accountData = (person: TestAccount, type: string) => `/user/${person.userId}/account_data/${type}`;
+
+/** The recovery key was to be changed, and the app ended before the secrets were behind the new one. */
+const beforeBrokenChange: KeyMaking = async (crypto, person) => {
+  const kept = await behindOneKey()(crypto, person);
+  const algorithm = "m.secret_storage.v1.aes-hmac-sha2";
+  await person.call("PUT", accountData(person, "m.secret_storage.key.next"), { algorithm, iv: "AAAA", mac: "AAAA" });
+  await person.call("PUT", accountData(person, "m.secret_storage.default_key"), { key: "next" });
+  return kept;
+};
+
+/** A reset gave the account another identity, and ended before that was behind the recovery key. */
+const beforeBrokenReset: KeyMaking = async (crypto, person) => {
+  const kept = await behindOneKey()(crypto, person);
+  const secrets = ["master", "self_signing", "user_signing"].map((name) => `m.cross_signing.${name}`);
+  const stored = await Promise.all(secrets.map((name) => person.call<object>("GET", accountData(person, name))));
+  await crypto.bootstrapCrossSigning({
+    setupNewCrossSigning: true,
+    authUploadDeviceSigningKeys: async (upload) => {
+      const { userName: user, password } = person;
+      await upload({ type: "m.login.password", identifier: { type: "m.id.user", user }, password });
+    },
+  });
+  for (const [index, name] of secrets.entries()) await person.call("PUT", accountData(person, name), stored[index]);
+  return kept;
+};
 
 async function signedIn(person: TestAccount) {
   const folder = coreFolder();
@@ -137,6 +164,60 @@ test("an older backup's key is asked for once the recovery key has opened the id
   await session.recover(kept);
   await reach(ASKED_FIRST);
   await session.recover(WORDS);
+  await session.setUpRecovery();
+  await reach({ status: "Enabled" });
+  const chat = await followRoom(session, room);
+  await until(chat.texts, (texts) => texts.includes(WRITTEN));
+});
+
+test("the recovery key from before a change that broke off opens everything", async () => {
+  const { person, room, kept } = await writtenElsewhere(beforeBrokenChange);
+  const { session, reach } = await signedIn(person);
+  await reach(ASKED_BESIDE_THE_ROOMS);
+  await session.recover(kept);
+  const chat = await followRoom(session, room);
+  await until(chat.texts, (texts) => texts.includes(WRITTEN));
+  await session.setUpRecovery();
+  await reach({ status: "Enabled" });
+});
+
+test("a recovery key that opens only the history does that, and a reset leaves the backup as it is", async () => {
+  const { person, room, kept } = await writtenElsewhere(beforeBrokenReset);
+  const { version } = await person.call<{ version: string }>("GET", "/room_keys/version");
+  const { session, reach } = await signedIn(person);
+  await reach(ASKED_BESIDE_THE_ROOMS);
+  await session.recover(kept);
+  const chat = await followRoom(session, room);
+  await until(chat.texts, (texts) => texts.includes(WRITTEN));
+  await (await session.resetIdentity()).finish(person.password);
+  await reach({ status: "Enabled" });
+  expect(await person.call("GET", "/room_keys/version")).toMatchObject({ version });
+});
+
+test("an identity opens with its recovery key where the key backup was deleted, and the key stays", async () => {
+  const { person, kept } = await writtenElsewhere(behindOneKey());
+  const { version } = await person.call<{ version: string }>("GET", "/room_keys/version");
+  await person.call("DELETE", `/room_keys/version/${version}`);
+  const { session, reach } = await signedIn(person);
+  await reach(ASKED_BESIDE_THE_ROOMS);
+  await session.recover(kept);
+  await reach({ status: "Enabled" });
+  const later = await signedIn(person);
+  await later.session.recover(kept);
+  await later.reach({ status: "Enabled" });
+});
+
+test("whoever has lost the device with their identity gets a new one, and is asked for their old backup's key", async () => {
+  const { person, room, kept } = await writtenElsewhere(async (crypto, person) => {
+    const kept = await backupAlone()(crypto, person);
+    await makeIdentity(crypto);
+    return kept;
+  });
+  const { session, reach } = await signedIn(person);
+  await reach({ step: { kind: "SetUp", refusal: "OtherDevice" } });
+  await (await session.resetIdentity()).finish(person.password);
+  await reach(ASKED_FIRST);
+  await session.recover(kept);
   await session.setUpRecovery();
   await reach({ status: "Enabled" });
   const chat = await followRoom(session, room);

@@ -10,12 +10,15 @@ import type { CryptoLink } from "./crypto-link.ts";
 import {
   BACKUP_VERDICT,
   type BackupVerdict,
+  backupKeyIds,
+  IDENTITY_SECRETS,
   NO_IDENTITIES,
+  OUTDATED_RECOVERY,
   readBackup,
   recoveryKeyId,
   WANTS_APPROVAL,
 } from "./identity-facts.ts";
-import { startIdentityReset } from "./identity-reset.ts";
+import { startIdentityReset, takeIdentity } from "./identity-reset.ts";
 import type { IdentityWatch } from "./identity-watch.ts";
 import { newRecovery } from "./new-recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
@@ -45,7 +48,7 @@ export function recoveryOperations(
   holder: RecoveryKeyHolder,
   typedPassword: () => string | undefined,
 ) {
-  const { own, rooms, homeserver, closing } = context;
+  const { own, rooms, homeserver, closing, userId, deviceId } = context;
 
   /** Thousands of keys take a while; messages open as they come. What a close or a kill breaks off begins anew at a start. */
   const restoreInBackground = async (crypto: SdkCrypto): Promise<void> => {
@@ -135,30 +138,74 @@ export function recoveryOperations(
     return true;
   };
 
-  /** Opens what lies behind the recovery key that is held. */
-  const openSecrets = async (crypto: SdkCrypto, typed: string): Promise<void> => {
-    // Without our own public keys the private ones would not be taken.
-    const hasIdentity = await crypto.userHasCrossSigningKeys(crypto.olmMachine.userId.toString(), true);
-    const { hasMaster: hadIdentity } = await crypto.olmMachine.crossSigningStatus();
-    if (hasIdentity) {
-      // Where the recovery key does not open the identity, the next call would replace it.
-      if (!(await crypto.getCrossSigningStatus()).privateKeysInSecretStorage) throw wrongKey();
-      await crypto.bootstrapCrossSigning({});
-    }
+  /** Takes the account's identity from behind the recovery key that is held; says whether it was there. */
+  const openIdentity = async (crypto: SdkCrypto): Promise<boolean> => {
+    const { secretStorage } = await link.client();
     try {
-      await crypto.loadSessionBackupPrivateKeyFromSecretStorage();
+      const [masterKey, self_signing_key, userSigningKey] = await Promise.all(
+        IDENTITY_SECRETS.map((secret) => secretStorage.get(secret)),
+      );
+      await takeIdentity(crypto, userId, deviceId, { masterKey, self_signing_key, userSigningKey });
+      return true;
     } catch (error) {
       if (isRequestFailure(error)) throw homeserverError(error);
-      // Many made a passphrase for the backup first and took it for the recovery key later.
-      if (await openBackup(typed)) await crypto.bootstrapSecretStorage({});
-      else if (!hasIdentity) throw error;
-      else {
-        log.warn("the recovery key opens no key backup", { error });
-        if ((await judgeBackup("Apart")) && hadIdentity) throw wrongKey();
-      }
+      log.warn("the recovery key does not open the identity", { error });
+      return false;
     }
+  };
+
+  /** The same for the key backup. */
+  const openBackupSecret = async (crypto: SdkCrypto): Promise<boolean> => {
+    try {
+      await crypto.loadSessionBackupPrivateKeyFromSecretStorage();
+      return true;
+    } catch (error) {
+      if (isRequestFailure(error)) throw homeserverError(error);
+      log.warn("the recovery key does not open the key backup", { error });
+      return false;
+    }
+  };
+
+  /**
+   * Opens what lies behind the recovery key that is held. Other clients, and set-ups that broke off, leave the identity behind
+   * it without the backup, or the other way round.
+   */
+  const openSecrets = async (crypto: SdkCrypto, { id, isInUse, isMarked }: TypedKey, typed: string): Promise<void> => {
+    const { hasIdentity, holdsIdentity, isVerified, backup } = await watch.check();
+    const wantsIdentity = hasIdentity && !(holdsIdentity && isVerified);
+    const opensIdentity = wantsIdentity && (await openIdentity(crypto));
+    if (wantsIdentity && isInUse && isMarked) keepValue(own, OUTDATED_RECOVERY, opensIdentity ? undefined : id);
+    let opensBackup = await openBackupSecret(crypto);
+    // Many made a passphrase for the backup first and took it for the recovery key later.
+    if (!opensBackup && (await openBackup(typed))) {
+      opensBackup = true;
+      if (isInUse) await crypto.bootstrapSecretStorage({});
+    }
+    const wantsBackup = backup === "Locked" || backup === "Apart";
+    if (wantsBackup && !opensBackup) await judgeBackup("Apart");
+    if ((wantsIdentity || wantsBackup) && !opensIdentity && !opensBackup) {
+      await watch.check();
+      throw wrongKey();
+    }
+    if (opensIdentity && backup === "None" && isInUse) await crypto.bootstrapSecretStorage({ setupNewKeyBackup: true });
     // Recovery is never set up without an identity where one can be had.
     if (!hasIdentity) keepValue(own, NO_IDENTITIES, true);
+  };
+
+  /** Which of the account's recovery keys was typed: the one in use, or one before it that still opens the key backup. */
+  const recoveryKeyOf = async (typed: string): Promise<TypedKey | undefined> => {
+    const { secretStorage } = await link.client();
+    const inUse = recoveryKeyId(rooms) ?? (await defaultKeyId(homeserver));
+    for (const id of new Set([...(inUse === undefined ? [] : [inUse]), ...backupKeyIds(rooms).slice(0, MOST_KEYS)])) {
+      const [, description] = (await secretStorage.getKey(id)) ?? [];
+      if (!description) continue;
+      // Without a mark of its key anybody can have written how that is made, in a way that lets them guess the words.
+      const isMarked = description.mac !== undefined;
+      const made = isMarked ? record(description.passphrase) : undefined;
+      const key = await typedKey(typed, made, (key) => secretStorage.checkKey(key, description));
+      if (key) return { id, key, isMarked, isInUse: id === inUse };
+    }
+    return undefined;
   };
 
   return {
@@ -185,20 +232,27 @@ export function recoveryOperations(
     },
 
     async recover(typed: string): Promise<void> {
-      const id = recoveryKeyId(rooms) ?? (await defaultKeyId(homeserver));
-      const { secretStorage } = await link.client();
-      const [, description] = (id !== undefined && (await secretStorage.getKey(id))) || [];
-      // Without a mark of its key anybody can have written how that is made, in a way that lets them guess the words.
-      const made = description?.mac === undefined ? undefined : record(description.passphrase);
-      const key = description && (await typedKey(typed, made, (key) => secretStorage.checkKey(key, description)));
       const crypto = await link.crypto();
-      if (id !== undefined && key) await holder.during({ id, key }, () => openSecrets(crypto, typed));
+      const found = await recoveryKeyOf(typed);
+      if (found) await holder.during(found, () => openSecrets(crypto, found, typed));
       else if (!(await openBackup(typed))) throw wrongKey();
       await crypto.checkKeyBackupAndEnable();
       await watch.check();
     },
   };
 }
+
+interface TypedKey {
+  readonly id: string;
+  readonly key: Uint8Array<ArrayBuffer>;
+  /** Its mark says that this is the one; without a mark any key could be. */
+  readonly isMarked: boolean;
+  /** New secrets are put behind this one. */
+  readonly isInUse: boolean;
+}
+
+/** Each may take a passphrase's work. */
+const MOST_KEYS = 5;
 
 /** Far more rounds than any client asks for. The homeserver tells the number, and could keep this device busy for hours. */
 const MOST_ROUNDS = 5_000_000;

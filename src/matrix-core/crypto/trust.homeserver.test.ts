@@ -179,6 +179,20 @@ test("keeps a new identity that the homeserver took while the network went", asy
   expect(await reset.finish(ada.password)).toMatch(/^E/);
 });
 
+test("asks for no key of a key backup whose making broke off", async () => {
+  const session = await signIn(ada, proxy.address);
+  const reach = stepOf(session);
+  await reach({ kind: "SetUp" });
+  const steps: object[] = [];
+  session.followRecoveryStep((step) => void steps.push(step));
+  proxy.intercept((method, path) => (method === "POST" && path.endsWith("/room_keys/version") ? "Lost" : undefined));
+  await expect(session.setUpRecovery()).rejects.toThrow();
+  proxy.intercept(undefined);
+  expect(await session.setUpRecovery()).toMatch(/^E/);
+  await reach({ kind: "Passed" });
+  expect(steps).toEqual([{ kind: "SetUp" }, { kind: "Passed" }]);
+});
+
 test("never replaces an identity that another device made meanwhile", async () => {
   const [late, first] = [await signIn(ada, proxy.address), await signIn(ada)];
   await Promise.all([stepOf(late)({ kind: "SetUp" }), stepOf(first)({ kind: "SetUp" })]);
