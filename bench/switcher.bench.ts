@@ -1,3 +1,4 @@
+import { openPeopleOfRooms } from "../src/matrix-core/rooms/people-of-rooms.ts";
 import { quickSwitcherOperations } from "../src/matrix-core/rooms/quick-switcher.ts";
 import { offlineRoom, said } from "../src/testing/offline-room.ts";
 import { conversation, person, room } from "../src/testing/records.ts";
@@ -41,6 +42,7 @@ export async function run(): Promise<Figure[]> {
   const { previousChannels, switchResults } = quickSwitcherOperations(
     context,
     book as unknown as Parameters<typeof quickSwitcherOperations>[1],
+    openPeopleOfRooms(context),
     () => [],
   );
   // It reads who there is while it opens.

@@ -42,8 +42,8 @@ const ANY_LETTER = /.[\uff9e\uff9f]?/gsu;
 /** What has no other form of itself in Unicode, though whoever types takes it for one. */
 const ALIKE: ReadonlyMap<string, string> = new Map(
   Object.entries({
-    "'": "‘’‚‛ʼʻʹ′´＇",
-    '"': "“”„‟«»″＂",
+    "'": "‘’‚‛ʼʻʹ′´＇׳",
+    '"': "“”„‟«»″＂״",
     "-": "‐‑‒–—―−־",
     ae: "æǽ",
     oe: "œ",

@@ -34,8 +34,13 @@ export interface PersonWords {
 
 export function personWords(userId: string, ...names: readonly string[]): PersonWords {
   const address = folded(userId.slice(1));
-  return { names: names.map(folded), address, localPart: address.replace(/:.*/, "") };
+  const forms = names.map(folded);
+  for (const name of forms.filter((form) => SELDOM_TYPED.test(form))) forms.push(name.replace(SELDOM_TYPED, "$1"));
+  return { names: forms, address, localPart: address.replace(/:.*/, "") };
 }
+
+/** The apostrophe of O'Brien, and the blank of 田中 太郎. */
+const SELDOM_TYPED = /'|([\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af])\s/;
 
 /**
  * Gives how near a person is to what was typed, by any of their names and by their address. What stands after its colon

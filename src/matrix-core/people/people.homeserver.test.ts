@@ -60,6 +60,7 @@ test("two people see each other's names, statuses and presence", async () => {
   // The directory gives all of the homeserver's people for its name.
   const listed = async (typed: string) => (await first.searchPeople(typed)).map(({ userId }) => userId);
   await expect.poll(() => listed("love")).toContain(ada.userId);
+  expect(await listed("lóve"), "whom only the reader's rooms tell").toEqual([ada.userId]);
   expect(await listed("talv")).toEqual([]);
 
   await first.ignore(ada.userId);

@@ -3,7 +3,7 @@ import type { PersonFace } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { folded } from "../../shared/folded.ts";
 import { Logger } from "../../shared/log.ts";
-import { isFoundByHomeserver, personWords } from "../../shared/name-distance.ts";
+import { isFoundByHomeserver, NO_MATCH, personDistance, personWords } from "../../shared/name-distance.ts";
 import { within } from "../../shared/within.ts";
 import type { CoreInviteCandidate } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
@@ -12,6 +12,7 @@ import { HomeserverError, whereNotOffered, whereRefused } from "../session/homes
 import type { SessionContext } from "../session/session-context.ts";
 import { openErrands } from "./errands.ts";
 import type { Invitations } from "./invitations.ts";
+import type { PeopleOfRooms } from "./people-of-rooms.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
 import { listedRooms, roomsOfSpace } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
@@ -36,6 +37,7 @@ interface Revocation {
 export function invitingOperations(
   context: SessionContext,
   book: RoomBook,
+  people: PeopleOfRooms,
   invitations: Invitations,
   { kick }: { readonly kick: (roomId: string, userId: string, reason?: string) => Promise<void> },
 ) {
@@ -129,7 +131,10 @@ export function invitingOperations(
       ];
     },
 
-    /** The homeserver's directory, and whoever is named by their whole id: the directory does not know everybody. */
+    /**
+     * Who is in the reader's rooms, the homeserver's directory, and whoever is named by their whole id: the directory does
+     * not know everybody, nor that Zoë is found by "zoe".
+     */
     async searchPeople(term: string, roomId?: string): Promise<readonly PersonFace[]> {
       const words = term.trim();
       if (words === "") return [];
@@ -137,18 +142,22 @@ export function invitingOperations(
       const profileOf = (userId: string): Promise<Content> =>
         homeserver.profile(userId).catch(whereRefused(["Forbidden"], () => ({})));
       const named = USER_ID.test(words) ? profileOf(words).catch(() => undefined) : Promise.resolve(undefined);
-      const listed = homeserver.searchPeople(words, SEARCH_LIMIT).catch(whereNotOffered(() => []));
-      const [results, profile] = await Promise.all([listed, named]);
-      const found = results.map((person) => personFace(person.user_id, person.display_name, person.avatar_url));
-      if (profile && !found.some((person) => person.userId === words)) {
-        found.unshift(profileFace(words, profile));
-      }
-      const isByHomeserver = isFoundByHomeserver(folded(words));
-      return found.filter(
-        (person) =>
-          person.userId !== ownId &&
-          isOutside(roomId)(person) &&
-          !isByHomeserver(personWords(person.userId, person.displayName)),
+      const directory = homeserver.searchPeople(words, SEARCH_LIMIT).catch(whereNotOffered(() => []));
+      const [results, profile] = await Promise.all([directory, named]);
+      const wanted = folded(words);
+      const [distanceOf, isByHomeserver] = [personDistance(wanted), isFoundByHomeserver(wanted)];
+      const near = (await people())
+        .map((person) => ({ person, distance: distanceOf(person.words) }))
+        .filter(({ person, distance }) => distance < NO_MATCH && isOutside(roomId)(person))
+        .sort((one, other) => one.distance - other.distance)
+        .slice(0, SEARCH_LIMIT)
+        .map(({ person: { userId, name, picture } }) => personFace(userId, name, picture));
+      const listed = results
+        .map((person) => personFace(person.user_id, person.display_name, person.avatar_url))
+        .filter((person) => !isByHomeserver(personWords(person.userId, person.displayName)));
+      const found = [...(profile ? [profileFace(words, profile)] : []), ...near, ...listed];
+      return [...new Map(found.map((person) => [person.userId, person])).values()].filter(
+        (person) => person.userId !== ownId && isOutside(roomId)(person),
       );
     },
 

@@ -1,19 +1,58 @@
+import { Logger } from "../../shared/log.ts";
+import { type PersonWords, personWords } from "../../shared/name-distance.ts";
 import { record, text } from "../matrix-event.ts";
 import { givenName } from "../people/face.ts";
 import type { SessionContext } from "../session/session-context.ts";
 
+const log = new Logger("matrix-core/rooms/people-of-rooms");
+
+/** Members come and go all the time; they are read anew for one search, not for each letter of it. */
+const PEOPLE_STAND_MS = 3000;
 const MOST_PEOPLE = 20_000;
 const MEMBERS_AT_ONCE = 500;
 /** How long the reading may hold the core's thread at a time. */
 const TURN_MS = 8;
 
-interface KnownPerson {
+export interface KnownPerson {
   readonly userId: string;
   /** Their own name and picture. */
   readonly name: string | undefined;
   readonly picture: string | undefined;
-  /** What else they go by in some room. */
-  readonly names: readonly string[];
+  /** With whatever else they go by in some room. */
+  readonly words: PersonWords;
+}
+
+export type PeopleOfRooms = () => Promise<readonly KnownPerson[]>;
+
+/**
+ * Everybody in the reader's rooms, each by their own name, however a room calls them. Those who were there a moment ago come
+ * at once; only the first answer waits for them.
+ */
+export function openPeopleOfRooms(context: SessionContext): PeopleOfRooms {
+  let people: readonly KnownPerson[] | undefined;
+  let reading: Promise<void> | undefined;
+  let readAt = 0;
+  let hasNews = true;
+  context.changes.follow((step) => {
+    const isMember = ({ type }: { readonly type: string }): boolean => type === "m.room.member";
+    hasNews ||= [...step.rooms.values()].some(({ state }) => state.some(isMember));
+  });
+  const read = async (): Promise<void> => {
+    readAt = Date.now();
+    hasNews = false;
+    try {
+      people = await readPeople(context);
+    } catch (error) {
+      hasNews = true;
+      log.warn("the people of the reader's rooms could not be read", { error });
+    }
+    reading = undefined;
+  };
+  return async () => {
+    if (hasNews && Date.now() - readAt > PEOPLE_STAND_MS) reading ??= read();
+    if (!people) await reading;
+    return people ?? [];
+  };
 }
 
 /** How one or several rooms show somebody. */
@@ -23,12 +62,7 @@ interface Look {
   readonly rooms: number[];
 }
 
-/** Everybody in the reader's rooms, each by their own name, however a room calls them. */
-export async function peopleOfRooms({
-  database,
-  rooms,
-  userId: ownId,
-}: SessionContext): Promise<readonly KnownPerson[]> {
+async function readPeople({ database, rooms, userId: ownId }: SessionContext): Promise<readonly KnownPerson[]> {
   let turn = performance.now();
   const nextTurn = async (): Promise<void> => {
     if (performance.now() - turn < TURN_MS) return;
@@ -85,8 +119,8 @@ export async function peopleOfRooms({
   const known: KnownPerson[] = [];
   for (const [userId, looks] of people) {
     const { name, picture } = ownLook(userId, looks) ?? {};
-    const names = looks.flatMap((look) => (look.name === undefined || look.name === name ? [] : [look.name]));
-    known.push({ userId, name, picture, names });
+    const names = looks.flatMap((look) => look.name ?? []);
+    known.push({ userId, name, picture, words: personWords(userId, ...names) });
     await nextTurn();
   }
   return known;

@@ -4,6 +4,7 @@ import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { conversation, person, room } from "../../testing/records.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
+import { openPeopleOfRooms } from "./people-of-rooms.ts";
 import { quickSwitcherOperations } from "./quick-switcher.ts";
 
 type Book = Parameters<typeof quickSwitcherOperations>[1];
@@ -22,7 +23,9 @@ function switcherOf(summaries: readonly RoomSummary[]) {
     }),
   );
   const book = { entries, spaces: [], placeOf: () => undefined };
-  return quickSwitcherOperations(context, book as unknown as Book, () => [...entries.keys()]);
+  return quickSwitcherOperations(context, book as unknown as Book, openPeopleOfRooms(context), () => [
+    ...entries.keys(),
+  ]);
 }
 
 /** Puts somebody into a room under a name; `before` is the one that they had there. */
@@ -75,6 +78,14 @@ test("a conversation with a name of its own is found by that name and by the per
   expect(await found("le")).toHaveLength(2);
   const strangers = (await switcher.switchResults("le")).entries.filter(({ isStranger }) => isStranger);
   expect(strangers.map((entry) => entry.person?.displayName)).toEqual(["Leander"]);
+});
+
+test("people are found without what few type of their names", async () => {
+  const names = ["Siobhán O’Neill", "田中 太郎", "ג׳ורג׳ לוי"];
+  for (const [at, name] of names.entries()) member(`@u${at}:x`, "!a:x", name);
+  const { switchResults } = switcherOf([]);
+  const found = async (text: string) => (await switchResults(text)).entries.map(({ person }) => person?.displayName);
+  expect(await Promise.all(["oneill", "田中太郎", "ג'ורג'"].map(found))).toEqual(names.map((name) => [name]));
 });
 
 test("people are found by each of their names and shown by their own, and by their homeserver once a colon is typed", async () => {

@@ -1,26 +1,21 @@
 import { present } from "../../shared/core-port/present.ts";
 import type { SwitchScope } from "../../shared/core-port/rooms.ts";
 import { folded } from "../../shared/folded.ts";
-import { Logger } from "../../shared/log.ts";
 import { NO_MATCH, nameDistance, type PersonWords, personDistance, personWords } from "../../shared/name-distance.ts";
 import type { CoreSwitchResults } from "../interface.ts";
 import { personFace } from "../people/face.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { conversationWith } from "./direct-messages.ts";
-import { peopleOfRooms } from "./people-of-rooms.ts";
+import type { PeopleOfRooms } from "./people-of-rooms.ts";
 import { spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
-
-const log = new Logger("matrix-core/rooms/quick-switcher");
 
 type Entry = CoreSwitchResults["entries"][number];
 
 const SCOPES: Readonly<Record<string, SwitchScope>> = { "@": "People", "#": "TextChannels", "*": "Spaces" };
 const MOST_RESULTS = 20;
 const MOST_PREVIOUS = 10;
-/** Members come and go all the time; they are read anew for one search, not for each letter of it. */
-const MEMBERS_STAND_MS = 3000;
 
 interface Candidate {
   /** Made only of those that are shown: every letter looks through all of them. */
@@ -34,42 +29,34 @@ interface Candidate {
 }
 
 /** Finds rooms, people and spaces by what the reader types, and the places that they were in before. */
-export function quickSwitcherOperations(context: SessionContext, book: RoomBook, recentRooms: () => readonly string[]) {
-  let members: readonly Candidate[] | undefined;
-  let reading: Promise<void> | undefined;
-  let readAt = 0;
-  let hasNews = true;
-  context.changes.follow((step) => {
-    const isMember = ({ type }: { readonly type: string }): boolean => type === "m.room.member";
-    hasNews ||= [...step.rooms.values()].some(({ state }) => state.some(isMember));
-  });
-  const read = async (): Promise<void> => {
-    readAt = Date.now();
-    hasNews = false;
-    try {
-      members = (await peopleOfRooms(context)).map(({ userId, names, name, picture }) => ({
-        ...personCandidate(userId, name, picture, 0, names),
-        isDistant: true,
-      }));
-    } catch (error) {
-      hasNews = true;
-      log.warn("the people of the reader's rooms could not be read", { error });
-    }
-    reading = undefined;
-  };
-  /** Those who were there a moment ago answer at once; only the first answer waits for them. */
-  const membersOfRooms = async (): Promise<readonly Candidate[]> => {
-    if (hasNews && Date.now() - readAt > MEMBERS_STAND_MS) reading ??= read();
-    if (!members) await reading;
-    return members ?? [];
-  };
+export function quickSwitcherOperations(
+  context: SessionContext,
+  book: RoomBook,
+  people: PeopleOfRooms,
+  recentRooms: () => readonly string[],
+) {
+  const membersOfRooms = async (): Promise<readonly Candidate[]> =>
+    (await people()).map(({ userId, name, picture, words }) => ({
+      entry: () => ({ kind: "Person", person: personFace(userId, name, picture) }),
+      personId: userId,
+      words,
+      lastActivity: 0,
+      isDistant: true,
+    }));
 
   const isOpen = (entry: RoomEntry): boolean =>
     entry.membership === "join" && !entry.summary.isSpace && !entry.isReplaced;
   /** A conversation of two is offered as the person. */
   const roomCandidate = ({ summary, lastActivity }: RoomEntry): Candidate => {
     const { roomId, displayName, partnerId, avatarUrl } = summary;
-    if (partnerId !== undefined) return personCandidate(partnerId, displayName, avatarUrl, lastActivity);
+    if (partnerId !== undefined) {
+      return {
+        entry: () => ({ kind: "Person", person: personFace(partnerId, displayName, avatarUrl) }),
+        personId: partnerId,
+        words: personWords(partnerId, displayName),
+        lastActivity,
+      };
+    }
     return {
       entry: () =>
         present({ kind: "Room" as const, room: summary, place: summary.isDm ? undefined : book.placeOf(roomId) }),
@@ -136,7 +123,7 @@ export function quickSwitcherOperations(context: SessionContext, book: RoomBook,
 
     async previousChannels(): Promise<readonly Entry[]> {
       // The switcher has just opened: the first letter will ask for them.
-      void membersOfRooms();
+      void people();
       return recentRooms()
         .flatMap((roomId) => book.entries.get(roomId) ?? [])
         .filter(isOpen)
@@ -158,16 +145,3 @@ function eachPersonOnce(): (candidate: Candidate) => boolean {
     return isNew;
   };
 }
-
-const personCandidate = (
-  personId: string,
-  name: string | undefined,
-  picture: string | undefined,
-  lastActivity: number,
-  otherNames: readonly string[] = [],
-): Candidate => ({
-  entry: () => ({ kind: "Person", person: personFace(personId, name, picture) }),
-  personId,
-  words: personWords(personId, ...(name === undefined ? [] : [name]), ...otherNames),
-  lastActivity,
-});

@@ -20,6 +20,7 @@ import { inviteLink, roomLink } from "./links.ts";
 import { openMaking } from "./making.ts";
 import { membershipOperations, watchArrivals } from "./membership.ts";
 import { moderationOperations } from "./moderation.ts";
+import { openPeopleOfRooms } from "./people-of-rooms.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
 import { quickSwitcherOperations } from "./quick-switcher.ts";
 import { followRail } from "./rail.ts";
@@ -45,6 +46,7 @@ export function startRooms(
   const directory = openSpaceDirectory(context, book);
   const arrivals = watchArrivals(context, book);
   const latest = latestLines(context);
+  const people = openPeopleOfRooms(context);
   const markDirect = openDirectRooms(context);
   const invitations = openInvitations(context, book, markDirect);
   const make = openMaking(context, book, arrivals, invitations);
@@ -73,11 +75,11 @@ export function startRooms(
       await within(PLACE_LIMIT_MS, findPlace(roomId));
     },
     ...conversations,
-    ...invitingOperations(context, book, invitations, moderation),
+    ...invitingOperations(context, book, people, invitations, moderation),
     ...moderation,
     ...creatingOperations(context, book, arrivals, make),
     ...roomSettingsOperations(context, book, membership),
-    ...quickSwitcherOperations(context, book, recentRooms),
+    ...quickSwitcherOperations(context, book, people, recentRooms),
 
     followRoomList: (list: RoomListName, onChanges: (changes: ListChanges<RoomSummary>) => void): Follower =>
       followRoomList(book, list, onChanges),

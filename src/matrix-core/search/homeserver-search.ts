@@ -1,7 +1,8 @@
 import type { SearchFilters, SearchSort } from "../../shared/core-port/reading.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
+import { within } from "../../shared/within.ts";
 import { texts } from "../matrix-event.ts";
-import { whereRefused } from "../session/homeserver-error.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { MESSAGES } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
@@ -10,8 +11,12 @@ const HITS_A_PAGE = 100;
 const EVENTS_A_PAGE = 250;
 const PINS_AT_ONCE = 8;
 
-const whereRefusedForGood = <Result>(instead: () => Result) =>
-  whereRefused(["Forbidden", "NotFound", "NotOffered", "Failed"], instead);
+const whereRefusedForGood =
+  <Result>(instead: () => Result) =>
+  (error: unknown): Result => {
+    if (error instanceof HomeserverError && !error.mayPass) return instead();
+    throw error;
+  };
 
 /** What the reader searches for, and where. */
 export interface MessageSearch {
@@ -25,8 +30,8 @@ export interface MessageSearch {
 type Ask = () => Promise<boolean>;
 
 /**
- * What only the homeserver has of a search: it is asked in plain rooms whose history is not all here, step by step. Where
- * there are no words to look for, it gives the history itself.
+ * What only the homeserver has of a search: it is asked step by step for rooms whose history is not all here. Where there are
+ * no words to look for, or it can't read them, it gives the history itself.
  */
 export class HomeserverSearch {
   readonly #context: SessionContext;
@@ -34,6 +39,8 @@ export class HomeserverSearch {
   readonly #search: MessageSearch;
   readonly #end: AbortSignal;
   #asks: readonly Ask[];
+  /** On its way, or come since nobody waited for it any more. */
+  #answer: Promise<void> | undefined;
 
   constructor(context: SessionContext, source: EventSource, search: MessageSearch, end: AbortSignal) {
     this.#context = context;
@@ -41,27 +48,45 @@ export class HomeserverSearch {
     this.#search = search;
     this.#end = end;
     const { words, filters } = search;
+    const plain = this.#roomIds("Plain");
+    const sealed = this.#roomIds("Encrypted").map((roomId) => () => this.#history(roomId));
     if (filters.pinned) this.#asks = this.#missingPins();
-    else if (words === "" || this.#roomIds().length === 0) this.#asks = this.#histories();
-    else this.#asks = [this.#wordsAsked(this.#roomIds())];
+    else if (words === "") this.#asks = [...this.#histories(plain), ...sealed];
+    else this.#asks = [...(plain.length > 0 ? [this.#wordsAsked(plain)] : []), ...sealed];
   }
 
   get hasMore(): boolean {
-    return this.#asks.length > 0;
+    return this.#asks.length > 0 || this.#answer !== undefined;
   }
 
-  /** Brings in the next answer. After a failure that may pass the same is asked again. */
-  async step(): Promise<void> {
+  /**
+   * Brings in the next answer, of each room in turn; gives whether it came in time. One that didn't is waited for the
+   * next time. After a failure that may pass the same is asked again.
+   */
+  async step(limitMs: number): Promise<boolean> {
+    const answer = this.#answer ?? this.#next();
+    this.#answer = answer;
+    answer.catch(() => {
+      this.#answer = undefined;
+    });
+    const isInTime = await within(limitMs, answer);
+    if (isInTime) this.#answer = undefined;
+    return isInTime;
+  }
+
+  async #next(): Promise<void> {
     const [ask] = this.#asks;
-    const hasMore = await ask?.().catch(whereRefusedForGood(() => false));
-    if (!hasMore) this.#asks = this.#asks.slice(1);
+    if (!ask) return;
+    const hasMore = await ask().catch(whereRefusedForGood(() => false));
+    this.#asks = [...this.#asks.slice(1), ...(hasMore ? [ask] : [])];
   }
 
-  #roomIds(): readonly string[] {
+  #roomIds(kind: "Plain" | "Encrypted"): readonly string[] {
     const { rooms, events } = this.#context;
     return this.#search.rooms.flatMap(({ roomId }) => {
       const room = rooms.room(roomId);
-      return room && !room.encryption && events.live(room.number)?.before !== undefined ? [roomId] : [];
+      if (!room || (room.encryption === undefined) !== (kind === "Plain")) return [];
+      return events.live(room.number)?.before === undefined ? [] : [roomId];
     });
   }
 
@@ -83,7 +108,7 @@ export class HomeserverSearch {
         .catch(whereRefusedForGood(() => undefined));
       // Not every homeserver searches.
       if (!page) {
-        this.#asks = [...this.#asks, ...this.#histories()];
+        this.#asks = [...this.#asks, ...this.#histories(roomIds)];
         return false;
       }
       const byRoom = Map.groupBy(page.found, ({ roomId }) => roomId);
@@ -101,16 +126,16 @@ export class HomeserverSearch {
     };
   }
 
-  #histories(): readonly Ask[] {
+  #histories(roomIds: readonly string[]): readonly Ask[] {
     const { from, has } = this.#search.filters;
     const isOfFiles = has.length > 0 && !has.includes("Link");
-    if (from.length === 0 && !isOfFiles) return this.#roomIds().map((roomId) => () => this.#history(roomId));
+    if (from.length === 0 && !isOfFiles) return roomIds.map((roomId) => () => this.#history(roomId));
     const filter = {
       types: [...MESSAGES],
       ...(from.length > 0 ? { senders: from } : {}),
       ...(isOfFiles ? { contains_url: true } : {}),
     };
-    return this.#roomIds().map((roomId) => this.#filtered(roomId, filter));
+    return roomIds.map((roomId) => this.#filtered(roomId, filter));
   }
 
   /** The part of a room's history that a filter of the homeserver's lets through. */

@@ -30,6 +30,6 @@ export function memberNamed(database: Database, room: number, words: readonly st
       undefined,
     );
   if (whole) return { userId: whole.userId, words: whole.known.split(" ").length };
-  const [called, another] = members.filter(({ name }) => name.split(" ").some(isTyped));
+  const [called, another] = members.filter(({ name }) => name.split(/[ ,]+/).some(isTyped));
   return called && !another ? { userId: called.userId, words: 1 } : undefined;
 }

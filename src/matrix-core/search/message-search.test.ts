@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { SearchFilters, SearchHit, SearchSort } from "../../shared/core-port/reading.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
@@ -268,10 +268,41 @@ it("asks the homeserver for little where there is enough to show, unless the old
 it("reads the room's history where its homeserver doesn't search", async () => {
   room.takeBehindGap({ event: said("a new rose") });
   Object.assign(room.context.homeserver, {
-    search: async () => Promise.reject(new HomeserverError({ kind: "Failed", message: "disabled" })),
+    search: async () => Promise.reject(new HomeserverError({ kind: "Refused", message: "disabled" })),
     messages: async () => ({ chunk: [said("an old rose", { origin_server_ts: 1 })], state: [] }),
   });
   expect(await search("rose")).toEqual(["a new rose", "an old rose"]);
+});
+
+it("reads an encrypted room's history, which no homeserver can search", async () => {
+  const encryption = { algorithm: "m.megolm.v1.aes-sha2" };
+  room.context.rooms.setState(room.room, said("", { type: "m.room.encryption", state_key: "", content: encryption }));
+  room.takeBehindGap({ event: said("a new rose") });
+  const pages = [{ chunk: [said("a tulip", { origin_server_ts: 2 })], end: "2" }, { chunk: [said("an old rose")] }];
+  Object.assign(room.context.homeserver, { messages: async () => ({ state: [], ...pages.shift() }) });
+  const searching = started("rose");
+  expect(await searching.next()).toMatchObject({ left: "Coming", rooms: [{ count: 1 }] });
+  expect(await search("rose")).toHaveLength(2);
+});
+
+it("says that not all was searched where the homeserver is silent, and goes on when it answers", async () => {
+  room.takeBehindGap({ event: said("a new rose") });
+  const answer = Promise.withResolvers<unknown>();
+  const asked = vi.fn(() => answer.promise);
+  Object.assign(room.context.homeserver, { search: asked, member: async () => Promise.reject(new Error("nobody")) });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const searching = started("rose");
+  await searching.next();
+  const late = searching.next();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await late).toMatchObject({ left: "OnHomeserver", rooms: [{ count: 1 }] });
+  vi.useRealTimers();
+  answer.resolve({ found: [{ roomId: room.roomId, event: said("an old rose", { origin_server_ts: 1 }) }] });
+  let results = await searching.next();
+  while (results?.left) results = await searching.next();
+  expect(results?.rooms[0]?.count).toBe(2);
+  expect(asked).toHaveBeenCalledOnce();
 });
 
 it("is brought up to date in the background", async () => {

@@ -98,7 +98,7 @@ export class MessageSearching {
         if (!isOldest && this.#found.length >= enough && answers >= ANSWERS_TO_COUNT) break;
         if (!isOldest) yield this.#told("Coming");
         try {
-          await homeserver.step();
+          if (!(await homeserver.step(limit - performance.now()))) break;
         } catch (error) {
           log.debug("the homeserver did not search along", { error });
           break;

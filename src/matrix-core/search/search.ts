@@ -8,6 +8,7 @@ import type {
 import type { Place, RoomSummary } from "../../shared/core-port/rooms.ts";
 import type { AppParts } from "../app/app-operations.ts";
 import type { Follower } from "../interface.ts";
+import { knowMembers } from "../rooms/inviting.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { RoomEntry } from "../rooms/room-entry.ts";
@@ -21,6 +22,8 @@ import { memberNamed } from "./member-named.ts";
 import { MessageSearching } from "./message-search.ts";
 import { SearchIndex } from "./search-index.ts";
 import { searchQueryOf } from "./search-words.ts";
+
+const NAMES_PEOPLE = /(?:^|\s)(?:from|mentions):[^@]/i;
 
 /** Searching messages, in one room or in the place around it as the reader's setting says. */
 export function startSearch(
@@ -85,6 +88,7 @@ export function startSearch(
     },
 
     async parseSearchWords(roomId: string, text: string): Promise<ParsedSearch> {
+      if (NAMES_PEOPLE.test(text)) await knowMembers(context, roomId);
       const room = rooms.numberOf(roomId);
       return searchQueryOf(text, (words) => {
         const [first = ""] = words;
