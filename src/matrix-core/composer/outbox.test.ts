@@ -89,6 +89,30 @@ test.each([
   },
 );
 
+test("a message whose readers' homeserver stays away waits for a week, and then for the writer", async () => {
+  const sent: unknown[] = [];
+  const outbox = outboxOver(async (body) => {
+    if (body === "one") throw new HomeserverError({ kind: "OtherServer", message: "no answer" });
+    sent.push(body);
+    return { event_id: `$sent ${body}` };
+  });
+  const { roomId } = room;
+  const [one = ""] = ["one", "two"].flatMap((body) =>
+    outbox.add({ roomId, type: "m.room.message", content: { body } }),
+  );
+  for (const [days, state] of [
+    [6, "Sending"],
+    [2, "Failed"],
+  ] as const) {
+    vi.setSystemTime(Date.now() + days * 86_400_000);
+    await vi.advanceTimersByTimeAsync(30_000);
+    await settle();
+    expect(outbox.get(one)).toMatchObject({ state, failure: { kind: "OtherServer" } });
+  }
+  expect(sent).toEqual(["two"]);
+  outbox.close();
+});
+
 test.each([
   ["soon, and then less and less often", { kind: "Server", status: 500 }, [0.5, 1, 2, 4, 8, 15, 15]],
   ["soon, also without a network", { kind: "Network" }, [0.5, 1, 2, 4, 8, 15, 15]],

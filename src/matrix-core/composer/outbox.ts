@@ -20,6 +20,8 @@ const log = new Logger("matrix-core/composer/outbox");
 const LONGEST_WAIT_MS = 15_000;
 /** What fails for another reason than the homeserver's may be a passing fault of ours; it is tried this often. */
 const TRIES = 4;
+/** A readers' homeserver that has been away for so long may never come back, and the reader decides. */
+const AWAY_MS = 7 * 86_400_000;
 /** A message that waits for longer says why. */
 const PATIENCE_MS = 8000;
 const PROGRESS_STEPS = 20;
@@ -351,7 +353,7 @@ export class Outbox {
       return undefined;
     } catch (error) {
       if (this.#context.closing.aborted || end.aborted) return undefined;
-      if (mayPass(error, tries.Fault)) {
+      if (mayPass(error, tries.Fault, Date.now() - message.time)) {
         const hitch = error instanceof HomeserverError && error.kind === "Network" ? "Offline" : "Fault";
         tries[hitch] += 1;
         const ms = waitAfter(error, tries[hitch], LONGEST_WAIT_MS);
@@ -554,8 +556,9 @@ export class Outbox {
 /** What was being done for a message when it failed. */
 type SendStep = "File" | "Encryption" | "Message";
 
-function mayPass(error: unknown, faults: number): boolean {
+function mayPass(error: unknown, faults: number, ageMs: number): boolean {
   if (!(error instanceof HomeserverError)) return faults < TRIES;
+  if (error.kind === "OtherServer") return ageMs < AWAY_MS;
   // Without a valid sign-in nothing can be said of the message itself.
   if (error.code === "M_UNKNOWN_TOKEN") return true;
   return error.mayPass;
@@ -590,6 +593,7 @@ function failureOf(error: unknown, step: SendStep): SendFailure {
     return { kind: step === "File" ? "NoFile" : step === "Encryption" ? "NotEncrypted" : "Refused", message };
   }
   const { code, status } = error;
+  if (error.kind === "OtherServer") return { kind: "OtherServer", message };
   if (code === "M_TOO_LARGE" || status === 413) return { kind: step === "File" ? "FileTooLarge" : "TooLong", message };
   if (code === undefined) return { kind: "Blocked", message };
   return { kind: code === "M_FORBIDDEN" ? "NotAllowed" : "Refused", message };

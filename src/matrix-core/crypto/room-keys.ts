@@ -26,6 +26,8 @@ const MOST_PASSES = 3;
 
 /** So long it counts that somebody has no device, and is not out of reach. */
 const NOBODY_MS = 60_000;
+/** So long the homeserver waits for another one. The message is to say that it does so, and not that it is silent itself. */
+const OTHERS_MS = 5000;
 /** Of so many people somebody can read. */
 const MOST_UNREACHED = 20;
 
@@ -110,16 +112,19 @@ export function openRoomKeys({ userId, connection, rooms, crypto, loadMembers }:
     for (const person of others) {
       if ((await olmMachine.getUserDevices(new UserId(person))).devices().length > 0) return;
     }
-    const body = { device_keys: Object.fromEntries(others.map((person) => [person, []])) };
-    const failures = record(record(await connection.request("POST", "/keys/query", { body }))?.failures) ?? {};
+    const device_keys = Object.fromEntries(others.map((person) => [person, []]));
+    // Homeservers look for the time in either place.
+    const question = { query: { timeout: OTHERS_MS }, body: { timeout: OTHERS_MS, device_keys } };
+    const answer = await connection.request("POST", "/keys/query", question);
+    const failures = record(record(answer)?.failures) ?? {};
     const servers = [...new Set(others.map(serverOf))];
     if (servers.every((server) => server in failures)) {
       throw new HomeserverError({ kind: "OtherServer", message: `${servers.join(", ")} doesn't answer` });
     }
     withoutDevices.set(room.roomId, Date.now());
     // The library asks a server that failed no more for a while.
-    const question = olmMachine.queryKeysForUsers(others.map((person) => new UserId(person)));
-    await outgoingRequestProcessor.makeOutgoingRequest(question);
+    const again = olmMachine.queryKeysForUsers(others.map((person) => new UserId(person)));
+    await outgoingRequestProcessor.makeOutgoingRequest(again);
   };
 
   /** Makes the room known to the encryption layer, which then follows its members' devices. */
