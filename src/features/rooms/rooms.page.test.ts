@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import type { RoomSummary, SpaceTree } from "../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
@@ -76,6 +76,8 @@ test("a list stays where it is as the reader presses the second row of a channel
   await second.click();
   await page.getByRole("textbox", { name: "Message #harvest-party" }).waitFor();
   expect(await second.boundingBox()).toEqual(before);
+  const isOpen = (one: Locator) => one.getAttribute("aria-current");
+  expect([await isOpen(row(page, "harvest-party").first()), await isOpen(second)]).toEqual([null, "page"]);
 });
 
 test("a channel joins once however often it is pressed, and opens only where the reader still is", async () => {

@@ -391,6 +391,32 @@ test("whoever has read a room to its end and comes back from an older message fi
   expect(await page.getByRole("region", { name: "New messages" }).count()).toBe(0);
 });
 
+test("whoever reads on from an older message to the newest finds every line where it was", async () => {
+  const reply = message(priya, "As I said", {
+    replyEventId: "$far",
+    reply: { kind: "Ready", senderName: "Jonas Weber", firstLine: [] },
+  });
+  const live = [...messages(40), reply];
+  const past = [message(priya, "Far away", { eventId: "$far" }), ...live];
+  const core = livelyAccount().starts("timeline", (_, around) => reset(around === "$far" ? past : live));
+  const page = await open(core);
+  const jump = page.getByRole("button", { name: "Jump to the message of Jonas Weber" });
+  await jump.click();
+  await page.getByRole("listitem", { name: /Far away/ }).waitFor();
+  core.starts("timeline", () => undefined);
+  await scrollBy(page, 20_000);
+  const before = await topOf(page, "As I said");
+  core.feeds("timeline", reset(live));
+  await page.getByRole("region", { name: "Older messages" }).waitFor({ state: "detached" });
+  await settled(page);
+  expect(await topOf(page, "As I said")).toBe(before);
+  core.feeds("timeline", [{ kind: "PushBack", value: message(priya, "The next") }]);
+  await page.getByText("The next").waitFor();
+  expect(await fromEnd(page)).toBeLessThanOrEqual(1);
+  const { height = 0 } = (await scroller(page).boundingBox()) ?? {};
+  expect(height - (await topOf(page, "The next"))).toBeLessThan(60);
+});
+
 test("a message among the newest that the reader was led to stays while older ones come in above", async () => {
   const quote = message(priya, "As I said", {
     replyEventId: "$reply",

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { Place, RoomListing } from "../../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../../shared/core-port/settings.ts";
 import { pairedCore } from "../../../testing/paired-core.ts";
+import { room, space } from "../../../testing/records.ts";
 import { OpeningRequests } from "../opening-requests.ts";
 import type { RememberedPlaces } from "../page-records.ts";
 import { ChosenPlaceStore } from "./chosen-place-store.ts";
@@ -119,4 +120,31 @@ test("of two openings the later one wins, whichever answer comes first", async (
   host.answers("roomPlace", undefined);
   expect(await opener.open("!gone")).toBe(false);
   expect(chosen.snapshot()?.roomId).toBe("!b");
+});
+
+test("a room that several places list opens in the one that is shown", async () => {
+  const { core, host } = pair;
+  host.answers("rememberPlace", undefined).answers("rememberRoom", undefined);
+  await pair.signIn("@kim:test");
+  const spaces = [space("One"), space("Two")];
+  const shared = { rooms: [room("shared", { roomId: "!a" })], joinable: [], categories: [], editable: [] };
+  host
+    .starts("rail", { spaces, directMessages: [], rooms: { roomCount: 0, hasUnread: false, unreadMentions: 0 } })
+    .starts("spaceTree", (spaceId) => ({ ...shared, space: { ...space("One"), spaceId } }));
+  const stops = [
+    core.rail.subscribe(() => {}),
+    ...spaces.map(({ spaceId }) => core.spaceTree(spaceId).subscribe(() => {})),
+  ];
+  await vi.waitFor(() => {
+    for (const { spaceId } of spaces) expect(core.spaceTree(spaceId).snapshot()?.rooms).toHaveLength(1);
+    expect(core.rail.snapshot()?.spaces).toHaveLength(2);
+  });
+  const chosen = new ChosenPlaceStore(core);
+  const opener = new RoomOpener(core, chosen, new OpeningRequests<Jump>(), new OpeningRequests<ThreadToOpen>());
+  for (const { spaceId } of spaces.toReversed()) {
+    await chosen.choosePlace(inSpace(spaceId));
+    expect(await opener.open("!a", "$message")).toBe(true);
+    expect(chosen.snapshot()?.place).toEqual(inSpace(spaceId));
+  }
+  for (const stop of stops) stop();
 });

@@ -98,10 +98,15 @@ export class RoomOpener {
     return true;
   }
 
-  /** The place whose list holds the room here, as it was read last. */
+  /** The place whose list holds the room here, as it was read last. Where the shown one does, the reader stays there. */
   #knownPlaceOf(roomId: RoomId): Place | undefined {
     const spaces = this.#core.rail.snapshot()?.spaces ?? [];
-    const places = [HOME, ROOMS, ...spaces.map(({ spaceId }): Place => ({ kind: "Space", spaceId }))];
+    const places = [
+      this.#chosen.snapshot()?.place ?? HOME,
+      HOME,
+      ROOMS,
+      ...spaces.map(({ spaceId }): Place => ({ kind: "Space", spaceId })),
+    ];
     return places.find((place) => placeRoomIds(this.#core, place).includes(roomId));
   }
 

@@ -37,14 +37,32 @@ export function SpaceList({ core, chosenPlace, spaceId, context, onCreateChannel
   const { onJoin, joining } = useJoinableRows(core, chosenPlace);
   const editable = useMemo(() => new Set(tree?.editable), [tree?.editable]);
   const inviting = useMemo(() => ({ core, onInvite }), [core, onInvite]);
+  const [pressed, setPressed] = useState<PressedRow>();
   if (!tree) return null;
+
+  // A channel that stands in several places is open in one of them: where it was pressed, else in the first.
+  const openRoomId = context.chosen?.roomId;
+  const holding = [{ rooms: tree.rooms, spaceId: undefined }, ...tree.categories]
+    .filter((place) => place.rooms.some(({ roomId }) => roomId === openRoomId))
+    .map((place) => place.spaceId)
+    .filter((placeId) => placeId === undefined || !collapsed.has(placeId));
+  const isPressed = pressed?.roomId === openRoomId && holding.includes(pressed?.categoryId);
+  const openIn = isPressed ? pressed?.categoryId : holding[0];
 
   const toggle = (categoryId: SpaceId): void => {
     const next = new Set(collapsed);
     if (!next.delete(categoryId)) next.add(categoryId);
     setCollapsed(next);
   };
-  const listed = { context: { ...context, roving }, editable, inviting, onJoin, joining };
+  const listed = {
+    context: { ...context, roving },
+    openIn,
+    onPressed: setPressed,
+    editable,
+    inviting,
+    onJoin,
+    joining,
+  };
   return (
     <div ref={keptFocus} role="group" onKeyDown={roving.onKeyDown}>
       {tree.rooms.length + tree.joinable.length > 0 && (
@@ -83,12 +101,21 @@ export function SpaceList({ core, chosenPlace, spaceId, context, onCreateChannel
   );
 }
 
+/** A channel's row in the space itself, or in one category. */
+interface PressedRow {
+  readonly roomId: RoomId;
+  readonly categoryId: SpaceId | undefined;
+}
+
 interface ListedRoomsProps {
   readonly name: string;
   /** Absent for the rooms of the space itself. */
   readonly categoryId?: SpaceId;
   readonly listing: Pick<OnPage<SpaceCategory>, "rooms" | "joinable">;
   readonly context: RowContext;
+  /** The category in which the open room counts as open. */
+  readonly openIn: SpaceId | undefined;
+  readonly onPressed: (row: PressedRow) => void;
   readonly editable: ReadonlySet<RoomId>;
   readonly inviting: Inviting;
   readonly onJoin: (room: JoinableRoom) => void;
@@ -98,16 +125,24 @@ interface ListedRoomsProps {
 
 /** The rooms that stand in the space itself or in one category, the joined ones first. */
 function ListedRooms(props: ListedRoomsProps) {
-  const { name, categoryId, listing, context, editable, inviting, onJoin, joining } = props;
-  const { roving } = context;
+  const { name, categoryId, listing, context, openIn, onPressed, editable, inviting, onJoin, joining } = props;
+  const { roving, onChoose } = context;
   const start = keyStart(categoryId);
   const stop = roving.stop?.startsWith(start) ? roving.stop.slice(start.length) : undefined;
   const noteFocus = roving.focused;
   const focused = useCallback((roomId: string) => noteFocus(start + roomId), [noteFocus, start]);
+  const choose = useCallback(
+    (roomId: RoomId) => {
+      onPressed({ roomId, categoryId });
+      onChoose(roomId);
+    },
+    [onPressed, onChoose, categoryId],
+  );
+  const chosen = openIn === categoryId ? context.chosen : undefined;
   return (
     <RoomRows
       {...{ name, editable, inviting }}
-      context={{ ...context, roving: { stop, focused } }}
+      context={{ ...context, chosen, onChoose: choose, roving: { stop, focused } }}
       rooms={listing.rooms}
       further={listing.joinable.map((room) => ({
         key: room.roomId,

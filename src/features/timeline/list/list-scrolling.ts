@@ -79,6 +79,12 @@ export class ListScrolling {
   readonly #far = new ValueStore(false);
   /** Whether the newest messages lie far below the view. */
   readonly farFromPresent: ReadableStore<boolean> = this.#far;
+  readonly #foot = new ValueStore(false);
+  /**
+   * Whether the rows keep the room that the bar to the present had below them: whoever has read on to the newest one finds
+   * it where it was, until another comes or it is out of view.
+   */
+  readonly keepsFoot: ReadableStore<boolean> = this.#foot;
   #drawn: DrawnList | undefined;
   /** As it was after the last move; absent until the list has opened. */
   #settled: ScrollMetrics | undefined;
@@ -97,6 +103,9 @@ export class ListScrolling {
     const last = this.#drawn;
     this.#drawn = list;
     const before = this.#settled;
+    const isBack = last?.around !== undefined && !list.around && before !== undefined && seesNewest(before);
+    const hasNewRow = last?.rows.at(-1)?.itemId !== list.rows.at(-1)?.itemId;
+    if (isBack || hasNewRow) this.#foot.set(isBack && !hasNewRow);
     if (!last || !before) {
       this.#open(list);
     } else if (!last.around && this.followsEnd() && comesUnderLine(last.rows, list.rows) && !editBoxIn(list.list)) {
@@ -270,6 +279,7 @@ export class ListScrolling {
       // The reader reads on into the gap.
       list.askNewerPage(trigger);
     }
+    if (this.#foot.snapshot() && !nearsEnd(metrics)) this.#foot.set(false);
     // Nobody knows how much lies in a gap.
     const isFar = endInGap(list.rows) ? !seesNewest(metrics) : isFarFromPresent(list.scroller, list.list);
     this.#far.set(!list.around && isFar);

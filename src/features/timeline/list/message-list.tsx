@@ -19,6 +19,7 @@ import type { AvatarImages } from "../../../common/core/pictures/avatar-images.t
 import type { System } from "../../../common/core/system.ts";
 import type { OpenTimeline } from "../../../common/core/timeline/timeline-state.ts";
 import type { TimelineStore } from "../../../common/core/timeline/timeline-store.ts";
+import { useStore } from "../../../common/core/use-store.ts";
 import type { EventId, RoomId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
 import type { MessageDisplay } from "../../../shared/core-port/settings.ts";
@@ -129,6 +130,7 @@ export function MessageList(props: MessageListProps) {
   useSpokenArrivals({ rows: opened, list, isLive: around === undefined, active });
 
   const [scrolling] = useState(() => new ListScrolling());
+  const keepsFoot = useStore(scrolling.keepsFoot);
   const [marks] = useState(() => new RowMarkStore());
   const [pointed] = useState(() => new PointedRow(marks));
   const waiting = useRef<WaitingJump>(undefined);
@@ -288,7 +290,11 @@ export function MessageList(props: MessageListProps) {
         ref={scroller}
         bar="Regular"
         className={styles.scroller}
-        contentClassName={classNames(styles.content, kind === "Room" && styles.atFoot, around && styles.past)}
+        contentClassName={classNames(
+          styles.content,
+          kind === "Room" && styles.atFoot,
+          (around || keepsFoot) && styles.past,
+        )}
         onScroll={() => {
           pointed.scrolled();
           scrolling.scrolled();
