@@ -4,7 +4,7 @@ import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { RoomUnread } from "../../shared/core-port/rooms.ts";
 import type { ListDiff } from "../../shared/list-diff.ts";
 import { builtPages } from "../../testing/built-page.ts";
-import { message, row } from "../../testing/records.ts";
+import { message, row, textBlock } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
 import { focusedName, settled, spokenOn } from "../../testing/test-browser.ts";
@@ -292,6 +292,24 @@ test("a room that was left in its middle opens there again, once", async () => {
   await room("seedlings").click();
   await list(page).waitFor();
   expect(await topOf(page, "Message 50 of 80")).toBe(before);
+});
+
+test("a room that was joined again opens at what is new there, not where it was left before", async () => {
+  const before = messages(80);
+  const core = roomOf(before);
+  const page = await open(core);
+  await page.getByText("Message 80 of 80").waitFor();
+  await scrollBy(page, -1200);
+  const room = (name: string) => page.getByRole("button", { name }).first();
+  await room("welcome").click();
+  await page.getByRole("list", { name: "Messages in welcome" }).waitFor();
+  const system = { kind: "Joined", member: "Mara Lind" } as const;
+  const joined = row("System", { system, isOwn: true, timestampMs: Date.now() + 1 });
+  core.starts("timeline", reset([...before, joined, row("ReadMarker"), ...messages(40, "Since")]));
+  await room("seedlings").click();
+  const marker = page.getByRole("separator", { name: "New messages" });
+  await marker.waitFor();
+  await expect.poll(() => topOf(page, marker)).toBe(24);
 });
 
 test.each([
@@ -619,6 +637,31 @@ test("a room that has moved on leads to the new one, by joining it, once that is
   (await joining).answer(rooms.choir.roomId);
   await page.getByRole("heading", { level: 1, name: rooms.choir.displayName }).waitFor();
   expect(core.sent("joinNewRoom").at(-1)).toEqual([rooms.seedlings.roomId]);
+});
+
+test("several messages are copied line by line, without times and with the blank lines that they have", async () => {
+  const paragraphs = [textBlock(["Second"]), textBlock(["after a blank line"])];
+  const rows = [
+    message(priya, "First"),
+    message(priya, "Second\n\nafter a blank line", { continuesGroup: true, rich: paragraphs }),
+    message(mara, "Mine", { isOwn: true }),
+    message(mara, "Mine too", { isOwn: true, continuesGroup: true }),
+  ];
+  const page = await open(roomOf(rows));
+  const { x = 0, y = 0 } = (await page.getByText("First", { exact: true }).boundingBox()) ?? {};
+  const last = await page.getByText("Mine too", { exact: true }).boundingBox();
+  await page.mouse.move(x, y + 4);
+  await page.mouse.down();
+  await page.mouse.move((last?.x ?? 0) + (last?.width ?? 0) + 40, (last?.y ?? 0) + 12, { steps: 5 });
+  await page.mouse.up();
+  const copied = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        document.addEventListener("copy", (event) => resolve(event.clipboardData?.getData("text/plain")));
+      }),
+  );
+  await page.keyboard.press("Control+C");
+  expect(await copied).toBe("First\nSecond\n\nafter a blank line\nMara Lind\nMine\nMine too");
 });
 
 test("an upgraded room leads to what was said before", async () => {

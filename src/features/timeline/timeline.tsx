@@ -99,7 +99,8 @@ export function Timeline(props: TimelineProps) {
   // Before the page is painted: what a room was left with is there at once.
   useLayoutEffect(() => {
     const place = kind === "Room" ? reading.roomPositions.positionOf(timelineKey.roomId) : undefined;
-    store.open(timelineKey, place?.kind === "AtRow" ? place.eventId : undefined);
+    const eventId = place?.kind === "AtRow" ? place.eventId : undefined;
+    store.open(timelineKey, place && eventId !== undefined ? { eventId, leftAtMs: place.leftAtMs } : undefined);
     return () => {
       // The list itself stays until the next room's rows come; its reader may be back before that.
       list.current?.keepPlace();

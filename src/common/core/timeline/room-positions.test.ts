@@ -4,7 +4,7 @@ import { ValueStore } from "../value-store.ts";
 import { type KeptRoomPosition, RoomPositionsStore } from "./room-positions.ts";
 
 const signedIn = (userId: string): Account => ({ kind: "SignedIn", userId, sync: "Running" });
-const at = (top: number): KeptRoomPosition => ({ kind: "AtRow", itemId: "item", top });
+const at = (top: number): KeptRoomPosition => ({ kind: "AtRow", itemId: "item", top, leftAtMs: 0 });
 
 test("the positions of the five rooms left last are kept, until somebody else signs in", () => {
   const account = new ValueStore<Account>(signedIn("@ada:home"));

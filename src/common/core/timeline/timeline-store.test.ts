@@ -122,7 +122,7 @@ test("a jump keeps the old rows until its own come, and starts them from nothing
 });
 
 test("whoever writes while a room opens where they had left it finds it at its newest rows", () => {
-  store.open(ROOM, "$far-above");
+  store.open(ROOM, { eventId: "$far-above", leftAtMs: 0 });
   store.jumpToPresent();
   core.latest.rows(reset(...items));
   expect([core.latest.around, bodies()]).toEqual([undefined, "abc"]);

@@ -10,6 +10,7 @@ import { withKeptParts } from "../kept-parts.ts";
 import type { ReadableStore } from "../readable-store.ts";
 import { Subscribers } from "../subscribers.ts";
 import type { RecentRooms } from "./recent-rooms.ts";
+import { isPositionOver, type KeptRoomPosition } from "./room-positions.ts";
 import {
   asksPage,
   CLOSED,
@@ -44,6 +45,9 @@ const ROWS_LEFT = 100;
  * they came.
  */
 type JumpOutcome = "Shown" | "NotLoaded" | "Dropped";
+
+/** The event at which a room was left, and when. */
+type LeftPlace = Pick<KeptRoomPosition, "leftAtMs"> & { readonly eventId: EventId };
 
 /** The timeline to go back to when new rows never come: around an event, or live. */
 interface Fallback {
@@ -84,16 +88,16 @@ export class TimelineStore implements ReadableStore<TimelineState> {
 
   /**
    * Opens a timeline in place of the one open before. The rows start anew, also for the same timeline; those of a room
-   * closed not long ago stand in for them until they come. `place` is the event at which its reader left the room: where
-   * the newest rows don't reach back to it, the timeline opens around it.
+   * closed not long ago stand in for them until they come. `place` is where its reader left the room: where the newest rows
+   * don't reach back to that event, the timeline opens around it.
    */
-  open({ roomId, threadRootId }: TimelineKey, place?: EventId): void {
+  open({ roomId, threadRootId }: TimelineKey, place?: LeftPlace): void {
     this.#leave();
     this.#leaveUnread();
     const opening = this.#opening;
     const key = timelineKeyOf(roomId, threadRootId);
     const left = this.#left?.get(roomId);
-    const standsIn = left && (place === undefined || holds(left.rows, place));
+    const standsIn = left && (place === undefined || holds(left.rows, place.eventId));
     this.#set({ kind: "Opening", ...key, ...(standsIn && { left }) });
     this.#follow(key, undefined, undefined, place);
     if (opening === this.#opening && this.#state.kind !== "Failed" && !isThread(key)) {
@@ -243,7 +247,7 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     key: TimelineKey,
     eventId: EventId | undefined,
     fallback: Fallback | undefined,
-    place?: EventId | undefined,
+    place?: LeftPlace | undefined,
   ): void {
     const opening = this.#opening;
     const isCurrent = (): boolean => opening === this.#opening;
@@ -268,8 +272,8 @@ export class TimelineStore implements ReadableStore<TimelineState> {
       {
         rows: (batch) => {
           if (!isCurrent()) return;
-          if (isFirst && place !== undefined && !holds(apply([], batch), place)) {
-            void this.#replace(key, place, { around: undefined });
+          if (isFirst && place && !reaches(apply([], batch), place)) {
+            void this.#replace(key, place.eventId, { around: undefined });
             return;
           }
           this.#received(key, batch, isFirst, eventId);
@@ -370,6 +374,10 @@ export class TimelineStore implements ReadableStore<TimelineState> {
     this.#subscribers.notify();
   }
 }
+
+/** Whether a room's newest rows reach back to where its reader left it, or that place is over. */
+const reaches = (rows: readonly MessageItem[], place: LeftPlace): boolean =>
+  holds(rows, place.eventId) || isPositionOver(place, rows);
 
 const holds = (rows: readonly MessageItem[], eventId: EventId): boolean => rows.some((row) => row.eventId === eventId);
 

@@ -6,7 +6,7 @@ import {
   type ScrollMetrics,
 } from "../../../common/controls/focus/scroll-metrics.ts";
 import type { ReadableStore } from "../../../common/core/readable-store.ts";
-import type { KeptRoomPosition } from "../../../common/core/timeline/room-positions.ts";
+import { isPositionOver, type KeptRoomPosition } from "../../../common/core/timeline/room-positions.ts";
 import { endInGap, type OpenTimeline, type PageTrigger } from "../../../common/core/timeline/timeline-state.ts";
 import { ValueStore } from "../../../common/core/value-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
@@ -117,7 +117,7 @@ export class ListScrolling {
     } else if (followsEnd(before) && list.around && endInGap(list.rows) && !endInGap(last.rows)) {
       // Older rows came for a reader who is back at the end by now, and took the newest ones' place.
       list.returnToLive();
-    } else if (last.isOpening && !list.isOpening && !this.#standingAnchor()) {
+    } else if (last.isOpening && !list.isOpening && (!this.#standingAnchor() || isOver(list))) {
       this.#open(list);
     } else {
       this.#keepView(list, before);
@@ -287,16 +287,17 @@ export class ListScrolling {
   }
 
   #leftPosition({ scroller, list, rows }: DrawnList): KeptRoomPosition {
-    if (seesNewest(metricsOf(scroller))) return { kind: "AtEnd" };
+    const leftAtMs = Date.now();
+    if (seesNewest(metricsOf(scroller))) return { kind: "AtEnd", leftAtMs };
     const first = firstRowInView(scroller, list, this.#anchor?.index ?? 0) ?? rows.length;
     // Only by an event does the room open there again: the lines between them come and go, and none can be asked for.
     const index = steadyRowFrom(list, rows, first) ?? first;
     const row = rows[index];
     const item = list.children[index];
-    if (!row || !item) return { kind: "AtEnd" };
+    if (!row || !item) return { kind: "AtEnd", leftAtMs };
     const { itemId, eventId } = row;
     const top = viewportTop(scroller, item);
-    return { kind: "AtRow", itemId, ...(eventId !== undefined && { eventId }), top };
+    return { kind: "AtRow", itemId, ...(eventId !== undefined && { eventId }), top, leftAtMs };
   }
 }
 
@@ -320,10 +321,15 @@ function comesUnderLine(before: readonly MessageItem[], rows: readonly MessageIt
   return index >= 0 && rows.slice(index + 1).some(({ kind }) => kind === "ReadMarker");
 }
 
+function isOver({ places, roomId, rows }: DrawnList): boolean {
+  const kept = places.positionOf(roomId);
+  return kept !== undefined && isPositionOver(kept, rows);
+}
+
 /** Where a list opens: where its reader left it, else at the first unread message, else at the end. */
 function openingTop({ scroller, list, rows }: DrawnList, kept: KeptRoomPosition | undefined): number {
   const end = endScrollTop(metricsOf(scroller));
-  if (kept) {
+  if (kept && !isPositionOver(kept, rows)) {
     const item = kept.kind === "AtRow" ? itemAt(list, keptRowIndex(rows, kept)) : undefined;
     return item && kept.kind === "AtRow" ? contentTop(scroller, item) - kept.top : end;
   }

@@ -43,6 +43,7 @@ import styles from "./message-list.module.css";
 import { MessageRows, useMosaics } from "./message-rows.tsx";
 import { NewMessagesBar } from "./new-messages-bar.tsx";
 import { PointedRow } from "./pointed-row.ts";
+import { selectedRowsText } from "./selected-rows.ts";
 import { useJumping, useRequestedJump, type WaitingJump } from "./use-jumping.ts";
 import { useListGates } from "./use-list-gates.ts";
 import { useMessageFocus } from "./use-message-focus.ts";
@@ -311,6 +312,12 @@ export function MessageList(props: MessageListProps) {
             focus.keyDown(event);
           }}
           onBlur={focus.blurred}
+          onCopy={(event) => {
+            const text = selectedRowsText(event.currentTarget);
+            if (text === undefined) return;
+            event.clipboardData.setData("text/plain", text);
+            event.preventDefault();
+          }}
         >
           <MessageRows
             rows={rows}
