@@ -2,6 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
 import { textBlock, textRun } from "../../testing/messages.ts";
+import { colourPicture } from "../../testing/pictures.ts";
 import { message, reaction, row } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
 import { livelyAccount, people, rooms } from "../../testing/stories.ts";
@@ -226,6 +227,18 @@ test("a reaction that the reader has made is picked no second time, and its chip
   core.refuses("react", "Network");
   await row.getByRole("button", { name: "🌶️ 1, reacted by Priya Nair" }).click();
   await page.getByText("The reaction could not be changed.").waitFor();
+});
+
+test("a reaction with a picture shows it, and its name until it has come", async () => {
+  const party = { ...reaction("mxc://x/party", [priya]), name: ":party:" };
+  const core = account();
+  const picture = core.holds("avatar");
+  core.starts("timeline", [{ kind: "Reset", values: [message(jonas, "We won", { reactions: [party] })] }]);
+  const page = await open(core);
+  const chip = rowOf(page, "We won").getByRole("button", { name: ":party: 1, reacted by Priya Nair" });
+  await chip.getByText(":party:").waitFor();
+  (await picture).answer(await colourPicture(32, 32, "red"));
+  await chip.locator("img").waitFor();
 });
 
 test("the quick reactions keep their places under the pointer when they are ranked anew", async () => {

@@ -170,12 +170,15 @@ test.each<[string, JoinedRoomSync, Partial<SyncAnswer>, object]>([
   expect(summary()).toMatchObject(expected);
 });
 
-test("an invitation is from whoever sent it, whomever else its state names", async () => {
+test.each([
+  ["a conversation", { is_direct: true }, { partnerId: BEN, isGroupDm: false }],
+  ["a room without a name", {}, { isDm: false }],
+])("an invitation to %s is from whoever sent it, whomever else its state names", async (_, content, expected) => {
   const { sync, summary } = account();
-  const own = event("m.room.member", { membership: "invite", is_direct: true }, { key: KIM, sender: BEN });
+  const own = event("m.room.member", { membership: "invite", ...content }, { key: KIM, sender: BEN });
   const state = [member(ADA, "Ada"), own].map((told) => ({ ...told, state_key: told.state_key ?? "" }));
   await sync({}, { rooms: { invite: { [ROOM]: { invite_state: { events: state } } } } });
-  expect(summary()).toMatchObject({ displayName: "ben", inviter: "ben", partnerId: BEN, isGroupDm: false });
+  expect(summary()).toMatchObject({ displayName: "ben", inviter: "ben", ...expected });
 });
 
 test("a room that waits on Home with a mention of the reader counts what is said there after it", async () => {

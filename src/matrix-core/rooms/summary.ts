@@ -175,7 +175,7 @@ function peopleOfInvitation({ number }: StoredRoom, own: Member | undefined, roo
   const isDirect = own?.event.content.is_direct === true;
   const inviter = own && personOf(number, own.event.sender, rooms);
   const isGroup = isDirect && own?.event.content[GROUP] === true;
-  return { isDirect, isGroup, others: isDirect && inviter ? [inviter] : [], count: 1, partner: inviter };
+  return { isDirect, isGroup, others: inviter ? [inviter] : [], count: 1, partner: inviter };
 }
 
 /** Somebody of the room, also once they have left it. */

@@ -4,7 +4,7 @@ import { present } from "../../shared/core-port/present.ts";
 import { mentionsPerson } from "../inbox/push-rules.ts";
 import { type Content, record, text } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
-import { LINE_LENGTH, PORTION } from "../text/drawable.ts";
+import { drawableText, LINE_LENGTH, PORTION } from "../text/drawable.ts";
 import { mentionsOf } from "../text/message-text.ts";
 import { firstLineOf } from "../text/runs.ts";
 import { answeredBy, isMessage, isRedacted, POLL_START, threadRootOf } from "./event-kinds.ts";
@@ -35,6 +35,8 @@ const BACKED_UP_AFTER_MS = 60_000;
 
 const MESSAGE_TYPES = new Set(["m.text", "m.emote", "m.notice", "m.image", "m.video", "m.audio", "m.file"]);
 const TEXT_TYPES = new Set(["m.text", "m.emote", "m.notice"]);
+/** What shows nothing: blanks, and signs without a look of their own. */
+const BLANKS = /^[\s\p{Default_Ignorable_Code_Point}\u2800]*$/u;
 
 /** Builds the row of an event out of what the store knows of it; none for an event that shows nothing. */
 export function itemOf(stored: StoredEvent, sources: ItemSources, sending?: Sending): OwnItem | undefined {
@@ -75,9 +77,11 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, sending?: Send
   const { content } = current;
   const msgtype = text(content.msgtype);
   const isPoll = POLL_START.includes(event.type);
-  const kind: MessageItemKind =
-    isPoll || event.type === "m.sticker" || MESSAGE_TYPES.has(msgtype ?? "") ? "Message" : "Other";
   const { body, blocks, link, isCut } = textOf(event.type, content, view.nameOf, PORTION);
+  const words = [body, ...blocks.flatMap(({ runs }) => runs.map((run) => run.text))];
+  const isEmpty = TEXT_TYPES.has(msgtype ?? "") && words.every((word) => BLANKS.test(word));
+  const isShown = isPoll || event.type === "m.sticker" || MESSAGE_TYPES.has(msgtype ?? "");
+  const kind: MessageItemKind = isShown && !isEmpty ? "Message" : "Other";
   const answered = answeredBy(content);
   return present({
     ...shared,
@@ -86,7 +90,7 @@ export function itemOf(stored: StoredEvent, sources: ItemSources, sending?: Send
     isEdited: current.isEdited,
     isEmote: msgtype === "m.emote",
     isInTheClear: (!stored.encrypted && sending === undefined && view.wasEncrypted(stored)) || undefined,
-    body: kind === "Other" ? body || "Unsupported message" : body,
+    body: isEmpty ? "Empty message" : body || (isShown ? "" : "Unsupported message"),
     rich: kind === "Other" ? [] : blocks,
     isCut: (kind !== "Other" && isCut) || undefined,
     link,
@@ -202,6 +206,13 @@ export function replyOf(
   });
 }
 
+/** Other clients react with pictures too, and tell what their users type for them, such as ":party:". */
+function pictureNameOf({ event: { content } }: StoredEvent, key: string): string | undefined {
+  if (!key.startsWith("mxc://")) return undefined;
+  const name = text(content.shortcode) ?? text(content["com.beeper.reaction.shortcode"]);
+  return drawableText(name?.trim() ?? "") || "Picture";
+}
+
 /** A message shows so many different reactions, and the reader's own. */
 const MOST_REACTIONS = 100;
 
@@ -211,16 +222,16 @@ function reactionsOf(
   itemId: string,
   { context, view, underWay, isIgnored }: ItemSources,
 ): readonly Reaction[] {
-  const made = new Map<string, { readonly key: string; readonly senders: Set<string> }>();
-  const sendersOf = (key: string): Set<string> => {
-    const reaction = made.get(bareEmoji(key)) ?? { key, senders: new Set() };
+  const made = new Map<string, Pick<Reaction, "key" | "name"> & { readonly senders: Set<string> }>();
+  const sendersOf = (key: string, name?: string): Set<string> => {
+    const reaction = made.get(bareEmoji(key)) ?? present({ key, name, senders: new Set<string>() });
     made.set(bareEmoji(key), reaction);
     return reaction.senders;
   };
   for (const reaction of eventId === undefined ? [] : context.events.related(eventId, "m.annotation")) {
     const key = text(record(reaction.event.content["m.relates_to"])?.key);
     if (reaction.event.type !== "m.reaction" || isRedacted(reaction) || !key || key.length > LINE_LENGTH) continue;
-    if (!isIgnored(reaction.event.sender)) sendersOf(key).add(reaction.event.sender);
+    if (!isIgnored(reaction.event.sender)) sendersOf(key, pictureNameOf(reaction, key)).add(reaction.event.sender);
   }
   for (const { key, isAdded } of underWay.of(itemId, "Reaction")) {
     if (isAdded) sendersOf(key).add(view.userId);
@@ -229,8 +240,8 @@ function reactionsOf(
   const shown = [...made.values()]
     .filter(({ senders }) => senders.size > 0)
     .filter(({ senders }, index) => index < MOST_REACTIONS || senders.has(view.userId));
-  return shown.map(({ key, senders }) => ({
-    key,
+  return shown.map(({ senders, ...reaction }) => ({
+    ...reaction,
     count: senders.size,
     reactedByMe: senders.has(view.userId),
     senders: [...senders].map((userId) => ({ userId, name: view.face(userId).displayName })),

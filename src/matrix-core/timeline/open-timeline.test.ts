@@ -591,6 +591,29 @@ test("a long message comes in portions, and whole to whoever copies or edits it"
   expect(await timeline.wholeText(unsent)).toBe(own);
 });
 
+test("a message of blanks says that it is empty, and a reaction with a picture what that is called", async () => {
+  const content = {
+    msgtype: "m.text",
+    body: "\u200B \n",
+    format: "org.matrix.custom.html",
+    formatted_body: "<p> </p>",
+  };
+  const empty = said("", { content });
+  const react = (key: string, shortcode?: string) =>
+    said("", {
+      type: "m.reaction",
+      content: { shortcode, "m.relates_to": { rel_type: "m.annotation", event_id: empty.event_id, key } },
+    });
+  room.take(
+    ...[empty, react("mxc://x/party", ":party:"), react("mxc://x/1"), react("👍", "no")].map((event) => ({ event })),
+  );
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  const shown = chat.rows().at(-1);
+  expect([shown?.body, shown?.rich]).toEqual(["Empty message", []]);
+  expect(shown?.reactions.map(({ name }) => name)).toEqual([":party:", "Picture", undefined]);
+});
+
 test("a reaction counts everybody who made it, once each, however their programs write it, and nobody who took it back", async () => {
   const asked = said("coming?");
   const react = (sender: string, key: string) =>

@@ -141,8 +141,10 @@ export interface SystemChange {
 }
 
 export interface Reaction {
-  /** The emoji, or another short text. */
+  /** The emoji, or another short text; of a picture, its content address. */
   readonly key: string;
+  /** What a picture is called. */
+  readonly name?: string;
   readonly count: number;
   readonly reactedByMe: boolean;
   readonly senders: readonly { readonly userId: UserId; readonly name: string }[];

@@ -45,3 +45,14 @@ test.each([
   // The list may still be on its way.
   await expect.poll(covered).toBe(0);
 });
+
+test("the bar to the present says what is shown also beside the member list in a window of usual width", async () => {
+  const rows = Array.from({ length: 150 }, (_, index) => message(people.priya, `Message ${index}`));
+  const core = livelyAccount().starts("timeline", [{ kind: "Reset", values: rows }]);
+  const page = await open(core, { width: 1280, height: 720 });
+  await page.getByText("Message 149", { exact: true }).hover();
+  await page.mouse.wheel(0, -9000);
+  const words = page.getByText("You're Viewing Older Messages");
+  await words.waitFor();
+  expect(await words.evaluate((span) => span.scrollWidth <= span.clientWidth)).toBe(true);
+});

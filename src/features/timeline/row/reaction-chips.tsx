@@ -3,11 +3,17 @@ import { Tooltip } from "../../../common/controls/cards/tooltip.tsx";
 import { classNames } from "../../../common/controls/class-names.ts";
 import ring from "../../../common/controls/focus/focus-ring.module.css";
 import { Glyph } from "../../../common/controls/glyphs/glyph.tsx";
+import type { AvatarPictures } from "../../../common/controls/people/avatar-content.ts";
+import { useStore } from "../../../common/core/use-store.ts";
 import type { Reaction } from "../../../shared/core-port/messages.ts";
 import { reactedByText } from "./reacted-by.ts";
 import styles from "./reaction-chips.module.css";
 
+/** Drawn as high as an emoji. */
+const PICTURE_SIZE = 20;
+
 interface ReactionChipsProps {
+  readonly avatars: AvatarPictures;
   readonly reactions: readonly Reaction[];
   readonly onToggle: (reaction: string) => void;
   /** Closes the chips with one that adds a reaction. */
@@ -15,12 +21,12 @@ interface ReactionChipsProps {
 }
 
 /** A message's reactions. A press adds the reader's own, or takes it away. */
-export function ReactionChips({ reactions, onToggle, add }: ReactionChipsProps) {
+export function ReactionChips({ avatars, reactions, onToggle, add }: ReactionChipsProps) {
   return (
     <ul aria-label="Reactions" className={classNames(styles.chips, add && styles.withAdd)}>
       {reactions.map((reaction) => (
         <li key={reaction.key}>
-          <Chip reaction={reaction} onToggle={onToggle} />
+          <Chip avatars={avatars} reaction={reaction} onToggle={onToggle} />
         </li>
       ))}
       {add && (
@@ -42,27 +48,29 @@ export function ReactionChips({ reactions, onToggle, add }: ReactionChipsProps) 
 }
 
 interface ChipProps {
+  readonly avatars: AvatarPictures;
   readonly reaction: Reaction;
   readonly onToggle: (reaction: string) => void;
 }
 
-function Chip({ reaction: { key, count, reactedByMe, senders }, onToggle }: ChipProps) {
+function Chip({ avatars, reaction: { key, name, count, reactedByMe, senders }, onToggle }: ChipProps) {
+  const words = name ?? key;
   const who = reactedByText(
     senders.map(({ name }) => name),
     count,
   );
   return (
-    <Tooltip text={who} lead={key} placement="Above">
+    <Tooltip text={who} lead={words} placement="Above">
       <button
         type="button"
-        aria-label={`${key} ${count}, ${who}`}
+        aria-label={`${words} ${count}, ${who}`}
         aria-pressed={reactedByMe}
         data-own={reactedByMe}
         className={classNames(styles.chip, ring.ring)}
         onClick={() => onToggle(key)}
       >
         <span aria-hidden="true" className={styles.key}>
-          {key}
+          {name === undefined ? key : <ReactionPicture avatars={avatars} url={key} name={name} />}
         </span>
         <span aria-hidden="true" className={styles.count}>
           {count}
@@ -70,4 +78,13 @@ function Chip({ reaction: { key, count, reactedByMe, senders }, onToggle }: Chip
       </button>
     </Tooltip>
   );
+}
+
+function ReactionPicture({
+  avatars,
+  url,
+  name,
+}: { readonly url: string; readonly name: string } & Pick<ChipProps, "avatars">) {
+  const picture = useStore(avatars.picture(url, PICTURE_SIZE));
+  return picture === undefined ? name : <img src={picture} alt="" className={styles.picture} />;
 }

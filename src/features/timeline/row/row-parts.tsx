@@ -39,6 +39,7 @@ export function RowParts({ item, host, mosaic, isLit }: RowPartsState) {
       <NotSentLine item={item} onRetry={() => actions.retrySend(itemId)} onCancel={() => actions.cancelSend(itemId)} />
       {host.parts.reactionChips && !mosaic && item.reactions.length > 0 && (
         <ReactionChips
+          avatars={host.avatars}
           reactions={item.reactions}
           onToggle={(reaction) => acting.toggle(item, reaction)}
           add={
