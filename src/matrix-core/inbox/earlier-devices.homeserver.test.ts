@@ -24,7 +24,7 @@ test("a reader with an earlier phone finds here what waits there: no bots, no si
   const root = await ada.say(lounge, "who brings what?");
   const thread = { "m.relates_to": { rel_type: "m.thread", event_id: root } };
   await kim.say(lounge, "cake", thread);
-  const [, newest = ""] = await ada.chatter(lounge, 30);
+  const newest = (await ada.chatter(lounge, 30)).at(-1) ?? "";
   await kim.call("POST", `/rooms/${encodeURIComponent(lounge)}/receipt/m.read/${encodeURIComponent(newest)}`, {});
   await ada.say(quiet, "psst");
   await ben.say(builds, "all green", { msgtype: "m.notice" });
@@ -47,4 +47,42 @@ test("a reader with an earlier phone finds here what waits there: no bots, no si
   await reader.muteUntil(lounge);
   expect(await kim.call("GET", rule("override", lounge))).toMatchObject({ enabled: true });
   await until(unread, (rooms) => rooms?.length === 0);
+});
+
+test("after signing in as much waits as on the phone, where the last events tell little of it", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const related = (type: string, event_id: string | undefined, more = {}) => ({
+    "m.relates_to": { rel_type: type, event_id },
+    ...more,
+  });
+  const edit = { "m.new_content": { msgtype: "m.text", body: "better" } };
+  const rooms = await Promise.all(
+    [
+      async (roomId: string) => {
+        const [root] = await ada.chatter(roomId, 9);
+        for (const answer of ["a", "b", "c"]) await ada.say(roomId, answer, related("m.thread", root));
+      },
+      async (roomId: string) => {
+        const [, changed] = await ada.chatter(roomId, 2);
+        for (const word of ["a", "b", "c", "d", "e", "f"]) {
+          await ada.say(roomId, word, related("m.replace", changed, edit));
+        }
+      },
+      async (roomId: string) => {
+        const [, second = ""] = await ada.chatter(roomId, 9);
+        await kim.call("POST", `/rooms/${encodeURIComponent(roomId)}/receipt/m.read/${encodeURIComponent(second)}`, {});
+      },
+    ].map(async (write) => {
+      const roomId = await ada.createRoom({ direct: true, invite: [kim] });
+      await kim.join(roomId);
+      const read = encodeURIComponent(await ada.say(roomId, "read"));
+      await kim.call("POST", `/rooms/${encodeURIComponent(roomId)}/receipt/m.read/${read}`, {});
+      await write(roomId);
+      return roomId;
+    }),
+  );
+  const reader = await syncedReader(kim);
+  const unread = latest(reader.followInboxUnread);
+  const countOf = (roomId: string) => unread()?.find(({ room }) => room.roomId === roomId)?.room.unreadMessages;
+  expect(rooms.map(countOf)).toEqual([12, 2, 7]);
 });

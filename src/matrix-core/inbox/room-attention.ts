@@ -127,14 +127,17 @@ export function watchAttention(context: SessionContext): RoomAttention {
     } else if (edited && isEditedOut(change.roomId, edited)) {
       database.run("DELETE FROM mention WHERE event_id = ?", messageId);
     }
+    let isTold = verdict.notify;
     if (event.state_key === undefined && MESSAGES.has(type)) {
       // The rules that everybody has know of no stickers and polls, which are messages as well.
       const isWords = type === "m.room.message" || type === "m.room.encrypted";
-      const { notify } = isWords ? verdict : judgeEvent(change, event, "m.room.message", content);
-      const waits = waitsOf(change, relation, verdict.notify || notify);
+      isTold ||= !isWords && judgeEvent(change, event, "m.room.message", content).notify;
+      const waits = waitsOf(change, relation, isTold);
       if (waits !== undefined) database.run("UPDATE event SET waits = ? WHERE event_id = ?", waits, event.event_id);
+      // Nobody is called to a thread of others, where nothing waits for them.
+      if (relation?.type === "m.thread" && waits === undefined) isTold = verdict.highlight;
     }
-    if (live && verdict.notify) noted.push({ roomId: change.roomId, event, messageId });
+    if (live && isTold) noted.push({ roomId: change.roomId, event, messageId });
   };
 
   /**
@@ -195,7 +198,7 @@ export function watchAttention(context: SessionContext): RoomAttention {
       const room = modes.get(roomId) === "Muted" ? rooms.numberOf(roomId) : undefined;
       return room === undefined ? undefined : number(rooms.accountData(room, MUTE_END)?.until);
     },
-    unreadOf: (room) => unreadOf(reader, room, ignored, modes.get(room.roomId) === "MentionsOnly"),
+    unreadOf: (room) => unreadOf(reader, room, ignored, modes.get(room.roomId)),
     changedRooms: ({ accountData }) => [
       ...(accountData.includes(RULES) ? differing(modes, toldModes) : []),
       ...(accountData.includes(IGNORED) ? [...ignored.symmetricDifference(toldIgnored)].flatMap(roomsWith) : []),

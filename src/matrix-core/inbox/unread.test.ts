@@ -120,7 +120,9 @@ function ruledRoom() {
     attention.close();
     await room.close();
   });
-  return { ...room, rule, waiting };
+  const told: string[] = [];
+  attention.follow((events) => told.push(...events.map(({ event }) => String(event.content.body))));
+  return { ...room, rule, waiting, told };
 }
 const NOTHING = { isUnread: false, messages: 0, mentions: 0 };
 
@@ -139,10 +141,12 @@ test("only what the reader's rules let through waits for them, also where anothe
   expect(waiting()).toEqual({ isUnread: true, messages: 1, mentions: 1 });
   rule({ room: [{ rule_id: roomId, actions: ["notify"] }] });
   expect(waiting()).toEqual({ isUnread: true, messages: 5, mentions: 1 });
+  rule({ override: [{ rule_id: roomId, actions: [] }, ...RULES.override] });
+  expect(waiting()).toMatchObject({ mentions: 0 });
 });
 
 test("a reply waits for whoever takes part in its thread, until they have read it there", async () => {
-  const { roomId, context, take, openThread, waiting } = ruledRoom();
+  const { roomId, context, take, openThread, waiting, told } = ruledRoom();
   const soon = Date.now() + 60_000;
   const root = said("root", { origin_server_ts: soon });
   const reply = (body: string, more = {}) =>
@@ -162,6 +166,7 @@ test("a reply waits for whoever takes part in its thread, until they have read i
   expect(waiting()).toEqual(NOTHING);
   take({ event: reply("I am in", { sender: context.userId }) }, { event: reply("welcome") });
   expect(waiting()).toEqual({ isUnread: true, messages: 1, mentions: 0 });
+  expect(told).toEqual(["root", "welcome"]);
   const latest = latestLines(context);
   expect(latest(roomId)).toMatchObject({ preview: "welcome", threadRootId: root.event_id });
   const replies = followRows(await openThread(roomId, root.event_id));

@@ -1,3 +1,4 @@
+import type { RoomMode } from "../../shared/core-port/rooms.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { signedInAt } from "../session/signed-in-at.ts";
 import type { Database } from "../storage/database.ts";
@@ -79,7 +80,8 @@ export function readPositionOf(database: Database, userId: string, room: number)
     read,
     userId,
   );
-  const isExact = known !== undefined || written !== undefined;
+  // Whoever reads on their phone may leave it at a message that newer ones already follow: of these its time tells nothing.
+  const isExact = inLive.length > 0 || written !== undefined || (receipts.length === 0 && known !== undefined);
   const readTime = inLive.length > 0 ? Number.POSITIVE_INFINITY : time;
   return { segment, position: written?.position ?? read, time: readTime, isExact };
 }
@@ -138,14 +140,9 @@ function joinedAt(database: Database, userId: string, room: number): number {
 
 /**
  * What people wrote whom the reader ignores now waits for nobody: it isn't shown. In a room that is to tell of mentions alone
- * nothing else waits, whatever was let through before.
+ * nothing else waits, whatever was let through before, and in a muted one no mention.
  */
-export function unreadOf(
-  reader: Reader,
-  room: StoredRoom,
-  ignored: ReadonlySet<string>,
-  hasMentionsOnly = false,
-): Unread {
+export function unreadOf(reader: Reader, room: StoredRoom, ignored: ReadonlySet<string>, mode?: RoomMode): Unread {
   const { database, userId } = reader;
   const read = readPositionOf(database, userId, room.number);
   if (!read) return { isUnread: false, messages: 0, mentions: 0, unseen: 0 };
@@ -168,11 +165,11 @@ export function unreadOf(
   // Most rooms have none, and for the others it must be known since when the reader reads there.
   const isMentioned = database.get("SELECT 1 FROM mention WHERE room = ? LIMIT 1", number) !== undefined;
   const found = isMentioned ? mentionsSince(reader, number, read, isHeard, unheard) : 0;
-  // Across a gap only the homeserver counted; where it can't read the messages, it counts no mentions.
-  const counted = !read.isExact && known > 0;
-  const told = counted ? room.notificationCount : 0;
-  const mentions = Math.max(found, counted ? room.highlightCount : 0);
-  const others = hasMentionsOnly ? 0 : Math.max(known - silent, told) + newReplies(reader, number, isHeard, unheard);
+  // Across a gap only the homeserver counted, threads too; where it can't read the messages, it counts no mentions.
+  const told = read.isExact ? 0 : room.notificationCount;
+  const mentions = mode === "Muted" ? 0 : Math.max(found, read.isExact ? 0 : room.highlightCount);
+  const others =
+    mode === "MentionsOnly" ? 0 : Math.max(known - silent + newReplies(reader, number, isHeard, unheard), told);
   const messages = Math.max(others, mentions);
   return { isUnread: messages > 0, messages, mentions, unseen: Math.max(known, told) };
 }

@@ -16,7 +16,7 @@ export type LatestLine = (roomId: string) => MessageLine | undefined;
 /** What the reader has closed waits nowhere: it is back with the next message. */
 export const isHeard = ({ summary, isClosed }: RoomEntry): boolean => summary.isUnread && !summary.isMuted && !isClosed;
 
-/** What waits in some rooms, taken together. Muted rooms count only where they mention the reader. */
+/** What waits in some rooms, taken together. */
 function waitingIn(rooms: Iterable<RoomEntry>): { hasUnread: boolean; unreadMentions: number } {
   let hasUnread = false;
   let unreadMentions = 0;
