@@ -49,6 +49,7 @@ export async function run(): Promise<Figure[]> {
     events,
     changes,
     loadMembers: async () => undefined,
+    guestsOf: () => [],
   });
   const room = rooms.ensure(ROOM);
   const state = { sender: KIM, origin_server_ts: 0 };

@@ -1,5 +1,10 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse, request as send } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
+import { Readable } from "node:stream";
+import { buffer } from "node:stream/consumers";
+import { setTimeout as sleep } from "node:timers/promises";
+
+const LATE_MS = 1000;
 
 /** What the proxy says instead of the homeserver. */
 interface StandInAnswer {
@@ -9,13 +14,13 @@ interface StandInAnswer {
 }
 
 /**
- * Answers a request itself or lets it through: as it is, to another address, or with the homeserver's answer lost on its
- * way. What is held is taken and never answered.
+ * Answers a request itself or lets it through: as it is, to another address, a second late, or with the homeserver's answer
+ * lost on its way. What is held is taken and never answered.
  */
 type Interception = (
   method: string,
   path: string,
-) => StandInAnswer | { readonly path: string } | "Lost" | "Held" | undefined;
+) => StandInAnswer | { readonly path: string } | "Late" | "Lost" | "Held" | undefined;
 
 /** The way to a homeserver, which a test can cut, or on which it can answer in the homeserver's place. */
 export interface HomeserverProxy {
@@ -36,7 +41,13 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
   let interception: Interception | undefined;
   let isCut = false;
 
-  const forward = (question: IncomingMessage, answer: ServerResponse, path = question.url, loses = false): void => {
+  const forward = (
+    question: IncomingMessage,
+    answer: ServerResponse,
+    path = question.url,
+    loses = false,
+    body: Readable = question,
+  ): void => {
     const onward = send(
       {
         host: target.hostname,
@@ -53,7 +64,13 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
     );
     onward.on("error", () => answer.destroy());
     answer.on("close", () => onward.destroy());
-    question.pipe(onward);
+    body.pipe(onward);
+  };
+  /** Nobody calls back what is on its way. */
+  const forwardLate = async (question: IncomingMessage, answer: ServerResponse): Promise<void> => {
+    const body = await buffer(question);
+    await sleep(LATE_MS);
+    forward(question, answer, question.url, false, Readable.from([body]));
   };
 
   const server: Server = createServer((question, answer) => {
@@ -62,6 +79,7 @@ export async function openHomeserverProxy(homeserver: string): Promise<Homeserve
     requests.push(`${method} ${path}`);
     const instead = interception?.(method, path);
     if (!instead) return forward(question, answer);
+    if (instead === "Late") return void forwardLate(question, answer);
     if (instead === "Lost") return forward(question, answer, question.url, true);
     if (typeof instead === "object" && "path" in instead) {
       return forward(question, answer, question.url?.replace(path, instead.path));

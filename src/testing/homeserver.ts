@@ -15,7 +15,7 @@ interface NewRoom {
   readonly within?: string;
 }
 
-interface Registration {
+export interface Registration {
   readonly user_id: string;
   readonly access_token: string;
   readonly device_id: string;

@@ -57,6 +57,8 @@ interface CryptoLinkOptions {
   readonly events: EventStore;
   readonly changes: ChangeFeed;
   readonly loadMembers: (roomId: string) => Promise<void>;
+  /** Whom the homeserver has yet to invite to a room. They can read what is written there meanwhile. */
+  readonly guestsOf: (roomId: string) => readonly string[];
 }
 
 /** Follows what the encryption layer tells; called before anything of a sync reaches it. */
@@ -78,7 +80,7 @@ export interface CryptoLink extends Encryption, SyncEncryption {
 }
 
 export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
-  const { userId, deviceId, connection, database, rooms, events, changes, loadMembers } = options;
+  const { userId, deviceId, connection, database, rooms, events, changes, loadMembers, guestsOf } = options;
   const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
   const inTurn = atOnce(DECRYPTED_AT_ONCE);
   const followers: CryptoFollower[] = [];
@@ -247,7 +249,7 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     crypto.on(DevicesUpdated, doubtAgain);
   });
 
-  const roomKeys = openRoomKeys({ userId, connection, rooms, crypto, loadMembers });
+  const roomKeys = openRoomKeys({ userId, connection, rooms, crypto, loadMembers, guestsOf });
   followers.push((crypto, { DevicesUpdated }) => {
     crypto.on(DevicesUpdated, roomKeys.devicesChanged);
   });

@@ -416,6 +416,31 @@ test("what is written to somebody whose homeserver is down goes out once it is b
   await network.close();
 });
 
+test("whom the homeserver lets in late can read what was written to the group before", async () => {
+  const network = await openHomeserverProxy(inject("homeserver"));
+  const [ben, cleo] = await Promise.all(["ben", "cleo"].map((name) => newAccount(inject("homeserver"), name)));
+  if (!ben || !cleo) throw new Error("nobody to write to");
+  const [writer, reader] = [await device(ada, network.address), await device(cleo)];
+  await Promise.all([writer.reach("Disabled"), reader.reach("Disabled")]);
+  const { roomId } = await writer.session.createGroup([ben.userId], "Trip");
+  const body = { errcode: "M_LIMIT_EXCEEDED", error: "Too Many Requests", retry_after_ms: 3000 };
+  const isInvitation = (method: string, path: string) => method !== "GET" && path.includes("/state/m.room.member/");
+  network.intercept((method, path) => (isInvitation(method, path) ? { status: 429, body } : undefined));
+  const adding = writer.session.addToGroup(roomId, [cleo.userId]);
+  const from = await followRoom(writer.session, roomId);
+  await from.timeline.composer().send("the train leaves at nine");
+  await until(
+    () => network.requests,
+    (requests) => requests.some((request) => request.includes("/send/m.room.encrypted/")),
+  );
+  network.intercept(undefined);
+  await adding;
+  await cleo.join(roomId);
+  const to = await followRoom(reader.session, roomId);
+  await to.reach(() => to.texts().includes("the train leaves at nine"));
+  await network.close();
+});
+
 test("a key backup of which the app's end broke off the reading is read at the next start", async () => {
   const first = await device(ada);
   const recoveryKey = await first.session.setUpRecovery();

@@ -37,6 +37,7 @@ interface RoomKeysOptions {
   readonly rooms: RoomStore;
   readonly crypto: () => Promise<SdkCrypto>;
   readonly loadMembers: (roomId: string) => Promise<void>;
+  readonly guestsOf: (roomId: string) => readonly string[];
 }
 
 /**
@@ -55,8 +56,9 @@ export interface RoomKeys {
   membersChanged(opened: SdkCrypto, changes: Changes): void;
 }
 
-export function openRoomKeys({ userId, connection, rooms, crypto, loadMembers }: RoomKeysOptions): RoomKeys {
+export function openRoomKeys({ userId, connection, rooms, crypto, loadMembers, guestsOf }: RoomKeysOptions): RoomKeys {
   const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
+  const standIn = (roomId: string): RoomStandIn => standInFor(roomId, rooms, loadMembers, guestsOf);
   const registered = new Map<string, Promise<void>>();
   const deviceChanges = new Listeners<[people: readonly string[]]>();
   /** Rooms in which nobody is left whose devices were never asked for. */
@@ -134,7 +136,7 @@ export function openRoomKeys({ userId, connection, rooms, crypto, loadMembers }:
     let registration = registered.get(roomId);
     if (!registration) {
       registration = crypto().then(async (opened) => {
-        await opened.onCryptoEvent(standInFor(roomId, rooms, loadMembers), {
+        await opened.onCryptoEvent(standIn(roomId), {
           getContent: () => settingsOf(encryption),
         });
         // The files may be an old copy, put back, whose key was used further on already.
@@ -148,9 +150,8 @@ export function openRoomKeys({ userId, connection, rooms, crypto, loadMembers }:
 
   /** Asks for the devices of the invited: nobody tells where they sign in. */
   const learnInvited = async (opened: SdkCrypto, room: RoomStandIn): Promise<void> => {
-    await loadMembers(room.roomId);
-    if (!room.shouldEncryptForInvitedMembers()) return;
-    const invited = rooms.memberIds(rooms.ensure(room.roomId), "invite").filter(isUserId);
+    const members = await room.getEncryptionTargetMembers();
+    const invited = members.filter(({ membership }) => membership === "invite").map((member) => member.userId);
     if (invited.length === 0 || invited.length > MOST_INVITED) return;
     const { UserId } = await wasm();
     const question = opened.olmMachine.queryKeysForUsers(invited.map((person) => new UserId(person)));
@@ -161,7 +162,7 @@ export function openRoomKeys({ userId, connection, rooms, crypto, loadMembers }:
     async encrypt(roomId, event) {
       const opened = await crypto();
       await register(roomId);
-      const room = standInFor(roomId, rooms, loadMembers);
+      const room = standIn(roomId);
       let isForAll = false;
       const unfollow = deviceChanges.add((people) => {
         if (people.some((person) => rooms.member(rooms.ensure(roomId), person))) isForAll = false;

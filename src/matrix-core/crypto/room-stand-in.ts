@@ -8,6 +8,7 @@ export function standInFor(
   roomId: string,
   rooms: RoomStore,
   loadMembers: (roomId: string) => Promise<void>,
+  guestsOf: (roomId: string) => readonly string[],
 ): RoomStandIn {
   const room = (): number => rooms.numberOf(roomId) ?? 0;
   const visibility = (): string =>
@@ -20,7 +21,11 @@ export function standInFor(
     getJoinedMembers: () => members("join"),
     async getEncryptionTargetMembers() {
       await loadMembers(roomId);
-      return forInvited() ? members("join", "invite") : members("join");
+      if (!forInvited()) return members("join");
+      const there = members("join", "invite");
+      const known = new Set(there.map(({ userId }) => userId));
+      const guests = guestsOf(roomId).filter((userId) => isUserId(userId) && !known.has(userId));
+      return [...there, ...guests.map((userId) => ({ userId, membership: "invite" }))];
     },
     shouldEncryptForInvitedMembers: forInvited,
     getHistoryVisibility: visibility,

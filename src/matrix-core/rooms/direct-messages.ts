@@ -16,7 +16,6 @@ import { GROUP_LIMIT_MS, type Invitation, type Invitations } from "./invitations
 import type { MakeRoom } from "./making.ts";
 import type { Arrivals, membershipOperations } from "./membership.ts";
 import { CLOSED_CONVERSATION } from "./own-data.ts";
-import { ROLE_LEVELS } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 
@@ -107,8 +106,6 @@ export function directMessageOperations(
           visibility: "private",
           is_direct: true,
           initial_state: [ENCRYPTED],
-          // They lead it together.
-          power_level_content_override: { users_default: ROLE_LEVELS.Admin },
           ...more,
         },
         people,

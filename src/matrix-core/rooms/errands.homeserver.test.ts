@@ -1,9 +1,11 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, inject, onTestFinished, test, vi } from "vitest";
 import type { SpaceTree } from "../../shared/core-port/rooms.ts";
-import { newAccount, type TestAccount } from "../../testing/homeserver.ts";
+import { newAccount, type Registration, TestAccount } from "../../testing/homeserver.ts";
 import { type HomeserverProxy, openHomeserverProxy } from "../../testing/homeserver-proxy.ts";
 import { latest, type PlainReader, plainReader, syncedReader } from "../../testing/plain-reader.ts";
 import { until } from "../../testing/plain-session.ts";
+import { notedErrands } from "./errands.ts";
 
 const person = (name: string): Promise<TestAccount> => newAccount(inject("homeserver"), name);
 
@@ -16,7 +18,7 @@ async function readerBehindProxy() {
 }
 
 /** Lets the first request of a kind fail, and says when it came. */
-function failFirst(proxy: HomeserverProxy, wanted: RegExp, how: "Lost" | "Held" | "Refused"): Promise<void> {
+function failFirst(proxy: HomeserverProxy, wanted: RegExp, how: "Lost" | "Held" | "Late" | "Refused"): Promise<void> {
   return new Promise((came) => {
     let isOver = false;
     proxy.intercept((method, path) => {
@@ -37,6 +39,16 @@ const invitedTo = async (account: TestAccount): Promise<string[]> => {
   const { rooms } = await account.call<{ rooms?: { invite?: object } }>("GET", `/sync?timeout=${asked}`);
   return Object.keys(rooms?.invite ?? {}).sort();
 };
+/** Starts the reader's next run, and waits until it has finished what the one before left. */
+async function nextRun({ proxy, kim, reader }: Awaited<ReturnType<typeof readerBehindProxy>>): Promise<PlainReader> {
+  proxy.intercept(undefined);
+  const next = plainReader(kim, reader.context.folder);
+  await next.sync();
+  const isUnfinished = (): boolean =>
+    ["invitations", "revocations", "rooms"].some((name) => notedErrands(next.context.own, name).length > 0);
+  await until(isUnfinished, (is) => !is);
+  return next;
+}
 const treeOf = (reader: PlainReader, space: string) => latest<SpaceTree>((take) => reader.followSpace(space, take));
 
 test.each<[string, RegExp, (reader: PlainReader, friend: string) => Promise<unknown>]>([
@@ -113,6 +125,73 @@ test("an invitation counts once it is out to the channel and to its space, and g
   expect(await invitedTo(cleo)).toEqual([]);
 });
 
+test("whoever was sent away while an invitation was broken off, or waited, is not let in by what is left of it", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const space = await reader.createSpace("Club", "");
+  const staff = await reader.createChannel(space, "staff", true);
+  const kick = () => kim.call("POST", `/rooms/${encodeURIComponent(staff)}/kick`, { user_id: ada.userId });
+
+  // By another device, or by somebody else.
+  const body = { errcode: "M_LIMIT_EXCEEDED", error: "Too Many Requests", retry_after_ms: 3000 };
+  const isToSpace = (path: string) => path.endsWith("/invite") && decodeURIComponent(path).includes(space);
+  proxy.intercept((_, path) => (isToSpace(path) ? { status: 429, body } : undefined));
+  const inviting = reader.invite(staff, ada.userId);
+  await vi.waitFor(async () => expect(await invitedTo(ada)).toEqual([staff]), 10_000);
+  await vi.waitFor(() => expect(proxy.requests.filter(isToSpace)).not.toEqual([]), 10_000);
+  proxy.intercept(undefined);
+  await kick();
+  await inviting;
+  expect(await invitedTo(ada)).toEqual([]);
+
+  // In the next run nobody knows whether it went out.
+  const lost = failFirst(proxy, /POST .*\/invite/, "Lost");
+  reader.invite(staff, ada.userId).catch(() => undefined);
+  await lost;
+  await reader.close();
+  await vi.waitFor(async () => expect(await invitedTo(ada)).toEqual([staff]), 10_000);
+  await kick();
+  await nextRun(run);
+  expect(await invitedTo(ada)).toEqual([]);
+});
+
+test("a revocation waits for the invitation that is on its way", async () => {
+  const { proxy, ada, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  const staff = await reader.createChannel(space, "staff", true);
+  const late = failFirst(proxy, new RegExp(`POST .*${space}/invite`), "Late");
+  reader.invite(staff, ada.userId).catch(() => undefined);
+  await late;
+  await reader.revokeInvitation(staff, ada.userId);
+  // By now it has arrived in any case.
+  await sleep(1500);
+  expect(await invitedTo(ada)).toEqual([]);
+});
+
+test("what is left of a revocation puts out nobody who has joined or was invited again", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, ada, reader } = run;
+  const space = await reader.createSpace("Club", "");
+  const staff = await reader.createChannel(space, "staff", true);
+  await reader.invite(staff, ada.userId);
+  const ofStaff = new RegExp(`POST .*${staff}/kick`);
+  proxy.intercept((method, path) =>
+    ofStaff.test(`${method} ${decodeURIComponent(path)}`) ? { status: 502, body: "bad gateway" } : undefined,
+  );
+  reader.revokeInvitation(staff, ada.userId).catch(() => undefined);
+  await vi.waitFor(async () => expect(await invitedTo(ada)).toEqual([staff]), 10_000);
+  await reader.invite(staff, ada.userId);
+  expect(await invitedTo(ada)).toEqual([space, staff].sort());
+
+  const held = failFirst(proxy, /POST .*\/kick/, "Held");
+  reader.revokeInvitation(staff, ada.userId).catch(() => undefined);
+  await held;
+  await reader.close();
+  await Promise.all([ada.join(staff), ada.join(space)]);
+  await nextRun(run);
+  expect(await joined(ada)).toBe(2);
+});
+
 test("an invitation and its revocation count although their answers are lost, and go out once", async () => {
   const { proxy, ada, reader } = await readerBehindProxy();
   const room = await reader.createRoom("attic", "");
@@ -177,7 +256,16 @@ test.each(["its channel", "its space"])(
     await reader.invite(general, ada.userId);
     await reader.invite(staff, ada.userId);
     expect(await invitedTo(ada)).toHaveLength(3);
-    await reader.revokeInvitation(where === "its space" ? space : general, ada.userId);
+    // The one that was added later goes alone.
+    await reader.revokeInvitation(staff, ada.userId);
+    expect(await invitedTo(ada)).toEqual([space, general].sort());
+    await reader.invite(staff, ada.userId);
+    // A device that signed in since knows few of the members.
+    const identifier = { type: "m.id.user", user: kim.userId };
+    const { password } = kim;
+    const device = await kim.call<Registration>("POST", "/login", { type: "m.login.password", identifier, password });
+    const other = await syncedReader(new TestAccount(kim.homeserver, password, device));
+    await other.revokeInvitation(where === "its space" ? space : general, ada.userId);
     expect(await invitedTo(ada)).toEqual([]);
     await expect(ada.join(space)).rejects.toThrow("403");
     expect(await reader.invitedMembers(space)).toEqual([]);
@@ -194,6 +282,15 @@ test.each(["its channel", "its space"])(
     expect(await invitedTo(ada)).toEqual([general]);
   },
 );
+
+test("those with whom a conversation begins lead it together, and nobody who is added later", async () => {
+  const [kim, ada, ben, cleo] = await Promise.all([person("kim"), person("ada"), person("ben"), person("cleo")]);
+  const reader = await syncedReader(kim);
+  const { roomId } = await reader.createGroup([ada.userId, ben.userId], "Trip");
+  await reader.addToGroup(roomId, [cleo.userId]);
+  const roles = [kim, ada, ben, cleo].map(async ({ userId }) => (await reader.personPermissions(roomId, userId)).role);
+  expect(await Promise.all(roles)).toEqual(["Admin", "Admin", "Admin", "Member"].map((role) => ({ role })));
+});
 
 test("whoever can't be invited any more is found by no search, and an invitation to a group says what it is", async () => {
   const [kim, ada, ben] = await Promise.all([person("kim"), person("ada"), person("ben")]);

@@ -5,6 +5,7 @@ import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { waitAfter } from "../session/wait-after.ts";
+import type { Database } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 
 const log = new Logger("matrix-core/rooms/errands");
@@ -21,10 +22,14 @@ interface Noted<Ask> {
   readonly isBegun: boolean;
   /** Whoever asked was told that it failed. What of it stands on the homeserver all the same is finished, and no more. */
   readonly isLeft: boolean;
+  /** How often it has failed, in all runs. */
+  readonly failures: number;
 }
 
 /** An errand to whoever carries it out. */
 export interface Errand extends Pick<Noted<never>, "id" | "isBegun" | "isLeft"> {
+  /** The app's end broke it off: nobody knows what of it was done, and what others have undone since. */
+  readonly isBrokenOff: boolean;
   /** Says that some of it stands on the homeserver. */
   begin(): void;
   /** Its requests. Those that nobody waits for let the reader's go first. */
@@ -60,14 +65,13 @@ export function openErrands<Ask extends object, Result>(
   name: string,
   work: (ask: Ask, errand: Errand) => Promise<Result>,
 ): Errands<Ask, Result> {
-  const keptAs = `errands/${name}`;
   const running = new Map<string, Running<Ask, Result>>();
   const keep = (): void => {
     const noted = [...running.values()].map(
-      ({ id, ask, isBegun, isLeft }): Noted<Ask> => ({ id, ask, isBegun, isLeft }),
+      ({ id, ask, isBegun, isLeft, failures }): Noted<Ask> => ({ id, ask, isBegun, isLeft, failures }),
     );
     try {
-      keepValue(own, keptAs, noted.length === 0 ? undefined : noted);
+      keepValue(own, keptAs(name), noted.length === 0 ? undefined : noted);
     } catch (error) {
       // It is carried out all the same.
       log.warn("an errand could not be noted", { name, error });
@@ -83,8 +87,9 @@ export function openErrands<Ask extends object, Result>(
   /** `begin` is the moment from which it may go out; none for what the reader waits for. */
   const start = (noted: Noted<Ask>, begin?: Promise<void>): Promise<Result> => {
     const ending = new AbortController();
-    const errand: Running<Ask, Result> & { isBegun: boolean } = {
+    const errand: Running<Ask, Result> & { isBegun: boolean; failures: number } = {
       ...noted,
+      isBrokenOff: begin === synced,
       begin() {
         if (errand.isBegun) return;
         errand.isBegun = true;
@@ -97,8 +102,9 @@ export function openErrands<Ask extends object, Result>(
     };
     const carryOut = async (): Promise<Result> => {
       await begin;
-      for (let tries = 1; ; tries++) {
+      for (;;) {
         try {
+          errand.end.throwIfAborted();
           const result = await work(noted.ask, errand);
           forget(errand);
           return result;
@@ -106,14 +112,20 @@ export function openErrands<Ask extends object, Result>(
           // The next start goes on with what the app's end broke off.
           if (closing.aborted) throw error;
           if (ending.signal.aborted) throw new CoreError({ kind: "Failed", message: "it was taken back" });
-          const mayPass = error instanceof HomeserverError && mayPassFor(error) && tries < MOST_TRIES;
+          // Who is on a journey loses nothing.
+          if (!network.isOut) errand.failures += 1;
+          const mayPass = error instanceof HomeserverError && mayPassFor(error) && errand.failures < MOST_TRIES;
           // Nobody is told of a failure where the homeserver has only asked to wait.
           const goesOn = mayPass && (errand.isBegun || begin !== undefined || error.kind === "RateLimited");
           if (!mayPass) forget(errand);
           else if (!goesOn) start({ ...noted, isLeft: true }, Promise.resolve()).catch(noteFailure);
           if (!goesOn) throw error;
+          keep();
           log.debug("an errand has to wait", { name, id: noted.id, error });
-          await network.wait(waitAfter(error, tries, LONGEST_WAIT_MS), errand.end);
+          await network.wait(
+            network.isOut ? LONGEST_WAIT_MS : waitAfter(error, errand.failures, LONGEST_WAIT_MS),
+            errand.end,
+          );
         }
       }
     };
@@ -126,14 +138,14 @@ export function openErrands<Ask extends object, Result>(
     if (!closing.aborted) log.warn("an errand could not be finished", { name, error });
   };
 
-  for (const noted of keptValue<readonly Noted<Ask>[]>(own, keptAs) ?? []) start(noted, synced).catch(noteFailure);
+  for (const noted of notedErrands<Ask>(own, name)) start(noted, synced).catch(noteFailure);
 
   return {
     run(ask) {
       const before = running.get(JSON.stringify(ask));
       if (before && !before.isLeft) return before.outcome;
       before?.drop();
-      return start({ id: before?.id ?? randomUUID(), ask, isBegun: false, isLeft: false });
+      return start({ id: before?.id ?? randomUUID(), ask, isBegun: false, isLeft: false, failures: 0 });
     },
     async drop(isUnwanted) {
       const unwanted = [...running.values()].filter(({ ask }) => isUnwanted(ask));
@@ -145,6 +157,12 @@ export function openErrands<Ask extends object, Result>(
     },
   };
 }
+
+const keptAs = (name: string): string => `errands/${name}`;
+
+/** The errands of a name that are still to be finished. */
+export const notedErrands = <Ask>(own: Database, name: string): readonly Noted<Ask>[] =>
+  keptValue<readonly Noted<Ask>[]>(own, keptAs(name)) ?? [];
 
 /** Whoever has to sign in again finds it going on. */
 const mayPassFor = (error: HomeserverError): boolean => error.mayPass || error.code === "M_UNKNOWN_TOKEN";

@@ -3,8 +3,9 @@ import { within } from "../../shared/within.ts";
 import { text } from "../matrix-event.ts";
 import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import type { Database } from "../storage/database.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
-import { type Errand, openErrands } from "./errands.ts";
+import { type Errand, notedErrands, openErrands } from "./errands.ts";
 import { entranceOf } from "./links.ts";
 import { GROUP } from "./own-data.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
@@ -12,6 +13,7 @@ import type { RoomBook } from "./room-book.ts";
 
 const log = new Logger("matrix-core/rooms/invitations");
 
+const INVITATIONS = "invitations";
 /** How long an invitation waits for the sync to tell of it. */
 const ARRIVAL_LIMIT_MS = 2000;
 /** How long whoever invites several people waits for all of them; the homeserver may take only some in a time. */
@@ -40,6 +42,28 @@ export interface Invitations {
 }
 
 export const isInside = (membership: unknown): boolean => membership === "join" || membership === "invite";
+/** Whoever was never there is not out of it. */
+const isOut = (membership: unknown): boolean => membership === "leave" || membership === "ban";
+
+/** Whom the homeserver has yet to invite to a room. */
+export const guestsOf = (own: Database, roomId: string): readonly string[] =>
+  notedErrands<Invitation>(own, INVITATIONS)
+    .filter(({ ask, isLeft }) => ask.roomId === roomId && !isLeft)
+    .map(({ ask }) => ask.userId);
+
+/** The space that a room is in, or the room itself. */
+export const outermost = (book: RoomBook, roomId: string): string => book.placeOf(roomId)?.spaceId ?? roomId;
+
+/** What the homeserver has somebody as. Not everybody in a room is known here. */
+export const toldMembership = (
+  { homeserver }: Pick<Errand, "homeserver">,
+  roomId: string,
+  userId: string,
+): Promise<string | undefined> =>
+  homeserver.stateContent(roomId, "m.room.member", userId).then(
+    ({ membership }) => text(membership),
+    whereRefused(["NotFound"], () => undefined),
+  );
 
 export function openInvitations(context: SessionContext, book: RoomBook, markDirect: MarkDirect): Invitations {
   const { rooms, userId: ownId } = context;
@@ -48,23 +72,14 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     const room = rooms.numberOf(roomId);
     return room === undefined ? undefined : rooms.member(room, userId)?.membership;
   };
-  /** Whether the homeserver has them there. Not everybody in a room is known here. */
-  const isThere = async ({ homeserver }: Errand, roomId: string, userId: string): Promise<boolean> =>
-    isInside(
-      await homeserver.stateContent(roomId, "m.room.member", userId).then(
-        (content) => text(content.membership),
-        whereRefused(["NotFound"], () => undefined),
-      ),
-    );
-
-  const inviteTo = async (errand: Errand, { roomId, userId, as }: Invitation): Promise<void> => {
+  const inviteTo = async (errand: Errand, { roomId, userId, as }: Invitation, end = errand.end): Promise<void> => {
     if (isInside(membershipIn(roomId, userId))) return;
-    errand.end.throwIfAborted();
+    end.throwIfAborted();
     try {
-      await errand.homeserver.invite(roomId, userId, as && { is_direct: true, [GROUP]: as === "Group" }, errand.end);
+      await errand.homeserver.invite(roomId, userId, as && { is_direct: true, [GROUP]: as === "Group" }, end);
     } catch (error) {
       // Whoever is there already can't be invited, and where the answer was lost they may be invited by now.
-      if (!(await isThere(errand, roomId, userId).catch(() => false))) throw error;
+      if (!isInside(await toldMembership(errand, roomId, userId).catch(() => undefined))) throw error;
     }
     // The room's lists of people have them too then.
     await book.waitFor(() => isInside(membershipIn(roomId, userId)), ARRIVAL_LIMIT_MS);
@@ -78,19 +93,35 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     return rooms.member(space.number, userId)?.membership === "ban" ? undefined : spaceId;
   };
 
-  const errands = openErrands(context, "invitations", async (invitation: Invitation, errand) => {
+  /** Invites somebody to the space of a channel. Whoever is put out of the channel while that waits stays outside. */
+  const inviteToSpace = async (errand: Errand, { roomId, userId }: Invitation, spaceId: string): Promise<void> => {
+    const ending = new AbortController();
+    const unfollow = book.follow(() => {
+      if (isOut(membershipIn(roomId, userId))) ending.abort();
+    });
+    try {
+      await inviteTo(errand, { roomId: spaceId, userId }, AbortSignal.any([errand.end, ending.signal]));
+    } catch (error) {
+      if (!(error instanceof HomeserverError) || error.mayPass) throw error;
+      log.warn("a person invited to a channel may not be invited to its space", { spaceId, error });
+    } finally {
+      unfollow();
+    }
+  };
+
+  const errands = openErrands(context, INVITATIONS, async (invitation: Invitation, errand) => {
     const { roomId, userId, as } = invitation;
-    if (!errand.isBegun && !errand.isLeft) await inviteTo(errand, invitation);
-    // They may have declined since, or been sent away.
-    else if (!(await isThere(errand, roomId, userId))) return;
+    const isToInvite = !errand.isBegun && !errand.isLeft;
+    if (!isToInvite || errand.isBrokenOff) {
+      const told = await toldMembership(errand, roomId, userId);
+      // They may have declined since, or been sent away.
+      if (isOut(told) || (!isToInvite && !isInside(told))) return;
+    }
+    if (isToInvite) await inviteTo(errand, invitation);
     errand.begin();
     if (as) await markDirect(roomId, [userId]);
     const spaceId = spaceFor(invitation);
-    if (spaceId === undefined) return;
-    await inviteTo(errand, { roomId: spaceId, userId }).catch((error: unknown) => {
-      if (!(error instanceof HomeserverError) || error.mayPass) throw error;
-      log.warn("a person invited to a channel may not be invited to its space", { spaceId, error });
-    });
+    if (spaceId !== undefined) await inviteToSpace(errand, invitation, spaceId);
   });
 
   const letIn = async (groupId: string, roomId: string): Promise<void> => {
@@ -108,8 +139,6 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
     if (failures.length > 0 && failures.length === outside.length) throw failures[0];
   };
 
-  const outermost = (roomId: string): string => book.placeOf(roomId)?.spaceId ?? roomId;
-
   return {
     invite: errands.run,
     canInvite(invitation) {
@@ -119,7 +148,9 @@ export function openInvitations(context: SessionContext, book: RoomBook, markDir
       return spaceId !== undefined && !isInside(membershipIn(spaceId, invitation.userId));
     },
     letIn,
-    takeBack: (roomId, userId) =>
-      errands.drop((invitation) => invitation.userId === userId && outermost(invitation.roomId) === outermost(roomId)),
+    takeBack(roomId, userId) {
+      const space = outermost(book, roomId);
+      return errands.drop((one) => one.userId === userId && outermost(book, one.roomId) === space);
+    },
   };
 }

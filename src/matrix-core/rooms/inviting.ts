@@ -5,13 +5,14 @@ import { folded } from "../../shared/folded.ts";
 import { Logger } from "../../shared/log.ts";
 import { isFoundByHomeserver, NO_MATCH, personDistance, personWords } from "../../shared/name-distance.ts";
 import { within } from "../../shared/within.ts";
+import { atOnce } from "../at-once.ts";
 import type { CoreInviteCandidate } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import { personFace, profileFace } from "../people/face.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { openErrands } from "./errands.ts";
-import type { Invitations } from "./invitations.ts";
+import { type Errand, openErrands } from "./errands.ts";
+import { type Invitations, outermost, toldMembership } from "./invitations.ts";
 import type { PeopleOfRooms } from "./people-of-rooms.ts";
 import { powersIn, rightsOf } from "./power-levels.ts";
 import { listedRooms, roomsOfSpace } from "./rail.ts";
@@ -25,6 +26,8 @@ const log = new Logger("matrix-core/rooms/inviting");
 const SEARCH_LIMIT = 50;
 /** How long a view that lists people waits for those whom only the homeserver knows. */
 const PATIENCE_MS = 1000;
+/** A revocation asks for so many channels at once whether somebody is invited there. */
+const ASKED_AT_ONCE = 5;
 const USER_ID = /^@[^\s:]+:\S+$/;
 
 /** An invitation that is taken back. */
@@ -81,22 +84,37 @@ export function invitingOperations(
   };
   /**
    * Where somebody stops being invited with an invitation. Those to a space and to its channels were sent together and go
-   * together, the space's first; whoever is in the space already loses the one alone.
+   * together, the space's first. Whoever is in the space already, or was invited there before they were to a private
+   * channel, loses the one alone.
    */
-  const revokedWith = (roomId: string, userId: string): readonly string[] => {
-    const space = book.spaceOf(roomId) ?? book.spaceOf(book.placeOf(roomId)?.spaceId ?? "");
-    if (!space || membershipIn(space.spaceId, userId) === "join") return [roomId];
-    const ids = [space.spaceId, ...space.categories.map(({ spaceId }) => spaceId)];
+  const revokedWith = async (errand: Errand, { roomId, userId }: Revocation): Promise<readonly string[]> => {
+    const space = book.spaceOf(outermost(book, roomId));
+    if (!space) return [roomId];
+    const [toSpace, toRoom] = [space.spaceId, roomId].map((id) => rooms.member(rooms.ensure(id), userId)?.event);
+    const isAdded =
+      book.entries.get(roomId)?.summary.isPrivate === true &&
+      toSpace?.content.membership === "invite" &&
+      toSpace.origin_server_ts < (toRoom?.origin_server_ts ?? 0);
+    if (isAdded) return [roomId];
     const channels = roomsOfSpace(book, space).map(({ summary }) => summary.roomId);
-    return [...new Set([...ids, ...channels])].filter(
-      (id) => id === roomId || (membershipIn(id, userId) === "invite" && book.entries.get(id)?.membership === "join"),
+    const places = [...new Set([space.spaceId, ...space.categories.map(({ spaceId }) => spaceId), ...channels])].filter(
+      (id) => book.entries.get(id)?.membership === "join",
     );
+    const someAtOnce = atOnce(ASKED_AT_ONCE);
+    const memberships = await Promise.all(places.map((id) => someAtOnce(() => toldMembership(errand, id, userId))));
+    if (memberships[0] === "join") return [roomId];
+    return places.filter((id, index) => id === roomId || memberships[index] === "invite");
   };
   const revocations = openErrands(context, "revocations", async (revocation: Revocation, errand) => {
     const { roomId, userId, reason } = revocation;
-    const isInvited = async (id: string): Promise<boolean> =>
-      (await errand.homeserver.stateContent(id, "m.room.member", userId)).membership === "invite";
-    const places = revokedWith(roomId, userId);
+    // The same request would put them out again.
+    if (membershipIn(roomId, userId) === "join") {
+      throw new CoreError({ kind: "NotAllowed", message: "they have joined with it already" });
+    }
+    const isInvited = async (id: string): Promise<boolean> => (await toldMembership(errand, id, userId)) === "invite";
+    // One that is on its way yet would come after this.
+    await invitations.takeBack(roomId, userId);
+    const places = await revokedWith(errand, revocation);
     if (errand.isLeft && (await isInvited(places[0] ?? roomId))) return;
     let refusal: unknown;
     for (const id of places) {
@@ -173,14 +191,14 @@ export function invitingOperations(
       const shared = await sharedRoomIds(context, userId);
       return open.filter((spaceId) => !shared.has(spaceId));
     },
-    invite: (roomId: string, userId: string): Promise<void> => invitations.invite({ roomId, userId }),
-    async revokeInvitation(roomId: string, userId: string, reason?: string): Promise<void> {
-      // The same request would put them out again.
-      if (membershipIn(roomId, userId) === "join") {
-        throw new CoreError({ kind: "NotAllowed", message: "they have joined with it already" });
-      }
-      await revocations.run(present({ roomId, userId, reason }));
+    async invite(roomId: string, userId: string): Promise<void> {
+      // What is left of an earlier revocation would take this one back.
+      const space = outermost(book, roomId);
+      await revocations.drop((earlier) => earlier.userId === userId && outermost(book, earlier.roomId) === space);
+      await invitations.invite({ roomId, userId });
     },
+    revokeInvitation: (roomId: string, userId: string, reason?: string): Promise<void> =>
+      revocations.run(present({ roomId, userId, reason })),
 
     /** The first channel of the space to which the reader may invite, one that is open to its members before others. */
     async landingChannel(spaceId: string): Promise<string | undefined> {

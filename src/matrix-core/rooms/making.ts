@@ -7,7 +7,7 @@ import { changeState, writeState } from "../sync/own-step.ts";
 import { type Errand, openErrands } from "./errands.ts";
 import type { Invitations } from "./invitations.ts";
 import type { Arrivals } from "./membership.ts";
-import { ownLevels, powersIn } from "./power-levels.ts";
+import { ownLevels, powersIn, ROLE_LEVELS } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 
 const log = new Logger("matrix-core/rooms/making");
@@ -26,7 +26,7 @@ export interface Making {
   readonly body: Content & { readonly name?: string; readonly creation_content?: object };
   /** What lists it: a space, or a category of that space. */
   readonly place?: { readonly spaceId: string; readonly listId: string; readonly isForMembers: boolean };
-  /** Whom it is a direct conversation with. Their invitations are on their way once it is made. */
+  /** Whom it is a direct conversation with. They lead it too, and are being invited once it is made. */
   readonly people?: readonly string[];
 }
 
@@ -46,17 +46,21 @@ export function openMaking(
     answered.get(id) ??
     rooms.rooms("join").find(({ number }) => rooms.stateContent(number, "m.room.create")[MADE_FOR] === id)?.roomId;
 
-  /** Whoever leads a space leads what is made in it. */
-  const shareRoles = async (spaceId: string, roomId: string): Promise<void> => {
-    const space = rooms.numberOf(spaceId);
-    if (space === undefined) return;
+  /** Has people lead a room that the reader made. Whoever has a place in it already keeps that one. */
+  const shareRoles = async (roomId: string, levels: Content): Promise<void> => {
     // The reader's own place in what they made is for the homeserver to say.
-    const { [userId]: _, ...others } = ownLevels(powersIn(rooms, space));
+    const { [userId]: _, ...others } = levels;
     if (Object.keys(others).length === 0) return;
-    await changeState(context, roomId, POWER_LEVELS, "", (levels) => ({
-      ...levels,
-      users: { ...others, ...record(levels.users) },
-    }));
+    try {
+      await changeState(context, roomId, POWER_LEVELS, "", (before) => {
+        const users = record(before.users) ?? {};
+        const isShared = Object.keys(others).every((id) => id in users);
+        return isShared ? undefined : { ...before, users: { ...others, ...users } };
+      });
+    } catch (error) {
+      if (error instanceof HomeserverError && error.mayPass) throw error;
+      log.warn("the lead of a room could not be shared", { roomId, error });
+    }
   };
 
   const putInPlace = async (errand: Errand, roomId: string, place: NonNullable<Making["place"]>): Promise<void> => {
@@ -68,15 +72,13 @@ export function openMaking(
         await writeState(context, listId, CHILD, roomId, child);
       } catch (error) {
         // Outside of its space nobody would find it.
-        if (!(error instanceof HomeserverError && error.mayPass)) {
-          await errand.homeserver.leaveRoom(roomId).catch(() => undefined);
-        }
+        if (!(error instanceof HomeserverError && error.mayPass)) await errand.homeserver.leaveRoom(roomId);
         throw error;
       }
     }
-    await shareRoles(spaceId, roomId).catch((error: unknown) => {
-      log.warn("the roles of a space could not be taken over", { spaceId, roomId, error });
-    });
+    // Whoever leads a space leads what is made in it.
+    const space = rooms.numberOf(spaceId);
+    if (space !== undefined) await shareRoles(roomId, ownLevels(powersIn(rooms, space)));
   };
 
   const errands = openErrands(context, "rooms", async ({ body, place, people = [] }: Making, errand) => {
@@ -105,6 +107,7 @@ export function openMaking(
     answered.set(errand.id, roomId);
     errand.begin();
     if (place) await putInPlace(errand, roomId, place);
+    await shareRoles(roomId, Object.fromEntries(people.map((person) => [person, ROLE_LEVELS.Admin])));
     for (const userId of people) {
       invitations.invite({ roomId, userId, as: people.length > 1 ? "Group" : "Partner" }).catch((error: unknown) => {
         log.info("somebody could not be invited to a new conversation", { roomId, error });

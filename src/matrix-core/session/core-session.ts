@@ -6,6 +6,7 @@ import type { AppServices } from "../app/app-services.ts";
 import { openCryptoLink } from "../crypto/crypto-link.ts";
 import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { CoreSession, SessionState } from "../interface.ts";
+import { guestsOf } from "../rooms/invitations.ts";
 import { serverOf } from "../rooms/links.ts";
 import { isDamage } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
@@ -121,6 +122,7 @@ export function openSession(
     events,
     changes,
     loadMembers,
+    guestsOf: (roomId) => guestsOf(own, roomId),
   });
   const loop = startSyncLoop({
     homeserver,

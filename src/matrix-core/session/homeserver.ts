@@ -104,8 +104,9 @@ export function homeserverOver(transport: Transport, userId: string, allowance =
 export type Homeserver = ReturnType<typeof homeserverOver>;
 
 function requestsOver(transport: Transport, userId: string, allowance: Allowance, isBackground: boolean) {
-  const request: Transport["request"] = (method, path, options) =>
-    allowance.ask(kindOf(method, path), isBackground, () => transport.request(method, path, options), options?.signal);
+  /** `end` ends the wait for the homeserver's leave alone; the options' signal ends the request too. */
+  const request = (method: Method, path: string, options?: RequestOptions, end = options?.signal): Promise<unknown> =>
+    allowance.ask(kindOf(method, path), isBackground, () => transport.request(method, path, options), end);
   const get = async (path: string, query?: Query, options?: RequestOptions): Promise<Content> =>
     readContent(await request("GET", path, { ...options, ...(query ? { query } : {}) }));
   const put = (path: string, body: object) => request("PUT", path, { body });
@@ -150,14 +151,19 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
         ),
       ),
     leaveRoom: (roomId: string) => post(path`/rooms/${roomId}/leave`),
-    /** `more` is what the invitation says beside that; only as a piece of state can it say anything. */
-    invite: (roomId: string, person: string, more?: object, signal?: AbortSignal) =>
+    /**
+     * `more` is what the invitation says beside that; only as a piece of state can it say anything. One that has gone out by
+     * the `end` is seen through, or it would come after what takes it back.
+     */
+    invite: (roomId: string, person: string, more?: object, end?: AbortSignal) =>
       more
-        ? request("PUT", path`/rooms/${roomId}/state/m.room.member/${person}`, {
-            body: { ...more, membership: "invite" },
-            ...present({ signal }),
-          })
-        : request("POST", path`/rooms/${roomId}/invite`, { body: { user_id: person }, ...present({ signal }) }),
+        ? request(
+            "PUT",
+            path`/rooms/${roomId}/state/m.room.member/${person}`,
+            { body: { ...more, membership: "invite" } },
+            end,
+          )
+        : request("POST", path`/rooms/${roomId}/invite`, { body: { user_id: person } }, end),
     kick: (roomId: string, person: string, reason?: string) =>
       post(path`/rooms/${roomId}/kick`, { user_id: person, reason }),
     ban: (roomId: string, person: string, reason?: string) =>
