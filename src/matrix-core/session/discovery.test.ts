@@ -106,6 +106,7 @@ test.each([
   ["ftp://example.org", NO_NAME],
   ["example.org:80080", NO_NAME],
   ["https://", NO_NAME],
+  [`${"a".repeat(400)}.org`, NO_NAME],
 ])("knows what is meant by %s", async (named, expected) => {
   const homes = ["https://example.org", "https://xn--mller-kva.example", "https://[::1]", "https://[::1]:8448"];
   web({

@@ -11,7 +11,7 @@ const TIMEOUT_MS = 20_000;
 const GUESS_MS = 5000;
 /** So much later than a plain answer may an encrypted one come. */
 const PLAIN_LEAD_MS = 3000;
-const HOST = /^(?:[a-z0-9](?:[a-z0-9.-]*[a-z0-9])?|\[[0-9a-f:.]+\])$/;
+const HOST = /^(?:[a-z0-9-]{1,63}(?:\.[a-z0-9-]{1,63})*|\[[0-9a-f:.]+\])$/;
 /** An address without a name, which no site speaks for. */
 const NUMBERS = /^(?:[\d.]+|\[.*\])$/;
 const VERSIONS = "/_matrix/client/versions";

@@ -53,9 +53,14 @@ export class HomeserverError extends CoreError {
   }
 }
 
+/** A homeserver that names a longer wait is hardly to be taken at its word. */
+const LONGEST_TOLD_MS = 86_400_000;
+
 /** What is said where a homeserver takes no more for now. */
 export const waitLine = (retryAfterMs = 0): string =>
-  retryAfterMs > 0 ? `the homeserver asks to wait for ${waitText(retryAfterMs)}` : "the homeserver asks to wait";
+  retryAfterMs > 0 && retryAfterMs <= LONGEST_TOLD_MS
+    ? `the homeserver asks to wait for ${waitText(retryAfterMs)}`
+    : "the homeserver asks to wait";
 
 /** For a `catch`: goes on with something else where the homeserver refused for one of these reasons. */
 export function whereRefused<Result>(
