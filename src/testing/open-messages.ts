@@ -70,7 +70,7 @@ export function openMessages(account: TestAccount, folder?: string) {
   const messages = startMessages({
     context: session.context,
     app,
-    book: { entries: new Map(), placeOf: () => undefined },
+    book: { entries: new Map(), goOnIn: () => undefined, placeOf: () => undefined },
     gifs: { bytes: async () => new Uint8Array() },
     letIn: async () => undefined,
     openDirectMessage: async () => {

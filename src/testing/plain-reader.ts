@@ -50,6 +50,7 @@ export function plainReader(account: TestAccount, folder?: string) {
     ...people.operations,
     ...inbox.operations,
     letIn: rooms.letIn,
+    goOnIn: rooms.book.goOnIn,
     list(name: RoomListName) {
       const rows = listRows((take) => rooms.operations.followRoomList(name, take));
       return { rows, names: () => rows().map((row) => row.displayName) };

@@ -42,6 +42,8 @@ export interface RoomBook {
    * looks at what was said there. Closed once more, a conversation goes.
    */
   revisit(roomId: string): void;
+  /** Takes the rooms that went on in this one off the lists again: the reader is back from them. */
+  goOnIn(roomId: string): void;
   /**
    * Runs the making of a room. The homeserver tells of it event by event; nobody hears of it before it is whole, so that
    * it does not stand nameless, or in a wrong list, for a moment.
@@ -239,6 +241,12 @@ export function openRoomBook(context: SessionContext, attention: RoomAttention):
       if (!entry?.isReplaced && !entry?.isClosed) return;
       revisited.add(roomId);
       commit(new Map([[roomId, entry]]), entry.isReplaced);
+    },
+    goOnIn(roomId) {
+      const earlier = [...revisited].filter((id) => entries.get(id)?.successor === roomId);
+      if (earlier.length === 0) return;
+      for (const id of earlier) revisited.delete(id);
+      commit(new Map(earlier.map((id) => [id, entries.get(id)])), true);
     },
     directWith: surroundings.directWith,
     follow(listener) {

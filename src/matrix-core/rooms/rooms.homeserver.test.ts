@@ -308,6 +308,8 @@ test("a muted room, an upgraded one and one that was read elsewhere ask for noth
   // Whoever follows a link or a search there finds it in its list again.
   expect(await reader.roomPlace(room)).toEqual({ isDirect: false });
   expect(byName.rows()).toHaveLength(2);
+  reader.goOnIn(successor);
+  expect(byName.rows()).toHaveLength(1);
 });
 
 test("a join whose answer never comes is one all the same, once the sync has the room", async () => {

@@ -45,7 +45,7 @@ const log = new Logger("matrix-core/timeline/messages");
 interface MessagesOptions {
   readonly context: SessionContext;
   readonly app: Pick<AppParts, "emoji" | "emojiUsed" | "settings">;
-  readonly book: Pick<RoomBook, "entries" | "placeOf">;
+  readonly book: Pick<RoomBook, "entries" | "goOnIn" | "placeOf">;
   readonly gifs: Pick<GifService, "bytes">;
   /** Finds or makes the direct conversation with somebody. */
   readonly openDirectMessage: (userId: string) => Promise<string>;
@@ -138,8 +138,10 @@ export function startMessages(options: MessagesOptions) {
   return {
     operations: {
       ...pins,
-      openTimeline: async (roomId: string, aroundEventId?: string): Promise<CoreTimeline> =>
-        timelines.open(view(roomId), undefined, aroundEventId),
+      async openTimeline(roomId: string, aroundEventId?: string): Promise<CoreTimeline> {
+        book.goOnIn(roomId);
+        return timelines.open(view(roomId), undefined, aroundEventId);
+      },
       openThread: async (roomId: string, rootEventId: string): Promise<CoreTimeline> =>
         timelines.open(view(roomId), rootEventId),
       openRoomFiles: (roomId: string): CoreRoomFiles => openRoomFiles(context, source, library, view(roomId)),

@@ -42,7 +42,9 @@ export function useReading(options: ReadingOptions): Reading {
   const send = (event: UnseenEvent): void => unseen.set(nextUnseen(unseen.snapshot(), event));
 
   useLayoutEffect(() => {
-    if (hasJustSent(rows, last.current)) send({ kind: "Done" });
+    // What could not be sent comes with its room, and says nothing of those who open it.
+    const underWay = rows.filter(({ sendState }) => sendState !== "Failed");
+    if (hasJustSent(underWay, last.current)) send({ kind: "Done" });
     last.current = rows;
   }, [rows]);
 
