@@ -149,8 +149,7 @@ class BlockReader {
         break;
       case "pre":
         this.#endBlock();
-        // A code block has no cover: what a spoiler hides stays text.
-        if (this.#styles.spoiler === 0) this.#kind = "Code";
+        this.#kind = "Code";
         this.#preformatted += 1;
         break;
       case "code":
@@ -260,9 +259,10 @@ class BlockReader {
   }
 
   #endBlock(): void {
-    const kind = this.#kind;
     // Joined first, so that an address which the source cuts in two is found whole.
     const whole = joinedRuns(this.#runs);
+    // A code block has no cover: what a spoiler hides stays text.
+    const kind = this.#kind === "Code" && whole.some(({ spoiler }) => spoiler) ? "Paragraph" : this.#kind;
     const runs = kind === "Code" ? codeRuns(whole) : whole.flatMap((part) => this.#meant(part));
     if (runs.length > 0) {
       this.#blocks.push({
@@ -271,7 +271,7 @@ class BlockReader {
         depth: Math.min(this.#lists.length, DEEPEST),
         quoteDepth: Math.min(this.#quotes, DEEPEST),
         ...(this.#ordinal === undefined ? {} : { ordinal: this.#ordinal }),
-        ...(this.#language === undefined ? {} : { language: this.#language }),
+        ...(kind === "Code" && this.#language !== undefined ? { language: this.#language } : {}),
       });
     } else if (kind === "ListItem") {
       // The item's text comes in an element of its own.

@@ -1,6 +1,7 @@
 import { LinkifyIt } from "linkify-it";
 import type { RichBlock, TextRun } from "../../shared/core-port/messages.ts";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import { MARKERS } from "../../shared/markup/syntax.ts";
 import { givenName } from "../people/face.ts";
 
 /** The styles of a run that lie on text whatever it means. */
@@ -126,6 +127,22 @@ function looksLike(one: TextRun, other: TextRun): boolean {
 /** The blocks as plain text, a line or more for each. */
 export function textOfBlocks(blocks: readonly RichBlock[]): string {
   return blocks.map((block) => block.runs.map(({ text }) => text).join("")).join("\n");
+}
+
+/** The same where spoilers keep their signs, so that whoever hands the text on doesn't uncover them. */
+export function textWithSpoilers(blocks: readonly RichBlock[]): string {
+  const { open, close } = MARKERS.spoiler;
+  return blocks
+    .map(({ runs }) =>
+      runs
+        .map(({ text, spoiler }, at) => {
+          if (!spoiler) return text;
+          const lines = text.replace(/\n+/g, (ends) => `${close}${ends}${open}`);
+          return `${runs[at - 1]?.spoiler ? "" : open}${lines}${runs[at + 1]?.spoiler ? "" : close}`;
+        })
+        .join(""),
+    )
+    .join("\n");
 }
 
 /** The blocks on one line, for lists and alerts; what a spoiler hides stays hidden. */

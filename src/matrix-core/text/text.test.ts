@@ -6,7 +6,7 @@ import { markdownOf } from "../../shared/markup/writer.ts";
 import { drawableText } from "./drawable.ts";
 import { blocksOfHtml } from "./formatted-body.ts";
 import { mentionsOf, messageText } from "./message-text.ts";
-import { firstLineOf, previewOfBlocks } from "./runs.ts";
+import { firstLineOf, previewOfBlocks, textWithSpoilers } from "./runs.ts";
 import { documentOfBlocks, isBlankDocument, writtenText } from "./written-message.ts";
 
 const nameOf = (userId: string) => (userId === "@ann:example.org" ? "Ann" : undefined);
@@ -96,6 +96,7 @@ describe("a message of our own", () => {
 
   test.each([
     "if (a || b || c) return 2**3 * x*y*z;",
+    "grep *test* | sudo rm *old*\n$ make `date`\necho `date`\nfind . -name *foo*",
     "ls *.txt *.md; find . -name \"*foo*\" -o -name '*'; x=`date`",
     "def f(*args, **kwargs): return g(*args, **kwargs)",
     "SELECT COUNT(*), MAX(*) FROM t WHERE a || '||' || b = '||'",
@@ -126,9 +127,11 @@ describe("a message of our own", () => {
     );
     expect(written.body).toBe("[Spoiler] d");
     const foreign = '<span data-mx-spoiler>a <code>b</code><pre><code class="language-js">c</code></pre></span>';
-    const { blocks } = blocksOfHtml(foreign, context);
-    expect(sketch(blocks)).toEqual(["{spoiler|a }{code+spoiler|b}", "{spoiler|c}"]);
-    expect(markdownOf(documentOfBlocks(blocks))).toBe("||a b||\n||c||");
+    const within = "<pre>d <span data-mx-spoiler>e</span></pre>";
+    const { blocks } = blocksOfHtml(foreign + within, context);
+    expect(sketch(blocks)).toEqual(["{spoiler|a }{code+spoiler|b}", "{spoiler|c}", "d {spoiler|e}"]);
+    expect(markdownOf(documentOfBlocks(blocks))).toBe("||a b||\n||c||\nd ||e||");
+    expect(textWithSpoilers(blocks)).toBe("||a b||\n||c||\nd ||e||");
   });
 
   test("names whom it addresses and hides what a spoiler hides", () => {

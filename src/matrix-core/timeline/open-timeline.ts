@@ -18,6 +18,7 @@ import type { StoredEvent } from "../storage/event-store.ts";
 import type { RoomChange } from "../sync/changes.ts";
 import { PORTION } from "../text/drawable.ts";
 import type { MessageText } from "../text/message-text.ts";
+import { textWithSpoilers } from "../text/runs.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { type Acting, LINK_PREVIEWS, pollStartOf } from "./acting.ts";
 import type { EventSource } from "./event-source.ts";
@@ -212,7 +213,9 @@ export class OpenTimeline implements CoreTimeline {
   }
 
   async wholeText(itemId: ItemId): Promise<string> {
-    return this.#textOf(itemId).body;
+    const { body, blocks } = this.#textOf(itemId);
+    const isCovering = blocks.some(({ runs }) => runs.some(({ spoiler }) => spoiler));
+    return isCovering ? textWithSpoilers(blocks) : body;
   }
 
   /** Also of a message that has not gone out yet. */

@@ -90,7 +90,7 @@ export const ACTING = {
 export interface MessageContentRequests {
   /** The first portions of a message's text. Its row holds one. */
   longText(key: TimelineKey, itemId: ItemId, portions: number): LongText;
-  /** All of a message's text, without formatting. */
+  /** All of a message's text, without formatting; spoilers have their signs. */
   wholeText(key: TimelineKey, itemId: ItemId): string;
   startPoll(key: TimelineKey, poll: PostedPoll): void;
   voteInPoll(key: TimelineKey, itemId: ItemId, answers: readonly PollAnswerId[]): void;

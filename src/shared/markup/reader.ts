@@ -161,8 +161,16 @@ function scannedLine(line: string, source: Source): readonly Scanned[] {
   return pieces;
 }
 
+/**
+ * A shell command by its prompt or by its name, where that is no word of a sentence. A format in it would make it do another
+ * thing: "rm *old*" is not "rm old".
+ */
+const COMMAND =
+  /^\s*\$ [a-z]|(?:^|[|;&#])\s*(?:sudo|ls|rm|cp|mv|ln|du|rg|[efz]?grep|sed|echo|chmod|chown|scp|rsync|find [.~/]\S*)\s/;
+
 /** Tells the syntax at a position of the line; to be asked in rising order. */
 function syntaxOf(line: string, source: Source): (position: number) => Found | undefined {
+  if (source === "Elsewhere" && COMMAND.test(line)) return () => undefined;
   const links = new PillLinks(line);
   const codeSpanAt = codeSpansOf(line);
   const roleAt = (position: number, text: string): Role =>

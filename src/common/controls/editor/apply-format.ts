@@ -1,7 +1,7 @@
 import type { Editor } from "@tiptap/core";
 import { Fragment, type Node } from "@tiptap/pm/model";
 import { AllSelection, Selection, TextSelection } from "@tiptap/pm/state";
-import { linesOfCode } from "./code-block-node.ts";
+import { hasSpoiler, linesOfCode } from "./code-block-node.ts";
 import { pillWords } from "./pill-node.ts";
 
 export type FormatKind = "Bold" | "Italic" | "Underline" | "Strikethrough" | "Quote" | "Code" | "Spoiler";
@@ -29,7 +29,6 @@ export function applyFormat(editor: Editor, format: FormatKind): void {
       editor.commands.toggleStrike();
       break;
     case "Spoiler":
-      uncode(editor);
       editor.commands.toggleMark("spoiler");
       break;
     case "Quote":
@@ -46,23 +45,13 @@ function isInOneLine({ state }: Editor): boolean {
   return $from.sameParent($to) && !$from.parent.type.spec.code;
 }
 
-/** Makes lines of selected code blocks, which can't be covered. */
-function uncode(editor: Editor): void {
-  const { $from, $to } = editor.state.selection;
-  if (!isCode($from.parent) && !isCode($to.parent)) return;
-  remakeLines(editor, (lines) =>
-    lines.flatMap((line) => (isCode(line) ? linesOfCode(editor.schema, line.textContent) : [line])),
-  );
-}
-
 /** Makes one code block of the selected lines, or lines of the selected code. Where it would uncover words it does nothing. */
 function toggleCodeBlock(editor: Editor): void {
   const { schema } = editor;
   remakeLines(editor, (lines) => {
-    if (lines.some(({ children }) => children.some(({ marks }) => marks.some(({ type }) => type.name === "spoiler"))))
-      return lines;
+    if (lines.some(hasSpoiler)) return lines;
+    if (lines.every(isCode)) return lines.flatMap(linesOfCode);
     const text = lines.map((line) => line.textBetween(0, line.content.size, undefined, pillWords)).join("\n");
-    if (lines.every(isCode)) return linesOfCode(schema, text);
     return [schema.node("codeBlock", null, text ? schema.text(text) : undefined)];
   });
 }

@@ -1,13 +1,52 @@
 import { type Editor, textblockTypeInputRule } from "@tiptap/core";
 import { CodeBlock } from "@tiptap/extension-code-block";
-import type { Node, Schema } from "@tiptap/pm/model";
-import { Plugin, TextSelection } from "@tiptap/pm/state";
+import type { Node } from "@tiptap/pm/model";
+import { type EditorState, Plugin, TextSelection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import styles from "../code/code-block.module.css";
 
 /** The lines of a code as lines of the text. */
-export const linesOfCode = (schema: Schema, text: string): readonly Node[] =>
-  text.split("\n").map((line) => schema.node("paragraph", null, line ? schema.text(line) : undefined));
+export function linesOfCode(code: Node): readonly Node[] {
+  const { schema } = code.type;
+  const lines: Node[][] = [[]];
+  for (const { text = "", marks } of code.children) {
+    for (const [at, line] of text.split("\n").entries()) {
+      if (at > 0) lines.push([]);
+      if (line !== "") lines.at(-1)?.push(schema.text(line, marks));
+    }
+  }
+  return lines.map((line) => schema.node("paragraph", null, line));
+}
+
+/** Whether a spoiler covers anything in a text. */
+export function hasSpoiler({ content, type }: Node): boolean {
+  const { spoiler } = type.schema.marks;
+  let isCovering = false;
+  content.descendants(({ marks }) => {
+    isCovering ||= marks.some((mark) => mark.type === spoiler);
+    return !isCovering;
+  });
+  return isCovering;
+}
+
+/** Makes lines of code into which something covered has come, however it did: a code block has no cover. */
+function uncodeSpoilers({ doc, selection, tr: step }: EditorState): Transaction | null {
+  let start = 0;
+  for (const block of doc.children) {
+    const end = start + block.nodeSize;
+    if (block.type.spec.code && hasSpoiler(block)) {
+      step.replaceWith(start, end, linesOfCode(block));
+      /** Between two lines there is one place more than in code. */
+      const moved = (place: number): number => {
+        if (place <= start || place >= end) return step.mapping.map(place);
+        return place + block.textBetween(0, place - start - 1).split("\n").length - 1;
+      };
+      return step.setSelection(TextSelection.create(step.doc, moved(selection.anchor), moved(selection.head)));
+    }
+    start = end;
+  }
+  return null;
+}
 
 /** Makes code of the line at the caret when it holds nothing but a fence with its language; tells whether it did. */
 export function openTypedFence({ state, view, schema }: Editor): boolean {
@@ -46,6 +85,7 @@ function closeTypedFence({ state, dispatch }: EditorView, from: number, to: numb
  * empty one, ends it.
  */
 export const CodeBlockNode = CodeBlock.extend({
+  marks: "spoiler",
   // Behind a word a blank opens nothing: "```npm install```" is no code in the language npm.
   addInputRules() {
     return [textblockTypeInputRule({ find: /^```\s$/, type: this.type })];
@@ -53,18 +93,25 @@ export const CodeBlockNode = CodeBlock.extend({
   addKeyboardShortcuts() {
     return {
       ...this.parent?.(),
-      Backspace: ({ editor: { state, view, schema } }) => {
+      Backspace: ({ editor: { state, view } }) => {
         const { empty, $from } = state.selection;
         const { parent } = $from;
         if (!empty || parent.type !== this.type || ($from.pos > 1 && parent.content.size > 0)) return false;
         const start = $from.before();
-        const step = state.tr.replaceWith(start, $from.after(), linesOfCode(schema, parent.textContent));
+        const step = state.tr.replaceWith(start, $from.after(), linesOfCode(parent));
         view.dispatch(step.setSelection(TextSelection.create(step.doc, start + 1)));
         return true;
       },
     };
   },
   addProseMirrorPlugins() {
-    return [...(this.parent?.() ?? []), new Plugin({ props: { handleTextInput: closeTypedFence } })];
+    return [
+      ...(this.parent?.() ?? []),
+      new Plugin({
+        props: { handleTextInput: closeTypedFence },
+        appendTransaction: (steps, _, state) =>
+          steps.some(({ docChanged }) => docChanged) ? uncodeSpoilers(state) : null,
+      }),
+    ];
   },
 }).configure({ HTMLAttributes: { class: styles.box } });

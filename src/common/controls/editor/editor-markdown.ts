@@ -7,6 +7,7 @@ import { type EditorDocument, joinedLine } from "../../../shared/markup/document
 import { documentJson, documentOfJson, type EditorNode } from "../../../shared/markup/editor-tree.ts";
 import { documentOfMarkdown } from "../../../shared/markup/reader.ts";
 import { markdownOf } from "../../../shared/markup/writer.ts";
+import { hasSpoiler } from "./code-block-node.ts";
 import { PREVIEW_KEY } from "./editor-preview.ts";
 import { pillWords } from "./pill-node.ts";
 
@@ -71,7 +72,7 @@ export function pasteMarkdown(view: EditorView, pasted: string): void {
   const { $from, $to } = selection;
   const text = pasted.replace(/\r\n?/g, "\n");
   const own = text === copied?.text ? nodeOf(schema, copied.document) : undefined;
-  if ($from.parent.type.spec.code && $from.sameParent($to)) {
+  if ($from.parent.type.spec.code && $from.sameParent($to) && !(own && hasSpoiler(own))) {
     step.insertText(own ? own.textBetween(0, own.content.size, "\n", pillWords) : text);
   } else {
     const { content } = own ?? nodeOf(schema, documentOfMarkdown(text, "Elsewhere"));

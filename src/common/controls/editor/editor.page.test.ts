@@ -448,6 +448,24 @@ describe("the formatting bar", () => {
     expect([written, await markdown()]).toEqual([covered, covered]);
   });
 
+  test("keeps covered words covered that come into code", async () => {
+    const { page, put, keys, type, markdown } = await openField();
+    await put("||a||");
+    await keys("Home");
+    await type("``` ");
+    expect(await markdown(), "a fence before them").toBe("||a||");
+    await put("```\nb\nc\n```\n||a||");
+    await keys("Control+End", "Home", "Backspace");
+    await type("!");
+    expect(await markdown(), "a line joined to it").toBe("b\nc!||a||");
+    await keys("End", "Shift+ArrowLeft");
+    const spoiler = await copied(page);
+    await put("```\nb\n```");
+    await keys("Control+Home");
+    await paste(page, spoiler);
+    expect(await markdown(), "a paste").toBe("||a||b");
+  });
+
   test("ends code by Backspace at its start, line by line", async () => {
     const { put, keys, type, markdown } = await openField();
     await put("```js\na\nb\n```");

@@ -148,7 +148,7 @@ export function useMessageActing(sources: ActingSources): MessageActing {
           endPoll: () => endPoll(item),
           pin: (modifiers) => pin(item, modifiers),
           unpin: (modifiers) => unpin(item, modifiers),
-          copyText: () => actions.copyText(item),
+          copyText: () => actions.copyText(item.itemId),
           copyLink: () => copyLink(item),
           copyId: () => copyId(item),
           delete: ({ shift: isHeld }) => (isHeld ? deleteNow(item) : void confirmDelete(item)),

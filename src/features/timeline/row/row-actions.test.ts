@@ -50,11 +50,11 @@ test.each<[RequestName, string, (actions: RowActions) => unknown]>([
   await vi.waitFor(() => expect(toasts).toEqual([{ kind: "Failure", text }]));
 });
 
-test("a message that is shown in part is copied whole", async () => {
+test("a message is copied whole, however much of it is shown", async () => {
   const copyText = vi.fn(async () => {});
   const { actions } = actionsOn({ copyText });
   pair.host.answers("wholeText", "all of it");
-  actions.copyText({ itemId: "item", body: "all", isCut: true });
+  actions.copyText("item");
   await vi.waitFor(() => expect(copyText).toHaveBeenCalledWith("all of it"));
 });
 

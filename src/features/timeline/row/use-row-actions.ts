@@ -6,7 +6,7 @@ import { type ShowToast, useToast } from "../../../common/controls/toasts/use-to
 import type { Core } from "../../../common/core/core.ts";
 import type { System } from "../../../common/core/system.ts";
 import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
-import type { LongText, MessageItem } from "../../../shared/core-port/messages.ts";
+import type { LongText } from "../../../shared/core-port/messages.ts";
 import { type LogFields, Logger } from "../../../shared/log.ts";
 import { type TimelineKey, timelineKeyOf } from "../../../shared/timeline-key.ts";
 import { QuickReactions } from "./quick-reactions.ts";
@@ -24,7 +24,7 @@ export interface RowActions {
   /** The first portions of a message's text; nothing when they can't be had. */
   readonly longText: (itemId: ItemId, portions: number) => Promise<LongText | undefined>;
   /** Copies all of a message's text. */
-  readonly copyText: (item: Pick<MessageItem, "itemId" | "body" | "isCut">) => void;
+  readonly copyText: (itemId: ItemId) => void;
   readonly copyLink: (eventId: EventId) => void;
   readonly copyId: (eventId: EventId) => void;
   readonly saveFile: (itemId: ItemId, name: string) => void;
@@ -99,8 +99,7 @@ export function rowActions(core: Core, key: TimelineKey, system: System, toast: 
         fields: { ...key, itemId },
         toast: "The rest of the message could not be loaded.",
       }),
-    copyText: ({ itemId, body, isCut }) =>
-      copy(isCut ? () => core.wholeText(key, itemId) : body, "The message's text could not be copied."),
+    copyText: (itemId) => copy(() => core.wholeText(key, itemId), "The message's text could not be copied."),
     copyLink: (eventId) => copy(() => core.messageLink(roomId, eventId), "The message's link could not be copied."),
     copyId: (eventId) => copy(eventId, "The message's ID could not be copied."),
     saveFile: (itemId, name) => void saveFile(system, toast, { kind: "TimelineRow", key, itemId }, name),
