@@ -80,9 +80,9 @@ export async function findMessages(
     try {
       while (takesMore && !end.aborted && !index.refresh(block)) await nextTurn();
     } catch (error) {
-      // As on a full disk. What was indexed before can be found all the same.
+      // As on a full disk.
       takesMore = false;
-      log.warn("a search does without the newest messages", { error });
+      log.warn("what a search reads could not be kept in the index", { error });
     }
   };
   for (const best of blocks) {
@@ -93,7 +93,8 @@ export async function findMessages(
     }
     if (most < Number.POSITIVE_INFINITY && index.isOnlyUnfolded(best.number)) isWhole = false;
     else await refresh(best.number);
-    const more = index.read(best.number, pieces).filter((message) => matches(message, query));
+    const read = takesMore ? index.read(best.number, pieces) : index.readUnkept(best.number, pieces);
+    const more = read.filter((message) => matches(message, query));
     for (const [number, room, time, , text, , form = text] of more) {
       found.push({ number, room, time, score: sort === "MostRelevant" ? scoreOf(form, words) : 0 });
     }

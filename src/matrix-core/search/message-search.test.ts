@@ -120,6 +120,17 @@ it("keeps messages so that earlier versions find them too, and folds what these 
   expect(index.nextDue()).toBeUndefined();
 });
 
+it("finds the newest messages also where the disk takes no index of them", async () => {
+  room.take({ event: said("a rose") });
+  await search("rose");
+  room.context.database.run(
+    "CREATE TEMP TRIGGER full BEFORE INSERT ON main.search_text BEGIN SELECT RAISE(FAIL, 'disk is full'); END",
+  );
+  room.take({ event: said("a café with a rose") });
+  expect(await search("rose")).toEqual(["a café with a rose", "a rose"]);
+  expect(await search("cafe")).toEqual(["a café with a rose"]);
+});
+
 it("knows an account of before, and what came right before the process was killed", async () => {
   await room.close();
   rmSync(join(folder, "store.db"));

@@ -31,6 +31,12 @@ export interface IndexBlock {
   readonly newest: number;
 }
 
+/** Without an id it was deleted from the store. */
+interface DueEvent {
+  readonly number: number;
+  readonly event_id: string | null;
+}
+
 /**
  * The texts of all messages in the store, ready to be looked through: by blocks, each sealed as a whole, so that a hundred
  * thousand messages are some hundred pieces to open. A block is read, looked through and forgotten, so the memory that a
@@ -80,26 +86,22 @@ export class SearchIndex {
     return clear && pieces.every((piece) => clear.includes(piece)) ? JSON.parse(clear.toString("utf8")) : [];
   }
 
+  /** The same where the disk takes no index: what is due of the block is read anew. */
+  readUnkept(block: number, pieces: readonly Buffer[]): readonly SearchableMessage[] {
+    const due = this.#due(block);
+    if (due.length === 0 && !this.#unfolded().has(block)) return this.read(block, pieces);
+    return this.#broughtUpTo(block, due).messages;
+  }
+
   /** Brings a block up to date, as far as one step goes; gives whether there is nothing left to do in it. */
   refresh(block: number): boolean {
     const { database, vault } = this.#context;
-    const first = block * BLOCK_EVENTS;
     const due = this.#due(block);
     if (due.length === 0 && !this.#unfolded().has(block)) return true;
-    const end = performance.now() + STEP_MS;
-    const messages = new Map(this.read(block).map((message) => [message[0], message]));
-    const views = new Map<number, RoomView>();
-    let last = first;
-    for (const { number, event_id } of due) {
-      const message = event_id === null ? undefined : this.#message(number, event_id, views);
-      if (message) messages.set(number, message);
-      else messages.delete(number);
-      last = number;
-      if (performance.now() > end) break;
-    }
-    const clear = Buffer.from(JSON.stringify([...messages.values()].map(withFolded)));
+    const { messages, last } = this.#broughtUpTo(block, due, performance.now() + STEP_MS);
+    const clear = Buffer.from(JSON.stringify(messages));
     database.transaction(() => {
-      database.run("DELETE FROM search_due WHERE number BETWEEN ? AND ?", first, last);
+      database.run("DELETE FROM search_due WHERE number BETWEEN ? AND ?", block * BLOCK_EVENTS, last);
       database.run(
         "INSERT OR REPLACE INTO search_text (block, filter, messages) VALUES (?, ?, ?)",
         block,
@@ -109,6 +111,25 @@ export class SearchIndex {
     });
     this.#unfolded().delete(block);
     return due.length === 0 || last === due.at(-1)?.number;
+  }
+
+  /** The messages of a block with those that are due, as many as there is time for, and the number of the last one taken. */
+  #broughtUpTo(
+    block: number,
+    due: readonly DueEvent[],
+    end = Number.POSITIVE_INFINITY,
+  ): { readonly messages: readonly SearchableMessage[]; readonly last: number } {
+    const messages = new Map(this.read(block).map((message) => [message[0], message]));
+    const views = new Map<number, RoomView>();
+    let last = block * BLOCK_EVENTS;
+    for (const { number, event_id } of due) {
+      const message = event_id === null ? undefined : this.#message(number, event_id, views);
+      if (message) messages.set(number, message);
+      else messages.delete(number);
+      last = number;
+      if (performance.now() > end) break;
+    }
+    return { messages: [...messages.values()].map(withFolded), last };
   }
 
   /** A block that has to be brought up to date, the newest first; none when the index is whole. */
@@ -142,7 +163,7 @@ export class SearchIndex {
       ?.event_id;
   }
 
-  #due(block: number): readonly { readonly number: number; readonly event_id: string | null }[] {
+  #due(block: number): readonly DueEvent[] {
     const first = block * BLOCK_EVENTS;
     return this.#context.database.all(
       `SELECT number, event_id FROM search_due LEFT JOIN event USING (number) WHERE number BETWEEN ? AND ?
