@@ -14,7 +14,7 @@ const RECOVERY = 0.75;
 const SHARED_MS = 30_000;
 /**
  * Most homeservers take ten joins at once and then one in ten seconds. A large space's channels would use them up before the
- * first refusal tells of that, and the reader's own join would wait. So as many go out in the background, and no more.
+ * first refusal tells of that, and the reader's own join would wait. So only some of the ten go out in the background.
  */
 const JOIN_MS = 10_000;
 const JOINS_AT_ONCE = 10;
