@@ -217,6 +217,10 @@ it("keeps a window that the system closes while the rule says so, and hides, sho
   await until("a window that came back", async () => (await isOnScreen()) && window.maximised && window.focused);
   window.restore();
   await until("its own size", async () => !window.maximised && (await window.readBounds()).width === 1000);
+  window.setFullScreen(true);
+  await until("a full screen", async () => (await window.readBounds()).width === 1600);
+  window.setFullScreen(false);
+  await until("its own size again", async () => (await window.readBounds()).width === 1000);
   window.setBounds({ left: 0, top: 0, width: 300, height: 300 });
   await until("the least size", async () => (await window.readBounds()).width === 940);
 

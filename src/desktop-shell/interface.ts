@@ -122,6 +122,8 @@ export interface AppWindow {
   maximise(): void;
   /** Back to the size before it was minimised or maximised. */
   restore(): void;
+  /** Has it fill the whole screen, over the panels too, or go back to what it was. */
+  setFullScreen(on: boolean): void;
   /** Moves and sizes the window; a maximised one stays as it is. */
   setBounds(bounds: Bounds): void;
   setLeastSize(size: Size): void;

@@ -75,6 +75,8 @@ export function openMainWindow(shell: DesktopShell, wiring: MainWindowWiring): A
   window.page.onAddress((url) => void wiring.openInBrowser(url));
   window.page.onDocument(() => {
     tellMaximised();
+    // What filled the screen went with the page before.
+    window.setFullScreen(false);
     window.page.givePort(wiring.portForPage());
     logger.info("the page loads");
   });
@@ -100,6 +102,9 @@ function takeSends(window: AppWindow, wiring: MainWindowWiring): void {
     window.page.onSend(SHELL_CHANNELS[channel], take);
   };
   on("command", (payload) => runCommand(window, payload));
+  on("fullScreen", (payload) => {
+    window.setFullScreen((payload as { readonly on?: unknown } | undefined)?.on === true);
+  });
   on("log", (payload) => {
     const line = (payload as { readonly line?: unknown } | undefined)?.line;
     if (typeof line === "string") wiring.rendererLog.append(line, Date.now());

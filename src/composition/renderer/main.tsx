@@ -82,7 +82,7 @@ async function start(): Promise<void> {
     };
     window.addEventListener("pagehide", close, { once: true });
 
-    const { openInBrowser, saveFile, saveThemeFile, openThemeFile } = talvero;
+    const { openInBrowser, saveFile, saveThemeFile, openThemeFile, setFullScreen } = talvero;
     const copyText = (text: string): Promise<void> => navigator.clipboard.writeText(text);
     createRoot(root, { onUncaughtError: beginAnew }).render(
       <KeptViewsContext value={views}>
@@ -99,7 +99,7 @@ async function start(): Promise<void> {
           profiles={stores}
           encryption={stores}
           settings={stores}
-          system={{ copyText, openInBrowser, saveFile, saveThemeFile, openThemeFile }}
+          system={{ copyText, openInBrowser, saveFile, saveThemeFile, openThemeFile, setFullScreen }}
           diagnostics={talvero}
           updates={talvero}
           startSettings={talvero}

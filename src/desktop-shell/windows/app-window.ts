@@ -89,6 +89,7 @@ export class ShellWindow implements AppWindow {
   #displayScale = 1;
   #band: BandParts | undefined;
   #wantedBounds: Bounds | undefined;
+  #fillsScreen = false;
   #leave: (() => void) | undefined;
   #visibleChange: Promise<void> = Promise.resolve();
   /** Where a window that opened hidden will stand once it shows for the first time. */
@@ -212,6 +213,15 @@ export class ShellWindow implements AppWindow {
 
   restore(): void {
     void this.#do((opened) => this.#setState(opened, "normal"));
+  }
+
+  setFullScreen(on: boolean): void {
+    if (on === this.#fillsScreen) return;
+    this.#fillsScreen = on;
+    void this.#do((opened) => {
+      if (opened.native.setFullScreen) opened.native.setFullScreen(on);
+      else return this.#setState(opened, on ? "fullscreen" : "normal");
+    });
   }
 
   setBounds(bounds: Bounds): void {
@@ -343,7 +353,10 @@ export class ShellWindow implements AppWindow {
     }
   }
 
-  async #setState({ windowId }: Opened, windowState: "normal" | "minimized" | "maximized"): Promise<void> {
+  async #setState(
+    { windowId }: Opened,
+    windowState: "normal" | "minimized" | "maximized" | "fullscreen",
+  ): Promise<void> {
     await this.#around.link.browser.call("Browser.setWindowBounds", { windowId, bounds: { windowState } });
   }
 

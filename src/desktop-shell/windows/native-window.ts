@@ -41,6 +41,8 @@ export interface NativeWindow {
    * window is a minimised one.
    */
   putAside?(): void;
+  /** Has the window fill the screen; none where the engine does it, which lays a hint over the page then. */
+  setFullScreen?(on: boolean): void;
   /** Brings the shown window in front of the others, with the focus. */
   activate(): void;
   /** The part of the primary display that panels leave free, in its own pixels; none where only a page can tell. */

@@ -29,6 +29,8 @@ const SIZE_HINTS_LENGTH = 72;
 /** A request of the user, in the window manager's eyes, which therefore doesn't hold back the focus. */
 const FROM_USER = 2;
 
+const FULL_SCREEN_STATE = "_NET_WM_STATE_FULLSCREEN";
+
 /** The class of the engine's windows, as the engine is started with, and their title. */
 const WINDOW_CLASS = "Talvero";
 
@@ -149,6 +151,7 @@ class X11Window implements NativeWindow {
   #hidden: boolean;
   #returnsMaximised = false;
   #place: Bounds | undefined;
+  #fillsScreen = false;
   /** How the window stood when the window manager laid a frame around it. */
   #beforeFrame: Standing | undefined;
   #placeTimer: NodeJS.Timeout | undefined;
@@ -223,6 +226,13 @@ class X11Window implements NativeWindow {
 
   putAside(): void {
     this.#display.withdraw(this.#id);
+  }
+
+  setFullScreen(on: boolean): void {
+    const display = this.#display;
+    void display
+      .atom(FULL_SCREEN_STATE)
+      .then((state) => display.ask(this.#id, "_NET_WM_STATE", [on ? 1 : 0, state, 0, FROM_USER]));
   }
 
   activate(): void {
@@ -305,11 +315,12 @@ class X11Window implements NativeWindow {
     return Buffer.from(new Uint32Array(atoms).buffer);
   }
 
-  /** Remembers where the window stands while it is neither maximised nor hidden, once that is settled. */
+  /** Remembers where the window stands while it fills nothing and isn't hidden, once that is settled. */
   #followPlace(place: Bounds): void {
     clearTimeout(this.#placeTimer);
     this.#placeTimer = setTimeout(() => {
-      if (!this.#hidden && !this.#state.maximised && !this.#state.minimised) this.#place = place;
+      const isOwn = !this.#fillsScreen && !this.#state.maximised && !this.#state.minimised;
+      if (!this.#hidden && isOwn) this.#place = place;
     }, SETTLED_MS).unref();
   }
 
@@ -370,10 +381,11 @@ class X11Window implements NativeWindow {
       display.numbers(this.#id, "WM_STATE"),
       display.numbers(display.root, "_NET_ACTIVE_WINDOW"),
       Promise.all(MAXIMISED_STATES.map((name) => display.atom(name))),
-      display.atom("_NET_WM_STATE_FULLSCREEN"),
+      display.atom(FULL_SCREEN_STATE),
     ]);
     const isMaximised = maximised.every((atom) => states.includes(atom));
-    this.#grip?.setFills(states.includes(fullScreen) ? "Screen" : isMaximised ? "WorkArea" : "Nothing");
+    this.#fillsScreen = states.includes(fullScreen);
+    this.#grip?.setFills(this.#fillsScreen ? "Screen" : isMaximised ? "WorkArea" : "Nothing");
     const state: NativeState = {
       // A hidden window comes back as it was, whatever the window manager says meanwhile.
       maximised: this.#hidden ? this.#returnsMaximised : isMaximised,

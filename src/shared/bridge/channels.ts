@@ -27,6 +27,7 @@ export const SHELL_CHANNELS = {
   themeSource: "shell:theme-source",
   zoom: "shell:zoom",
   zoomPress: "shell:zoom-press",
+  fullScreen: "shell:full-screen",
   appIcon: "shell:app-icon",
   corePort: "shell:core-port",
 } as const;

@@ -59,6 +59,8 @@ export interface PageBridge {
   setThemeSource(choice: ThemeChoice): void;
   setZoom(percent: number): void;
   setAppIcon(choice: AppIconChoice): void;
+  /** Has the window fill the whole screen, or takes that back. */
+  setFullScreen(on: boolean): void;
 }
 
 /** What the start-up window's page finds under the global name `talveroStartup`. */
@@ -113,6 +115,7 @@ const PAGE_OPERATIONS: Record<Exclude<keyof PageBridge, "platform">, BridgeOpera
   setThemeSource: send(SHELL_CHANNELS.themeSource, ["choice"]),
   setZoom: send(SHELL_CHANNELS.zoom, ["percent"]),
   setAppIcon: send(SHELL_CHANNELS.appIcon, ["choice"]),
+  setFullScreen: send(SHELL_CHANNELS.fullScreen, ["on"]),
 };
 
 const STARTUP_OPERATIONS: Record<keyof StartupBridge, BridgeOperation> = {

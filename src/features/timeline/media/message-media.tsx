@@ -28,7 +28,16 @@ export function MessageMedia({ item, mosaic, isLit, host }: MessageMediaProps) {
   const isUnwanted = !parts.formsMosaics && (media.kind === "Image" || media.kind === "Video");
   if (isUnwanted || media.kind === "File") return <FileCard media={media} onDownload={download} />;
   if (media.kind === "Video") {
-    return <VideoPlayer itemId={itemId} media={media} players={players} pictures={pictures} onDownload={download} />;
+    return (
+      <VideoPlayer
+        itemId={itemId}
+        media={media}
+        players={players}
+        pictures={pictures}
+        onDownload={download}
+        fillScreen={actions.setFullScreen}
+      />
+    );
   }
   if (media.kind === "Audio") {
     return media.isVoice ? (

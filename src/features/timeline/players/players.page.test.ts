@@ -4,7 +4,8 @@ import type { MediaInfo, MessageItem } from "../../../shared/core-port/messages.
 import { builtPages } from "../../../testing/built-page.ts";
 import { message } from "../../../testing/records.ts";
 import { silence } from "../../../testing/sounds.ts";
-import { livelyAccount, people } from "../../../testing/stories.ts";
+import { livelyAccount, people, rooms } from "../../../testing/stories.ts";
+import { StubBridge } from "../../../testing/stub-bridge.ts";
 
 const open = builtPages();
 
@@ -186,17 +187,24 @@ test.each([
     .toBe(true);
 });
 
-test("a film fills the screen until Escape is pressed", async () => {
-  const page = await open(roomOf(film).answers("timelineMedia", silence(60)));
+test("a film fills the window, and the window the screen, until Escape is pressed or its room is left", async () => {
+  const bridge = new StubBridge();
+  const page = await open(roomOf(film).answers("timelineMedia", silence(60)), { bridge });
   const card = player(page, film);
   await press(card, "Play");
   await card.getByRole("button", { name: "Full Screen" }).click();
-  await card.locator(":fullscreen video").waitFor();
+  const frame = card.locator(":popover-open");
+  expect(await frame.boundingBox()).toEqual({ x: 0, y: 0, width: 1280, height: 800 });
   await page.mouse.move(300, 300);
   const controls = card.getByRole("slider", { name: "Seek" }).locator("..");
   await expect.poll(() => controls.evaluate((bar) => getComputedStyle(bar).opacity)).toBe("1");
   expect(await card.getByRole("button", { name: "Download" }).count()).toBe(0);
   await page.keyboard.press("Escape");
   await card.getByRole("button", { name: "Download" }).waitFor({ state: "attached" });
-  expect(await card.locator(":fullscreen").count()).toBe(0);
+  expect(await frame.count()).toBe(0);
+  await expect.poll(() => bridge.called("setFullScreen")).toEqual([[true], [false]]);
+
+  await card.getByRole("button", { name: "Full Screen" }).click();
+  await bridge.tells("onOpenRoom", { roomId: rooms.harvest.roomId });
+  await expect.poll(() => bridge.called("setFullScreen")).toEqual([[true], [false], [true], [false]]);
 });

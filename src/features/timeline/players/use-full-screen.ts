@@ -1,23 +1,4 @@
-import { type RefObject, useEffect, useMemo, useState } from "react";
-import { Logger } from "../../../shared/log.ts";
-
-const logger = new Logger("features/timeline/players/use-full-screen");
-
-async function fill(frame: Element): Promise<void> {
-  try {
-    await frame.requestFullscreen();
-  } catch (error) {
-    logger.warn("a video could not fill the screen", { error });
-  }
-}
-
-async function leave(): Promise<void> {
-  try {
-    await document.exitFullscreen();
-  } catch (error) {
-    logger.warn("a video could not leave the full screen", { error });
-  }
-}
+import { type RefObject, useLayoutEffect, useState } from "react";
 
 interface FullScreen {
   /** The frame fills the screen. */
@@ -25,31 +6,34 @@ interface FullScreen {
   readonly toggle: () => void;
 }
 
-/** Lets a frame fill the screen, and Escape lead out of it. */
-export function useFullScreen(frame: RefObject<Element | null>): FullScreen {
+/**
+ * Lets a frame fill the window, and the window the screen. To a page that asks for the screen itself the engine adds a hint
+ * with the page's address.
+ */
+export function useFullScreen(frame: RefObject<HTMLElement | null>, fillScreen: (on: boolean) => void): FullScreen {
   const [shown, setShown] = useState(false);
 
-  useEffect(() => {
-    const changed = (): void => setShown(frame.current !== null && document.fullscreenElement === frame.current);
-    document.addEventListener("fullscreenchange", changed);
-    return () => document.removeEventListener("fullscreenchange", changed);
-  }, [frame]);
+  useLayoutEffect(() => {
+    const element = frame.current;
+    if (!shown || !element) return;
+    element.popover = "manual";
+    element.showPopover();
+    fillScreen(true);
 
-  useEffect(() => {
-    if (!shown) return;
+    // The key is for nothing that lies under the film.
     const pressed = (event: KeyboardEvent): void => {
-      if (event.key === "Escape" && document.fullscreenElement === frame.current) void leave();
+      if (event.key !== "Escape") return;
+      event.preventDefault();
+      event.stopPropagation();
+      setShown(false);
     };
-    document.addEventListener("keydown", pressed);
-    return () => document.removeEventListener("keydown", pressed);
-  }, [shown, frame]);
+    window.addEventListener("keydown", pressed, true);
+    return () => {
+      window.removeEventListener("keydown", pressed, true);
+      element.popover = null;
+      fillScreen(false);
+    };
+  }, [shown, frame, fillScreen]);
 
-  const toggle = useMemo(
-    () => () => {
-      if (!frame.current) return;
-      void (document.fullscreenElement === frame.current ? leave() : fill(frame.current));
-    },
-    [frame],
-  );
-  return { shown, toggle };
+  return { shown, toggle: () => setShown((before) => !before) };
 }

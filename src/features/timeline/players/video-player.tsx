@@ -25,12 +25,14 @@ interface VideoPlayerProps {
   readonly players: RowPlayers;
   readonly pictures: PictureSource;
   readonly onDownload: () => void;
+  /** Has the window fill the screen, or takes that back. */
+  readonly fillScreen: (on: boolean) => void;
 }
 
 /** A film: its picture until the reader plays it, then the film itself. */
-export function VideoPlayer({ itemId, media, players, pictures, onDownload }: VideoPlayerProps) {
+export function VideoPlayer({ itemId, media, players, pictures, onDownload, fillScreen }: VideoPlayerProps) {
   const frame = useRef<HTMLDivElement>(null);
-  const fullScreen = useFullScreen(frame);
+  const fullScreen = useFullScreen(frame, fillScreen);
   const player = useRowPlayer(players, itemId, media);
   const [isOpened, setOpened] = useState(false);
   const { filename } = media;

@@ -79,6 +79,7 @@ const inertActions = (quickReactions: QuickReactions): RowActions => ({
   copyId: NOTHING,
   saveFile: NOTHING,
   openLink: NOTHING,
+  setFullScreen: NOTHING,
 });
 
 const inertActing = (quickReactions: QuickReactions): MessageActing => ({

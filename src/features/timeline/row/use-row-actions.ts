@@ -29,6 +29,8 @@ export interface RowActions {
   readonly copyId: (eventId: EventId) => void;
   readonly saveFile: (itemId: ItemId, name: string) => void;
   readonly openLink: (address: string) => void;
+  /** Has the window fill the whole screen, or takes that back. */
+  readonly setFullScreen: (on: boolean) => void;
 }
 
 export function useRowActions(core: Core, key: TimelineKey, system: System): RowActions {
@@ -104,5 +106,6 @@ export function rowActions(core: Core, key: TimelineKey, system: System, toast: 
     copyId: (eventId) => copy(eventId, "The message's ID could not be copied."),
     saveFile: (itemId, name) => void saveFile(system, toast, { kind: "TimelineRow", key, itemId }, name),
     openLink: (address) => void openLink(system, toast, roomId, address),
+    setFullScreen: (on) => system.setFullScreen(on),
   };
 }

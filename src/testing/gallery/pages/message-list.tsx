@@ -140,6 +140,7 @@ const SYSTEM = {
   saveFile: async () => ({ outcome: "Saved" as const }),
   saveThemeFile: async () => ({ outcome: "Saved" as const }),
   openThemeFile: async () => ({ outcome: "Cancelled" as const }),
+  setFullScreen: () => {},
 };
 const PARTS = partsOf({
   linkMedia: true,
