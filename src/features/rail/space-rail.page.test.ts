@@ -64,6 +64,14 @@ test("the rail goes to the place that is open, however far down it stands", asyn
     });
   await entry(page, "Rooftop Garden").waitFor();
   await expect.poll(() => isInView("Rooftop Garden")).toBe(true);
+
+  // Another one comes under the pointer, which has moved to none.
+  await entry(page, "Rooftop Garden").hover();
+  await entry(page, "Rooftop Garden").focus();
+  await page.keyboard.press("Home");
+  await expect.poll(() => isInView("Direct Messages")).toBe(true);
+  await page.waitForTimeout(600);
+  expect(await page.getByRole("tooltip").allTextContents()).toEqual(["Direct Messages"]);
 });
 
 test("where an answer in a thread is what waits, the rail and the inbox lead to the thread", async () => {

@@ -12,6 +12,7 @@ import type { ChosenPlaceStore } from "../../common/core/places/chosen-place-sto
 import { HOME, isSamePlace, placementListsOf, ROOMS } from "../../common/core/places/places.ts";
 import type { RoomOpener } from "../../common/core/places/room-opener.ts";
 import { useStore, useStorePart } from "../../common/core/use-store.ts";
+import { STAND_IN } from "../../shared/bridge/stand-in.ts";
 import type { EventId, RoomId } from "../../shared/core-port/identifiers.ts";
 import type { Place, Rail, SpaceSummary } from "../../shared/core-port/rooms.ts";
 import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
@@ -75,6 +76,12 @@ interface SpaceRailProps {
 /** How long a space that has the focus is read ahead of its opening. */
 const READ_AHEAD_MS = 1000;
 
+/** How far down the rail stood as the window was left, as long as that stands in for this one: it must not jump. */
+function leftScroll(): number {
+  const first = document.querySelector<HTMLElement>(`#${STAND_IN} [data-part=Rail] ul > :first-child`);
+  return -Number.parseFloat(first?.style.marginTop || "0");
+}
+
 const EMPTY: Pick<OnPage<Rail>, "spaces" | "directMessages"> = { spaces: [], directMessages: [] };
 
 /** The column of places: Home, the conversations that wait, the rooms in no space, and the spaces. */
@@ -119,6 +126,10 @@ export function SpaceRail({ core, chosenPlace, opener, avatars, requests, explor
   const nav = useRef<HTMLElement>(null);
   const shownKey = explore.shown ? EXPLORE_KEY : shown?.kind === "Space" ? shown.spaceId : shown?.kind;
   const hasCome = rail !== undefined;
+  const [left] = useState(leftScroll);
+  useLayoutEffect(() => {
+    if (hasCome) nav.current?.querySelector("ul")?.scrollTo(0, left);
+  }, [hasCome, left]);
   useLayoutEffect(() => {
     if (hasCome && shownKey !== undefined)
       nav.current?.querySelector("[aria-current=page]")?.closest("li")?.scrollIntoView({ block: "nearest" });

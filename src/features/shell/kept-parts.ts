@@ -2,6 +2,12 @@ import { distanceFromEnd, metricsOf } from "../../common/controls/focus/scroll-m
 
 const scrollerIn = (part: Element): Element | null => part.querySelector("[data-bar]");
 
+/** A start has the open place in view. Wherever the reader has scrolled to, the window that they leave shows the same. */
+export function isRailAsAtStart(part: Element): boolean {
+  part.querySelector("[aria-current=page]")?.closest("li")?.scrollIntoView({ block: "nearest" });
+  return true;
+}
+
 /** At a start no category is folded, and the list stands at its top, or no further down than the open room's row needs. */
 export function isListAsAtStart(part: Element): boolean {
   if (part.querySelector("h3 [aria-expanded=false]")) return false;

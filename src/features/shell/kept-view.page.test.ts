@@ -3,9 +3,9 @@ import { expect, test, vi } from "vitest";
 import { STAND_IN, type StandIn } from "../../shared/bridge/stand-in.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { beginsAsLeft } from "../../testing/left-window.ts";
-import { member, message, room } from "../../testing/records.ts";
+import { member, message, room, space } from "../../testing/records.ts";
 import type { ScriptedCore } from "../../testing/scripted-core.ts";
-import { conversations, gardenTree, livelyAccount, people, rooms } from "../../testing/stories.ts";
+import { conversations, gardenTree, livelyAccount, people, rail, rooms, spaces } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
 import { settled } from "../../testing/test-browser.ts";
 
@@ -87,6 +87,32 @@ test("a start shows the window as it was left until its parts have come, but no 
   const elsewhere = await openPage(other, { prepare: asLeft });
   await elsewhere.locator(`#${STAND_IN}`).waitFor({ state: "detached" });
   expect(await elsewhere.getByText("And could you bring the key to the shed?").count()).toBe(0);
+});
+
+test("a long rail stands still at a start, at the open place, wherever it was left", async () => {
+  const many = Array.from({ length: 40 }, (_, index) => space(`Place ${index}`));
+  const long = { ...rail, spaces: [...many, spaces.garden] };
+  const core = livelyAccount().starts("rail", long).answers("keepStandIn", undefined);
+  const left = await openPage(core);
+  const open = (page: Page) => page.getByRole("navigation", { name: "Servers" }).locator("[aria-current=page]");
+  await open(left).waitFor();
+  await left.getByRole("button", { name: "Direct Messages" }).scrollIntoViewIfNeeded();
+  const { view } = await keptBy(left, core);
+
+  const slow = livelyAccount().starts("rail", (() => undefined) as never);
+  const next = await openPage(slow, {
+    prepare: async (page) => {
+      await withoutLongWaits(page);
+      await beginsAsLeft(page, view);
+    },
+  });
+  const onRail = async () => (await wordsOf(next)).filter((word) => /^(P3|RG) /.test(word));
+  await next.locator(`#${STAND_IN}`).waitFor({ state: "detached" });
+  const before = await onRail();
+  expect(before).toContainEqual(expect.stringMatching(/^RG /));
+  slow.feeds("rail", long);
+  await open(next).waitFor();
+  expect(await onRail()).toEqual(before);
 });
 
 const messages = Array.from({ length: 40 }, (_, index) =>

@@ -31,6 +31,7 @@ interface TooltipWords {
 interface DescribedControlProps {
   readonly "aria-describedby"?: string | undefined;
   readonly onPointerEnter?: ((event: PointerEvent<never>) => void) | undefined;
+  readonly onPointerMove?: ((event: PointerEvent<never>) => void) | undefined;
   readonly onPointerLeave?: ((event: PointerEvent<never>) => void) | undefined;
   readonly onFocus?: ((event: FocusEvent<never>) => void) | undefined;
   readonly onBlur?: ((event: FocusEvent<never>) => void) | undefined;
@@ -62,6 +63,8 @@ export function Tooltip({
   atOnce = false,
 }: TooltipProps) {
   const id = useId();
+  /** The pointer is over the control, but may have been there before it: it comes to it by moving. */
+  const isUnderPointer = useRef(false);
   const [resting, setResting] = useState<HTMLElement>();
   const [target, setTarget] = useState<HTMLElement>();
   const own = children.props as DescribedControlProps;
@@ -111,7 +114,12 @@ export function Tooltip({
         "aria-describedby": [own["aria-describedby"], describes && id].filter(Boolean).join(" ") || undefined,
         onPointerEnter: (event: PointerEvent<never>) => {
           own.onPointerEnter?.(event);
-          if (!isOwn(event)) return;
+          isUnderPointer.current = isOwn(event);
+        },
+        onPointerMove: (event: PointerEvent<never>) => {
+          own.onPointerMove?.(event);
+          if (!isUnderPointer.current) return;
+          isUnderPointer.current = false;
           setResting(event.currentTarget);
           if (atOnce) setTarget(event.currentTarget);
         },

@@ -6,7 +6,7 @@ import { useStore } from "../../../common/core/use-store.ts";
 import { ExploreSidebar } from "../../joining/explore-sidebar.tsx";
 import { SpaceRail } from "../../rail/space-rail.tsx";
 import { ChannelList, type ChannelListProps } from "../../rooms/lists/channel-list.tsx";
-import { isListAsAtStart } from "../kept-parts.ts";
+import { isListAsAtStart, isRailAsAtStart } from "../kept-parts.ts";
 import styles from "./workspace.module.css";
 
 interface RailAndListProps extends ChannelListProps {
@@ -24,7 +24,7 @@ export const RailAndList = memo(function RailAndList({ explore, opener, listRef,
   return (
     <>
       <div className={styles.rail} data-kept-with="Rail">
-        <KeptView name="Rail" subject={kept} until="[data-late=false]" />
+        <KeptView name="Rail" subject={kept} until="[data-late=false]" isAsAtStart={isRailAsAtStart} />
         <SpaceRail
           core={core}
           chosenPlace={chosenPlace}
