@@ -267,6 +267,25 @@ test("Add Reaction pressed by keyboard opens its picker beside the button", asyn
   expect(Math.round((button?.x ?? 0) - (picker?.x ?? 0) - (picker?.width ?? 0))).toBe(8);
 });
 
+test("Shift alone makes the toolbar another one: not with the key that opens the picker, but after a menu", async () => {
+  const page = await open(account());
+  await rowOf(page, "Good night").waitFor();
+  await focusNewest(page);
+  await page.keyboard.press("Shift++");
+  const toolbar = rowOf(page, "Good night").getByRole("toolbar");
+  const picker = await page.getByRole("dialog", { name: "Add Reaction" }).boundingBox();
+  const { x = 0 } = (await toolbar.getByRole("button").first().boundingBox()) ?? {};
+  expect((picker?.x ?? 0) + (picker?.width ?? 0)).toBeLessThan(x);
+
+  await page.keyboard.press("Escape");
+  await page.getByRole("textbox", { name: "Message #seedlings" }).click();
+  await rowOf(page, "Good night").hover();
+  await toolbar.getByRole("button", { name: "More" }).click();
+  await page.getByRole("menu", { name: "Message" }).press("Escape");
+  await page.keyboard.down("Shift");
+  await toolbar.getByRole("button", { name: "Copy Message ID" }).waitFor();
+});
+
 test("the menu asks before it deletes; with Shift, the menu and the toolbar don't", async () => {
   const core = account();
   const page = await open(core);
