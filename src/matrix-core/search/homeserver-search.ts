@@ -39,8 +39,8 @@ export class HomeserverSearch {
   readonly #search: MessageSearch;
   readonly #end: AbortSignal;
   #asks: readonly Ask[];
-  /** On its way, or come since nobody waited for it any more. */
-  #answer: Promise<void> | undefined;
+  /** An answer came when nobody waited for it any more: what it brought is still to be looked through. */
+  #cameLate = false;
 
   constructor(context: SessionContext, source: EventSource, search: MessageSearch, end: AbortSignal) {
     this.#context = context;
@@ -56,29 +56,31 @@ export class HomeserverSearch {
   }
 
   get hasMore(): boolean {
-    return this.#asks.length > 0 || this.#answer !== undefined;
+    return this.#asks.length > 0 || this.#cameLate;
   }
 
   /**
-   * Brings in the next answer, of each room in turn; gives whether it came in time. One that didn't is waited for the
-   * next time. After a failure that may pass the same is asked again.
+   * Brings in the next answer, of each room in turn; gives whether it came in time. After a failure that may pass, and a
+   * silence, the same is asked again.
    */
   async step(limitMs: number): Promise<boolean> {
-    const answer = this.#answer ?? this.#next();
-    this.#answer = answer;
-    answer.catch(() => {
-      this.#answer = undefined;
+    if (this.#cameLate) {
+      this.#cameLate = false;
+      return true;
+    }
+    let isWaitedFor = true;
+    const answer = this.#next().then(() => {
+      this.#cameLate ||= !isWaitedFor;
     });
-    const isInTime = await within(limitMs, answer);
-    if (isInTime) this.#answer = undefined;
-    return isInTime;
+    isWaitedFor = await within(limitMs, answer);
+    return isWaitedFor;
   }
 
   async #next(): Promise<void> {
     const [ask] = this.#asks;
     if (!ask) return;
     const hasMore = await ask().catch(whereRefusedForGood(() => false));
-    this.#asks = [...this.#asks.slice(1), ...(hasMore ? [ask] : [])];
+    this.#asks = [...this.#asks.filter((one) => one !== ask), ...(hasMore ? [ask] : [])];
   }
 
   #roomIds(kind: "Plain" | "Encrypted"): readonly string[] {
@@ -103,8 +105,9 @@ export class HomeserverSearch {
     };
     let from: string | undefined;
     return async () => {
+      const asked = from;
       const page = await this.#context.homeserver
-        .search(criteria, from, this.#end)
+        .search(criteria, asked, this.#end)
         .catch(whereRefusedForGood(() => undefined));
       // Not every homeserver searches.
       if (!page) {
@@ -120,7 +123,7 @@ export class HomeserverSearch {
         );
       }
       const isPast = !isRanked && this.#isPast(Math.min(...page.found.map(({ event }) => event.origin_server_ts)));
-      const hasMore = page.next_batch !== undefined && page.next_batch !== from && !isPast;
+      const hasMore = page.next_batch !== undefined && page.next_batch !== asked && !isPast;
       from = page.next_batch;
       return hasMore;
     };
@@ -143,8 +146,9 @@ export class HomeserverSearch {
     const { rooms, events } = this.#context;
     let from = events.live(rooms.ensure(roomId))?.before;
     return async () => {
-      const page = await this.#source.matching(roomId, filter, from, HITS_A_PAGE);
-      const hasMore = page.next !== undefined && page.next !== from && !this.#isPast(page.since);
+      const asked = from;
+      const page = await this.#source.matching(roomId, filter, asked, HITS_A_PAGE);
+      const hasMore = page.next !== undefined && page.next !== asked && !this.#isPast(page.since);
       from = page.next;
       return hasMore;
     };

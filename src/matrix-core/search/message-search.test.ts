@@ -296,7 +296,7 @@ it("reads an encrypted room's history, which no homeserver can search", async ()
   expect(await search("rose")).toHaveLength(2);
 });
 
-it("says that not all was searched where the homeserver is silent, and goes on when it answers", async () => {
+it("says that not all was searched where the homeserver is silent, and takes what comes late", async () => {
   room.takeBehindGap({ event: said("a new rose") });
   const answer = Promise.withResolvers<unknown>();
   const asked = vi.fn(() => answer.promise);
@@ -305,15 +305,17 @@ it("says that not all was searched where the homeserver is silent, and goes on w
   onTestFinished(() => void vi.useRealTimers());
   const searching = started("rose");
   await searching.next();
-  const late = searching.next();
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(await late).toMatchObject({ left: "OnHomeserver", rooms: [{ count: 1 }] });
+  for (let tries = 1; tries <= 2; tries += 1) {
+    const late = tries === 1 ? searching.next() : searching.next().then(() => searching.next());
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(await late).toMatchObject({ left: "OnHomeserver", rooms: [{ count: 1 }] });
+    expect(asked).toHaveBeenCalledTimes(tries);
+  }
   vi.useRealTimers();
   answer.resolve({ found: [{ roomId: room.roomId, event: said("an old rose", { origin_server_ts: 1 }) }] });
   let results = await searching.next();
   while (results?.left) results = await searching.next();
   expect(results?.rooms[0]?.count).toBe(2);
-  expect(asked).toHaveBeenCalledOnce();
 });
 
 it("is brought up to date in the background", async () => {
