@@ -63,6 +63,36 @@ test.each<[string, RegExp, (reader: PlainReader, friend: string) => Promise<unkn
   expect(reader.list("Conversations").names()).not.toContain("Empty Room");
 });
 
+test("a room that the homeserver is yet making as the app ends is finished, and not made twice", async () => {
+  const run = await readerBehindProxy();
+  const { proxy, kim, ada, reader } = run;
+  const lost = failFirst(proxy, /createRoom/, "Lost");
+  reader.openDirectMessage(ada.userId).catch(() => undefined);
+  await lost;
+  await reader.close();
+  const next = await nextRun(run);
+  expect(await joined(kim)).toBe(1);
+  const roomId = await next.openDirectMessage(ada.userId);
+  expect(await invitedTo(ada)).toEqual([roomId]);
+  expect([await next.personPermissions(roomId, ada.userId), await next.personPermissions(roomId, kim.userId)]).toEqual([
+    expect.objectContaining({ role: { role: "Admin" } }),
+    expect.objectContaining({ role: { role: "Admin" } }),
+  ]);
+});
+
+test("a channel goes with the space that is left while it is made", async () => {
+  const { proxy, kim, ada, reader } = await readerBehindProxy();
+  const space = await reader.createSpace("Club", "");
+  await reader.setPersonRole(space, ada.userId, "Admin");
+  const late = failFirst(proxy, /PUT .*m\.room\.power_levels/, "Late");
+  const making = reader.createChannel(space, "chess", false);
+  making.catch(() => undefined);
+  await late;
+  await reader.leaveSpace(space);
+  await expect(making).rejects.toMatchObject({ kind: "NotFound" });
+  expect(await joined(kim)).toBe(0);
+});
+
 test("a room that was made although the reader heard of a failure is taken for their next try", async () => {
   const { proxy, kim, reader } = await readerBehindProxy();
   proxy.intercept((_, path) => (path.endsWith("/createRoom") ? "Lost" : path.endsWith("/sync") ? "Held" : undefined));

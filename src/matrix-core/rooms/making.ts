@@ -4,6 +4,7 @@ import { type Content, record, texts } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { changeState, writeState } from "../sync/own-step.ts";
+import { unknownHere } from "../unknown-here.ts";
 import { type Errand, openErrands } from "./errands.ts";
 import type { Invitations } from "./invitations.ts";
 import type { Arrivals } from "./membership.ts";
@@ -30,6 +31,8 @@ export interface Making {
   readonly people?: readonly string[];
 }
 
+const mayPass = (error: unknown): error is HomeserverError => error instanceof HomeserverError && error.mayPass;
+
 /** Makes a room, and gives its id once its place lists it. However often the same one is asked for, it is made once. */
 export type MakeRoom = (making: Making) => Promise<string>;
 
@@ -44,7 +47,12 @@ export function openMaking(
   const answered = new Map<string, string>();
   const madeFor = ({ id }: Errand): string | undefined =>
     answered.get(id) ??
-    rooms.rooms("join").find(({ number }) => rooms.stateContent(number, "m.room.create")[MADE_FOR] === id)?.roomId;
+    rooms.rooms("join").find(
+      ({ number }) =>
+        rooms.stateContent(number, "m.room.create")[MADE_FOR] === id &&
+        // The homeserver may be making it yet, and what is written before them would take their place.
+        rooms.state(number, POWER_LEVELS, "") !== undefined,
+    )?.roomId;
 
   /** Has people lead a room that the reader made. Whoever has a place in it already keeps that one. */
   const shareRoles = async (roomId: string, levels: Content): Promise<void> => {
@@ -58,27 +66,28 @@ export function openMaking(
         return isShared ? undefined : { ...before, users: { ...others, ...users } };
       });
     } catch (error) {
-      if (error instanceof HomeserverError && error.mayPass) throw error;
+      if (!(error instanceof HomeserverError) || error.mayPass) throw error;
       log.warn("the lead of a room could not be shared", { roomId, error });
     }
   };
 
   const putInPlace = async (errand: Errand, roomId: string, place: NonNullable<Making["place"]>): Promise<void> => {
     const { spaceId, listId, isForMembers } = place;
-    const list = rooms.numberOf(listId);
-    if (list === undefined || texts(rooms.stateContent(list, CHILD, roomId).via).length === 0) {
-      const child = { via: [serverName], ...(isForMembers ? { suggested: true } : {}) };
-      try {
+    const [space, list] = [rooms.ensure(spaceId), rooms.ensure(listId)];
+    try {
+      if (texts(rooms.stateContent(list, CHILD, roomId).via).length === 0) {
+        const child = { via: [serverName], ...(isForMembers ? { suggested: true } : {}) };
         await writeState(context, listId, CHILD, roomId, child);
-      } catch (error) {
-        // Outside of its space nobody would find it.
-        if (!(error instanceof HomeserverError && error.mayPass)) await errand.homeserver.leaveRoom(roomId);
-        throw error;
       }
+      // Whoever leads a space leads what is made in it.
+      await shareRoles(roomId, ownLevels(powersIn(rooms, space)));
+      // The reader may have left it meanwhile.
+      if (rooms.room(spaceId)?.membership !== "join") throw unknownHere("space");
+    } catch (error) {
+      // Outside of its space nobody would find it.
+      if (error instanceof CoreError && !mayPass(error)) await errand.homeserver.leaveRoom(roomId);
+      throw error;
     }
-    // Whoever leads a space leads what is made in it.
-    const space = rooms.numberOf(spaceId);
-    if (space !== undefined) await shareRoles(roomId, ownLevels(powersIn(rooms, space)));
   };
 
   const errands = openErrands(context, "rooms", async ({ body, place, people = [] }: Making, errand) => {
@@ -88,7 +97,7 @@ export function openMaking(
       try {
         return (await errand.homeserver.createRoom({ ...body, creation_content })).room_id;
       } catch (error) {
-        if (!(error instanceof HomeserverError && error.mayPass)) throw error;
+        if (!mayPass(error)) throw error;
         // The reader hears how long that takes, and decides.
         if (error.kind === "RateLimited") throw new CoreError(error);
         await arrivals.until(isThere, LOST_LIMIT_MS);
@@ -97,6 +106,8 @@ export function openMaking(
         return roomId;
       }
     };
+    // The homeserver may be at it yet.
+    if (errand.isBrokenOff) await arrivals.until(isThere, LOST_LIMIT_MS);
     if (errand.isLeft && !isThere()) {
       // Once the homeserver answers again, so does the sync.
       await errand.homeserver.versions();
