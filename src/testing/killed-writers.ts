@@ -2,6 +2,7 @@ import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { messageIndex } from "../matrix-core/crypto/room-keys.ts";
 import { type CoreFolder, coreFolder } from "./core-run.ts";
 import { inBulk, newAccount, type TestAccount } from "./homeserver.ts";
 import { openPower } from "./power-cut.ts";
@@ -181,16 +182,5 @@ export async function placesIn(account: TestAccount, roomId: string): Promise<re
     }
     if (page.end === undefined) return found;
     from = `&from=${encodeURIComponent(page.end)}`;
-  }
-}
-
-/** The index of a message in its session: a variable-length number after the version and the field's tag. */
-function messageIndex(ciphertext: string): number {
-  const bytes = Buffer.from(ciphertext, "base64");
-  let index = 0;
-  for (let place = 2; ; place += 1) {
-    const byte = bytes[place] ?? 0;
-    index += (byte & 127) * 128 ** (place - 2);
-    if (byte < 128) return index;
   }
 }

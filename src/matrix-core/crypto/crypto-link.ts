@@ -18,7 +18,7 @@ import type { ChangeFeed } from "../sync/changes.ts";
 import type { SyncEncryption } from "../sync/sync-apply.ts";
 import { type DeviceKeysOptions, type OpenKeys, openDeviceKeys } from "./device-keys.ts";
 import { keyNews, takeDeviceMessages } from "./device-messages.ts";
-import { standInForIncoming, standInForOutgoing } from "./event-stand-in.ts";
+import { standInForIncoming } from "./event-stand-in.ts";
 import { guardKeys } from "./key-guard.ts";
 import { openLateKeys } from "./late-keys.ts";
 import { openRoomKeys } from "./room-keys.ts";
@@ -249,9 +249,10 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
     crypto.on(DevicesUpdated, doubtAgain);
   });
 
-  const roomKeys = openRoomKeys({ userId, connection, rooms, crypto, loadMembers, guestsOf });
-  followers.push((crypto, { DevicesUpdated }) => {
-    crypto.on(DevicesUpdated, roomKeys.devicesChanged);
+  const roomKeys = openRoomKeys({ userId, connection, rooms, changes, crypto, loadMembers, guestsOf });
+  followers.push((crypto, { DevicesUpdated, UserTrustStatusChanged }) => {
+    crypto.on(DevicesUpdated, (people) => roomKeys.devicesChanged(people));
+    crypto.on(UserTrustStatusChanged, (person) => roomKeys.devicesChanged([person]));
   });
 
   return {
@@ -264,16 +265,11 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
 
     async encrypt(roomId, type, content) {
       if (!rooms.encryptionOf(roomId) || SENT_IN_THE_CLEAR.has(type)) return { type, content };
-      let encrypted = { type, content };
-      const event = standInForOutgoing(roomId, type, content, (type, content) => {
-        encrypted = { type, content };
-      });
       try {
-        await roomKeys.encrypt(roomId, event);
+        return await roomKeys.encrypt(roomId, type, content);
       } catch (error) {
         throw isRequestFailure(error) ? homeserverError(error) : error;
       }
-      return encrypted;
     },
 
     async takeKeys(answer, whole) {
@@ -281,7 +277,9 @@ export function openCryptoLink(options: CryptoLinkOptions): CryptoLink {
       if (whole) await opened.markAllTrackedUsersAsDirty();
       if (!hasKeyNews(answer) && !whole) return;
       if (isDiskFull(dirname(options.keys.file))) throw new Error("the disk has no room for the keys that came");
-      await takeDeviceMessages(opened, answer, learnKeys);
+      const unheard = await takeDeviceMessages(opened, answer, learnKeys);
+      // Whoever sent what can't be opened needs new sessions, and the rooms' keys through them.
+      roomKeys.devicesChanged(whole ? undefined : [...unheard, ...(answer.device_lists?.changed ?? [])]);
     },
 
     afterSync(step) {

@@ -35,14 +35,16 @@ export function keyNews(): (answer: SyncAnswer) => boolean {
 
 /**
  * Hands the encryption layer what a sync answer brought for this device: keys, requests, and whose devices changed. The
- * keys are on the disk when it completes. `learnKeys` asks for a person's devices.
+ * keys are on the disk when it completes. `learnKeys` asks for a person's devices. Gives who sent what could not be opened.
  */
 export async function takeDeviceMessages(
   crypto: SdkCrypto,
   answer: SyncAnswer,
   learnKeys: (userId: string) => Promise<void>,
-): Promise<void> {
-  const { DeviceId, DeviceLists, UserId } = await import("@matrix-org/matrix-sdk-crypto-wasm");
+): Promise<readonly string[]> {
+  const { DeviceId, DeviceLists, ProcessedToDeviceEventType, UserId } = await import(
+    "@matrix-org/matrix-sdk-crypto-wasm"
+  );
   const { to_device: { events = [] } = {}, device_lists: { changed = [], left = [] } = {} } = answer;
 
   const asked = new Set<string>();
@@ -74,7 +76,15 @@ export async function takeDeviceMessages(
     new Map(Object.entries(answer.device_one_time_keys_count ?? {})),
     unusedFallbackKeys && new Set(unusedFallbackKeys),
   );
-  for (const { rawEvent } of taken) await orNothing(() => hearRequest(JSON.parse(rawEvent)));
+  const unheard = new Set<string>();
+  for (const { rawEvent, type } of taken) {
+    await orNothing(() => {
+      const event: BareEvent = JSON.parse(rawEvent);
+      if (type === ProcessedToDeviceEventType.UnableToDecrypt && event.sender !== undefined) unheard.add(event.sender);
+      hearRequest(event);
+    });
+  }
+  return [...unheard];
 }
 
 /**

@@ -1,16 +1,17 @@
 import type { KeysQueryRequest } from "@matrix-org/matrix-sdk-crypto-wasm";
 import { present } from "../../shared/core-port/present.ts";
-import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
+import { atOnce } from "../at-once.ts";
 import { type Content, count, record, text } from "../matrix-event.ts";
 import { serverOf } from "../rooms/links.ts";
 import { type Connection, homeserverError, isRequestFailure } from "../session/connection.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import { MEGOLM, type RoomStore } from "../storage/room-store.ts";
-import type { Changes } from "../sync/changes.ts";
-import { standInFor } from "./room-stand-in.ts";
-import type { OutgoingStandIn, RoomStandIn, SdkCrypto } from "./sdk-crypto.ts";
+import type { ChangeFeed, Changes } from "../sync/changes.ts";
+import { standInForOutgoing } from "./event-stand-in.ts";
+import { readersOf, standInFor } from "./room-stand-in.ts";
+import type { RoomStandIn, SdkCrypto } from "./sdk-crypto.ts";
 import { isUserId } from "./user-ids.ts";
 
 const log = new Logger("matrix-core/crypto/room-keys");
@@ -31,10 +32,52 @@ const OTHERS_MS = 5000;
 /** Of so many people somebody can read. */
 const MOST_UNREACHED = 20;
 
+/** Nobody tells when a device can be reached that could not: after so long the key is offered anew to whoever lacks it. */
+const REACH_MS = 5 * 60_000;
+/** So long and so often a key is used where its room doesn't say, and so often at most. */
+const KEY_MS = 7 * 24 * 3_600_000;
+const KEY_MESSAGES = 100;
+const MOST_KEY_MESSAGES = 10_000;
+
+/**
+ * Whom a room's key was handed out to. The library would look at all their devices for each message, and there may be
+ * thousands. While it is certain that nothing has changed, a message needs the key alone.
+ */
+interface Reach {
+  readonly people: ReadonlySet<string>;
+  readonly invited: readonly string[];
+  /** Those of them whom the homeserver has yet to invite. */
+  readonly guests: string;
+  /** Set once somebody may have come, gone, or have other devices. */
+  isInDoubt: boolean;
+  /** The library ends for good where it is to use a key for longer, or more often, than the room allows. */
+  until: number;
+  messagesLeft: number;
+}
+
+/** A room that was written in since the encryption was opened. */
+interface WrittenRoom {
+  readonly registered: Promise<void>;
+  readonly settings: KeySettings;
+  /** A message has its place under the key before the next one looks whether there is one left. */
+  readonly inTurn: <Result>(job: () => Promise<Result>) => Promise<Result>;
+  reach?: Reach | undefined;
+  session?: unknown;
+  /** The key was made then or later. */
+  keySince: number;
+  /** Since when a key is handed out that no message went out with yet. */
+  handingOutSince?: number | undefined;
+  /** Nobody is left whose devices were never asked for. */
+  hasNoStrangers: boolean;
+  /** Until when its messages don't wait for devices. */
+  lateUntil: number;
+}
+
 interface RoomKeysOptions {
   readonly userId: string;
   readonly connection: Pick<Connection, "request">;
   readonly rooms: RoomStore;
+  readonly changes: ChangeFeed;
   readonly crypto: () => Promise<SdkCrypto>;
   readonly loadMembers: (roomId: string) => Promise<void>;
   readonly guestsOf: (roomId: string) => readonly string[];
@@ -45,9 +88,9 @@ interface RoomKeysOptions {
  * device that is not can never read the message there. So this looks for them first and last.
  */
 export interface RoomKeys {
-  /** Hands the outcome to the event. */
-  encrypt(roomId: string, event: OutgoingStandIn): Promise<void>;
-  devicesChanged(people: readonly string[]): void;
+  encrypt(roomId: string, type: string, content: Content): Promise<Encrypted>;
+  /** These people's devices or their trust are others, or may be; everybody's where none are named. */
+  devicesChanged(people?: readonly string[]): void;
   /** The keys of rooms with this person went to the wrong devices: what is written next has others. */
   personChanged(person: string): void;
   /** The encryption layer is opened anew, and knows no room. */
@@ -56,15 +99,16 @@ export interface RoomKeys {
   membersChanged(opened: SdkCrypto, changes: Changes): void;
 }
 
-export function openRoomKeys({ userId, connection, rooms, crypto, loadMembers, guestsOf }: RoomKeysOptions): RoomKeys {
+interface Encrypted {
+  readonly type: string;
+  readonly content: Content;
+}
+
+export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
+  const { userId, connection, rooms, changes, crypto, loadMembers, guestsOf } = options;
   const wasm = () => import("@matrix-org/matrix-sdk-crypto-wasm");
   const standIn = (roomId: string): RoomStandIn => standInFor(roomId, rooms, loadMembers, guestsOf);
-  const registered = new Map<string, Promise<void>>();
-  const deviceChanges = new Listeners<[people: readonly string[]]>();
-  /** Rooms in which nobody is left whose devices were never asked for. */
-  const withoutStrangers = new Set<string>();
-  /** Until when a room's messages don't wait for devices. */
-  const late = new Map<string, number>();
+  const written = new Map<string, WrittenRoom>();
 
   /**
    * Asks once more for people of whom no device is known, where the homeserver has not told them. The library goes on without
@@ -72,10 +116,9 @@ export function openRoomKeys({ userId, connection, rooms, crypto, loadMembers, g
    */
   const learnStrangers = async (
     { olmMachine, outgoingRequestProcessor }: SdkCrypto,
-    room: RoomStandIn,
+    people: ReadonlySet<string>,
   ): Promise<void> => {
     const { KeysQueryRequest, UserId } = await wasm();
-    const people = new Set((await room.getEncryptionTargetMembers()).map(({ userId }) => userId));
     const isForStranger = async ({ body }: KeysQueryRequest): Promise<boolean> => {
       for (const person of Object.keys(JSON.parse(body).device_keys)) {
         const known = people.has(person) && (await olmMachine.getUserDevices(new UserId(person))).devices();
@@ -94,25 +137,19 @@ export function openRoomKeys({ userId, connection, rooms, crypto, loadMembers, g
     }
   };
 
-  /** When the rooms were looked at in which nobody else has a device. */
-  const withoutDevices = new Map<string, number>();
-
   /**
-   * Fails where none of a room's other people could ever read a message, as their homeservers don't answer: it goes out once
-   * they tell of their devices.
+   * Gives whether somebody else in a room has a device. Fails where none of them could ever read a message, as their
+   * homeservers don't answer: it goes out once they tell of their devices.
    */
-  const demandReaders = async (
+  const hasReaders = async (
     { olmMachine, outgoingRequestProcessor }: SdkCrypto,
-    room: RoomStandIn,
-  ): Promise<void> => {
-    if (Date.now() - (withoutDevices.get(room.roomId) ?? 0) < NOBODY_MS) return;
+    people: ReadonlySet<string>,
+  ): Promise<boolean> => {
     const { UserId } = await wasm();
-    const others = (await room.getEncryptionTargetMembers())
-      .map((member) => member.userId)
-      .filter((id) => id !== userId);
-    if (others.length === 0 || others.length > MOST_UNREACHED) return;
+    const others = [...people].filter((id) => id !== userId);
+    if (others.length === 0 || others.length > MOST_UNREACHED) return true;
     for (const person of others) {
-      if ((await olmMachine.getUserDevices(new UserId(person))).devices().length > 0) return;
+      if ((await olmMachine.getUserDevices(new UserId(person))).devices().length > 0) return true;
     }
     const device_keys = Object.fromEntries(others.map((person) => [person, []]));
     // Homeservers look for the time in either place.
@@ -123,100 +160,199 @@ export function openRoomKeys({ userId, connection, rooms, crypto, loadMembers, g
     if (servers.every((server) => server in failures)) {
       throw new HomeserverError({ kind: "OtherServer", message: `${servers.join(", ")} doesn't answer` });
     }
-    withoutDevices.set(room.roomId, Date.now());
     // The library asks a server that failed no more for a while.
     const again = olmMachine.queryKeysForUsers(others.map((person) => new UserId(person)));
     await outgoingRequestProcessor.makeOutgoingRequest(again);
+    return false;
+  };
+
+  const writtenRoom = (roomId: string): WrittenRoom => {
+    const known = written.get(roomId);
+    if (known) return known;
+    const settings = settingsOf(rooms.encryptionOf(roomId) ?? {});
+    const room: WrittenRoom = {
+      registered: register(roomId, settings),
+      settings,
+      inTurn: atOnce(1),
+      keySince: 0,
+      hasNoStrangers: false,
+      lateUntil: 0,
+    };
+    written.set(roomId, room);
+    room.registered.catch(() => written.get(roomId) === room && written.delete(roomId));
+    return room;
   };
 
   /** Makes the room known to the encryption layer, which then follows its members' devices. */
-  const register = (roomId: string): Promise<void> => {
-    const encryption = rooms.room(roomId)?.encryption;
-    if (!encryption) return Promise.resolve();
-    let registration = registered.get(roomId);
-    if (!registration) {
-      registration = crypto().then(async (opened) => {
-        await opened.onCryptoEvent(standIn(roomId), {
-          getContent: () => settingsOf(encryption),
-        });
-        // The files may be an old copy, put back, whose key was used further on already.
-        await opened.forceDiscardSession(roomId);
-      });
-      registration.catch(() => registered.delete(roomId));
-      registered.set(roomId, registration);
-    }
-    return registration;
+  const register = async (roomId: string, settings: KeySettings): Promise<void> => {
+    const opened = await crypto();
+    await opened.onCryptoEvent(standIn(roomId), { getContent: () => settings });
+    // The files may be an old copy, put back, whose key was used further on already.
+    await opened.forceDiscardSession(roomId);
+  };
+
+  /** Whom the key of what is written in a room goes to now. */
+  const reachOf = async (roomId: string): Promise<Reach> => {
+    await loadMembers(roomId);
+    const guests = guestsOf(roomId);
+    const readers = readersOf(rooms, roomId, guests);
+    const invited = readers.filter(({ membership }) => membership === "invite");
+    return {
+      people: new Set(readers.map((reader) => reader.userId)),
+      invited: invited.map((reader) => reader.userId),
+      guests: String(guests),
+      isInDoubt: false,
+      until: 0,
+      messagesLeft: 0,
+    };
   };
 
   /** Asks for the devices of the invited: nobody tells where they sign in. */
-  const learnInvited = async (opened: SdkCrypto, room: RoomStandIn): Promise<void> => {
-    const members = await room.getEncryptionTargetMembers();
-    const invited = members.filter(({ membership }) => membership === "invite").map((member) => member.userId);
+  const learnInvited = async (opened: SdkCrypto, roomId: string, known: Reach | undefined): Promise<void> => {
+    const { invited } = known ?? (await reachOf(roomId));
     if (invited.length === 0 || invited.length > MOST_INVITED) return;
     const { UserId } = await wasm();
     const question = opened.olmMachine.queryKeysForUsers(invited.map((person) => new UserId(person)));
     await opened.outgoingRequestProcessor.makeOutgoingRequest(question);
   };
 
+  /** Hands a room's key to whoever may lack it, and encrypts with it. */
+  const encryptForAll = async (opened: SdkCrypto, roomId: string, room: WrittenRoom, clear: Encrypted) => {
+    const startedAt = Date.now();
+    room.handingOutSince ??= startedAt;
+    const reach = await reachOf(roomId);
+    room.reach = reach;
+    const lookAgainMs = (await hasReaders(opened, reach.people)) ? REACH_MS : NOBODY_MS;
+    let encrypted = clear;
+    const event = standInForOutgoing(roomId, clear.type, clear.content, (type, content) => {
+      encrypted = { type, content };
+    });
+    await opened.encryptEvent(event, standIn(roomId));
+    const { session_id: session, ciphertext } = encrypted.content;
+    if (room.session !== session) room.keySince = room.handingOutSince;
+    room.session = session;
+    room.handingOutSince = undefined;
+    const { rotation_period_ms: keyMs = KEY_MS, rotation_period_msgs: keyMessages = KEY_MESSAGES } = room.settings;
+    reach.until = Math.min(startedAt + lookAgainMs, room.keySince + keyMs - REACH_MS);
+    reach.messagesLeft = Math.min(keyMessages, MOST_KEY_MESSAGES) - messageIndex(text(ciphertext) ?? "") - 1;
+    return { encrypted, reach };
+  };
+
+  const encryptOnce = async (opened: SdkCrypto, roomId: string, room: WrittenRoom, clear: Encrypted) => {
+    const { RoomId } = await wasm();
+    const { reach } = room;
+    const isSure = reach?.guests === String(guestsOf(roomId)) && reach.messagesLeft > 0 && Date.now() < reach.until;
+    if (!isSure) return encryptForAll(opened, roomId, room, clear);
+    reach.messagesLeft -= 1;
+    const { olmMachine } = opened;
+    const content = await olmMachine.encryptRoomEvent(new RoomId(roomId), clear.type, JSON.stringify(clear.content));
+    return { encrypted: { type: "m.room.encrypted", content: JSON.parse(content) }, reach };
+  };
+
+  const doubt = (room: WrittenRoom | undefined): void => {
+    if (!room?.reach) return;
+    room.reach.isInDoubt = true;
+    room.reach = undefined;
+  };
+
+  const discardKey = async (opened: SdkCrypto, roomId: string): Promise<void> => {
+    try {
+      await opened.forceDiscardSession(roomId);
+    } catch (error) {
+      log.warn("a room's key could not be thrown away", { roomId, error });
+    }
+    doubt(written.get(roomId));
+  };
+
+  changes.follow(({ rooms: changed }) => {
+    for (const { room: number, roomId, state } of changed.values()) {
+      const room = written.get(roomId);
+      const people = room?.reach?.people;
+      if (!people) continue;
+      const isOther = ({ type, state_key }: (typeof state)[number]): boolean => {
+        if (type !== "m.room.member") return type === "m.room.history_visibility";
+        const membership = rooms.member(number, state_key)?.membership;
+        return people.has(state_key) !== (membership === "join" || membership === "invite");
+      };
+      // After a gap nobody knows who came and went.
+      if (!rooms.room(roomId)?.wholeMembers || state.some(isOther)) doubt(room);
+    }
+  });
+
   return {
-    async encrypt(roomId, event) {
+    async encrypt(roomId, type, content) {
       const opened = await crypto();
-      await register(roomId);
-      const room = standIn(roomId);
-      let isForAll = false;
-      const unfollow = deviceChanges.add((people) => {
-        if (people.some((person) => rooms.member(rooms.ensure(roomId), person))) isForAll = false;
-      });
-      const isPatient = (): boolean => Date.now() >= (late.get(roomId) ?? 0);
-      const invited = isPatient() ? learnInvited(opened, room) : undefined;
+      const room = writtenRoom(roomId);
+      await room.registered;
+      const isPatient = (): boolean => Date.now() >= room.lateUntil;
+      const invited = isPatient() ? learnInvited(opened, roomId, room.reach) : undefined;
       invited?.catch((error: unknown) => log.debug("the devices of the invited are not known", { roomId, error }));
-      try {
-        await demandReaders(opened, room);
-        for (let pass = 0; pass < MOST_PASSES && !isForAll; pass += 1) {
-          isForAll = true;
-          await opened.encryptEvent(event, room);
-          if (!withoutStrangers.has(roomId)) await learnStrangers(opened, room);
-          withoutStrangers.add(roomId);
-          if (!isPatient()) continue;
+      for (let pass = 1; ; pass += 1) {
+        const { encrypted, reach } = await room.inTurn(() => encryptOnce(opened, roomId, room, { type, content }));
+        if (!room.hasNoStrangers) await learnStrangers(opened, reach.people);
+        room.hasNoStrangers = true;
+        if (isPatient()) {
           const learning = Promise.allSettled([invited, opened.outgoingRequestsManager.doProcessOutgoingRequests()]);
-          if (!(await within(LEARNING_MS, learning))) late.set(roomId, Date.now() + LATE_MS);
+          if (!(await within(LEARNING_MS, learning))) room.lateUntil = Date.now() + LATE_MS;
         }
-      } finally {
-        unfollow();
+        if (!reach.isInDoubt || pass === MOST_PASSES) return encrypted;
       }
     },
 
-    devicesChanged: (people) => deviceChanges.tell(people),
-    forget: () => registered.clear(),
+    devicesChanged(people) {
+      for (const room of written.values()) {
+        if (!people || people.some((person) => room.reach?.people.has(person))) doubt(room);
+      }
+    },
+
+    forget: () => written.clear(),
 
     personChanged(person) {
-      for (const roomId of registered.keys()) {
+      for (const roomId of written.keys()) {
         if (!rooms.member(rooms.ensure(roomId), person)) continue;
-        crypto()
-          .then((opened) => opened.forceDiscardSession(roomId))
-          .catch((error: unknown) => log.warn("a room's key could not be thrown away", { roomId, error }));
+        void crypto().then(
+          (opened) => discardKey(opened, roomId),
+          () => undefined, // The next layer that opens makes new keys.
+        );
       }
     },
 
     membersChanged(opened, { rooms: changed }) {
       for (const { room, roomId, state } of changed.values()) {
-        if (!registered.has(roomId)) continue;
+        if (!written.has(roomId)) continue;
         for (const { type, state_key } of state) {
           if (type !== "m.room.member" || !isUserId(state_key)) continue;
           const membership = rooms.member(room, state_key)?.membership ?? "leave";
           opened.onRoomMembership({ getRoomId: () => roomId }, { userId: state_key, membership });
-          if (membership !== "join" && state_key !== userId) void opened.forceDiscardSession(roomId);
+          if (membership !== "join" && state_key !== userId) void discardKey(opened, roomId);
         }
       }
     },
   };
 }
 
+interface KeySettings {
+  readonly algorithm: string;
+  readonly rotation_period_ms?: number;
+  readonly rotation_period_msgs?: number;
+}
+
 /** How a room is encrypted. Where its settings were redacted, others go on as before, and so does this device. */
-function settingsOf({ algorithm, rotation_period_ms, rotation_period_msgs }: Content): object {
+function settingsOf({ algorithm, rotation_period_ms, rotation_period_msgs }: Content): KeySettings {
   return present({
     algorithm: text(algorithm) ?? MEGOLM,
     rotation_period_ms: count(rotation_period_ms),
     rotation_period_msgs: count(rotation_period_msgs),
   });
+}
+
+/** Which of those under its key a message is: a number of seven bits to a byte behind the first two bytes. */
+export function messageIndex(ciphertext: string): number {
+  const bytes = Buffer.from(ciphertext, "base64");
+  let index = 0;
+  for (let place = 2; ; place += 1) {
+    const byte = bytes[place] ?? 0;
+    index += (byte & 127) * 128 ** (place - 2);
+    if (byte < 128) return index;
+  }
 }

@@ -3,6 +3,26 @@ import type { Membership, RoomStore } from "../storage/room-store.ts";
 import type { RoomMember, RoomStandIn } from "./sdk-crypto.ts";
 import { isUserId } from "./user-ids.ts";
 
+/** Who gets the key of what is written in a room, as far as its members are known; with the guests whom it waits for. */
+export function readersOf(rooms: RoomStore, roomId: string, guests: readonly string[]): readonly RoomMember[] {
+  const room = rooms.numberOf(roomId) ?? 0;
+  const joined = membersOf(rooms, room, "join");
+  if (visibilityOf(rooms, room) === "joined") return joined;
+  const there = [...joined, ...membersOf(rooms, room, "invite")];
+  const known = new Set(there.map(({ userId }) => userId));
+  const awaited = guests.filter((userId) => isUserId(userId) && !known.has(userId));
+  return [...there, ...awaited.map((userId) => ({ userId, membership: "invite" }))];
+}
+
+const membersOf = (rooms: RoomStore, room: number, membership: Membership): readonly RoomMember[] =>
+  rooms
+    .memberIds(room, membership)
+    .filter(isUserId)
+    .map((userId) => ({ userId, membership }));
+
+const visibilityOf = (rooms: RoomStore, room: number): string =>
+  text(rooms.stateContent(room, "m.room.history_visibility").history_visibility) ?? "shared";
+
 /** Answers for a room, out of the store, what the encryption layer asks of one. */
 export function standInFor(
   roomId: string,
@@ -11,24 +31,15 @@ export function standInFor(
   guestsOf: (roomId: string) => readonly string[],
 ): RoomStandIn {
   const room = (): number => rooms.numberOf(roomId) ?? 0;
-  const visibility = (): string =>
-    text(rooms.stateContent(room(), "m.room.history_visibility").history_visibility) ?? "shared";
-  const members = (...memberships: readonly Membership[]): readonly RoomMember[] =>
-    rooms.members(room(), ...memberships).filter(({ userId }) => isUserId(userId));
-  const forInvited = (): boolean => visibility() !== "joined";
   return {
     roomId,
-    getJoinedMembers: () => members("join"),
+    getJoinedMembers: () => membersOf(rooms, room(), "join"),
     async getEncryptionTargetMembers() {
       await loadMembers(roomId);
-      if (!forInvited()) return members("join");
-      const there = members("join", "invite");
-      const known = new Set(there.map(({ userId }) => userId));
-      const guests = guestsOf(roomId).filter((userId) => isUserId(userId) && !known.has(userId));
-      return [...there, ...guests.map((userId) => ({ userId, membership: "invite" }))];
+      return readersOf(rooms, roomId, guestsOf(roomId));
     },
-    shouldEncryptForInvitedMembers: forInvited,
-    getHistoryVisibility: visibility,
+    shouldEncryptForInvitedMembers: () => visibilityOf(rooms, room()) !== "joined",
+    getHistoryVisibility: () => visibilityOf(rooms, room()),
     getBlacklistUnverifiedDevices: () => null,
   };
 }

@@ -185,6 +185,22 @@ test("a device that becomes known while a room's first message is being encrypte
   await proxy.close();
 });
 
+test("a device that signs in between two messages reads the second", async () => {
+  const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
+  await ada.join(roomId);
+  const first = await followRoom((await signIn(ada)).session, roomId);
+  const from = await followRoom((await signIn(kim)).session, roomId);
+  for (const text of ["one", "two"]) await from.timeline.composer().send(text);
+  await first.reach(() => first.texts().includes("two"));
+  const later = await signIn(ada);
+  await ada.untilReachable(2);
+  await from.timeline.composer().send("three");
+  const to = await followRoom(later.session, roomId);
+  await to.reach(() => to.texts().includes("three"));
+  expect(to.texts()).not.toContain("two");
+  await first.reach(() => first.texts().includes("three"));
+});
+
 test("who is only invited reads later what was written since they signed in on another device", async () => {
   const roomId = await kim.createRoom({ encrypted: true, invite: [ada] });
   await signIn(ada);

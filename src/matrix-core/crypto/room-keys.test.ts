@@ -1,0 +1,101 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openEncryptedRoom } from "../../testing/encrypted-room.ts";
+import type { Content } from "../matrix-event.ts";
+import type { SyncAnswer } from "../session/answers.ts";
+import { changesOf, roomChange } from "../sync/changes.ts";
+
+const DAY_MS = 24 * 3_600_000;
+
+/** A well-formed message between two devices: a ratchet key, the first place under it, 16 bytes of text and their proof. */
+const OF_NO_SESSION = Buffer.from(`030a20${"09".repeat(32)}10002210${"01".repeat(24)}`, "hex").toString("base64url");
+
+let room: Awaited<ReturnType<typeof openEncryptedRoom>>;
+let looks = 0;
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  room = await openEncryptedRoom({ devices: 30, settings: { rotation_period_msgs: 20 } });
+  const { olmMachine } = await room.link.crypto();
+  const share = olmMachine.shareRoomKey.bind(olmMachine);
+  olmMachine.shareRoomKey = (...given) => {
+    looks += 1;
+    return share(...given);
+  };
+  await write();
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await room.close();
+});
+
+/** Gives whether the room's devices were looked at for one more message, and the key that it was written with. */
+async function write(): Promise<{ readonly looked: boolean; readonly session: unknown }> {
+  const before = looks;
+  const { content } = await room.link.encrypt(room.roomId, "m.room.message", { body: "hello" });
+  return { looked: looks > before, session: content.session_id };
+}
+
+/** A sync brings somebody's membership, or a gap. */
+function hear(userId: string, content: Content, isLimited = false): void {
+  const { roomId } = room;
+  const { database, rooms, changes } = room.context;
+  const number = rooms.ensure(roomId);
+  const state = [{ type: "m.room.member", state_key: userId }];
+  const step = changesOf(roomChange({ room: number, roomId, state }));
+  changes.step(database, () => {
+    rooms.setState(number, { type: "m.room.member", state_key: userId, sender: userId, origin_server_ts: 1, content });
+    if (isLimited) database.run("UPDATE room SET whole_members = 0 WHERE number = ?", number);
+    return step;
+  });
+  room.link.afterSync(step);
+}
+const answer = (brought: Partial<SyncAnswer>) => room.link.takeKeys({ next_batch: "next", ...brought }, false);
+
+test.each<[what: string, happens: (person: string) => unknown, isLookedAt: boolean]>([
+  ["nothing happens", () => undefined, false],
+  ["somebody changes their name", (person) => hear(person, { membership: "join", displayname: "Ada" }), false],
+  ["somebody comes", () => hear("@new:talvero.test", { membership: "join" }), true],
+  ["somebody goes", (person) => hear(person, { membership: "leave" }), true],
+  ["a gap may hide who came and went", (person) => hear(person, { membership: "join" }, true), true],
+  ["somebody has another device", (person) => answer({ device_lists: { changed: [person] } }), true],
+  ["somebody elsewhere has one", () => answer({ device_lists: { changed: ["@far:talvero.test"] } }), false],
+  [
+    "what somebody sends can't be opened",
+    async (sender) => {
+      const { curve25519 } = (await room.link.crypto()).olmMachine.identityKeys;
+      const ciphertext = { [curve25519.toBase64()]: { type: 1, body: OF_NO_SESSION } };
+      const content = { algorithm: "m.olm.v1.curve25519-aes-sha2", sender_key: "A".repeat(43), ciphertext };
+      return answer({ to_device: { events: [{ type: "m.room.encrypted", sender, content }] } });
+    },
+    true,
+  ],
+  ["a device may be reached that could not", () => vi.setSystemTime(Date.now() + DAY_MS / 24), true],
+])(
+  "the devices that a message is for are looked at anew only where they may be others: %s",
+  async (_, happens, isLookedAt) => {
+    expect((await write()).looked).toBe(false);
+    await happens(room.people[0] ?? "");
+    expect((await write()).looked).toBe(isLookedAt);
+    expect((await write()).looked).toBe(false);
+  },
+);
+
+test("no key is used more often or for longer than its room allows, nor one that was thrown away", async () => {
+  const uses = new Map<unknown, number>();
+  let next = await write();
+  for (let message = 0; message < 50; message += 1) {
+    uses.set(next.session, (uses.get(next.session) ?? 0) + 1);
+    next = await write();
+  }
+  expect(uses.size).toBe(3);
+  expect(Math.max(...uses.values())).toBe(20);
+  // The last look at the devices was just before the key's time was over.
+  vi.setSystemTime(Date.now() + 7 * DAY_MS - 60_000);
+  expect((await write()).session).toBe(next.session);
+  vi.setSystemTime(Date.now() + 120_000);
+  const last = await write();
+  expect(last.session).not.toBe(next.session);
+  // Somebody who came and went at once: the key is thrown away while the next message is written.
+  hear("@guest:talvero.test", { membership: "leave" });
+  await write();
+  expect((await write()).session).not.toBe(last.session);
+});
