@@ -217,6 +217,8 @@ export interface DesktopShell {
   setBadgeCount(count: number): void;
   /** The whole seconds since the last input of the reader to any program. */
   idleSeconds(): Promise<number>;
+  /** Lets go of what the engine keeps only to be quicker: decoded pictures alone can be 500 MB. */
+  emptyCaches(): void;
 
   onProcessEnded(listener: (end: ProcessEnd) => void): Stop;
   onLastWindowClosed(listener: () => void): Stop;

@@ -228,6 +228,11 @@ export class Shell implements DesktopShell {
     return state === "active" ? 0 : ENGINE_IDLE_S;
   }
 
+  emptyCaches(): void {
+    // The engine gives them back by itself only once the whole machine is short of memory.
+    this.#link.browser.post("Memory.simulatePressureNotification", { level: "critical" });
+  }
+
   onProcessEnded(listener: (end: ProcessEnd) => void): Stop {
     return this.#processEnds.add(listener);
   }

@@ -299,7 +299,10 @@ export class AppWindows {
         const timer = setInterval(operation, everyMs);
         return () => clearInterval(timer);
       },
-      (idle) => window.page.tell(SHELL_CHANNELS.idle, { idle }),
+      (idle) => {
+        window.page.tell(SHELL_CHANNELS.idle, { idle });
+        if (idle) shell.emptyCaches();
+      },
     );
     void this.#startTray(() => void restartToUpdate());
     if (hidden) setTimeout(() => this.#tray?.isShown || hiddenStart.trayMissing(), TRAY_COMES_MS).unref();

@@ -38,14 +38,19 @@ export interface ReadMessage {
   readonly message: (bytes: (id: number) => Uint8Array) => unknown;
 }
 
-/** Whether JSON would change the value on its way. */
+/** Whether JSON would change the value on its way. It looks at every part of every message, and so makes nothing new. */
 function needsMark(value: unknown): boolean {
   if (typeof value === "number") return !Number.isFinite(value);
   if (typeof value !== "object") return value === undefined;
   if (value === null) return false;
-  if (Array.isArray(value)) return value.some(needsMark) || Object.keys(value).length < value.length;
+  if (Array.isArray(value)) {
+    // A place that holds nothing reads as an absent value.
+    for (let index = 0; index < value.length; index += 1) if (needsMark(value[index])) return true;
+    return false;
+  }
   if (value instanceof Uint8Array || Object.hasOwn(value, MARK)) return true;
-  for (const field of Object.values(value)) if (field !== undefined && needsMark(field)) return true;
+  const fields = value as Readonly<Record<string, unknown>>;
+  for (const name in fields) if (fields[name] !== undefined && needsMark(fields[name])) return true;
   return false;
 }
 

@@ -175,3 +175,21 @@ test("a reply waits for whoever takes part in its thread, until they have read i
   expect(waiting()).toEqual(NOTHING);
   expect(latest(roomId)?.preview).toBe("root");
 });
+
+test("thousands of unread messages are counted on, until their reader has read them or written something", () => {
+  const { room, roomId, context, take, waiting } = ruledRoom();
+  const many = Array.from({ length: 5100 }, (_, index) => ({ event: said(`${index}`) }));
+  take(...many);
+  expect(waiting().messages).toBe(5100);
+  take({ event: said("hello") }, { event: said("beep", { content: { msgtype: "m.notice" } }) });
+  expect(waiting().messages).toBe(5101);
+  const { event_id: eventId = "", origin_server_ts: time = 0 } = many[10]?.event ?? {};
+  const read = { type: "m.read", thread: "", eventId, time } as const;
+  takeOwnStep(context, () => {
+    context.rooms.setReceipt(room, context.userId, read);
+    return changesOf(roomChange({ room, roomId, receipts: [context.userId] }));
+  });
+  expect(waiting().messages).toBe(5090);
+  take({ event: said("mine", { sender: context.userId }) }, { event: said("yours") });
+  expect(waiting().messages).toBe(1);
+});

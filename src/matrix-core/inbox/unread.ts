@@ -40,6 +40,22 @@ interface ReadPosition {
   readonly isExact: boolean;
 }
 
+/** A room with more unread messages remembers what was found of them: to look at half a million takes most of a second. */
+const LONG_RUN = 5000;
+
+/**
+ * What is known of a room's events up to a position, for as long as its reader reads nothing there and no gap comes. That
+ * one of thousands was deleted meanwhile goes unnoticed until then.
+ */
+interface LongRun {
+  readonly standing: string;
+  readonly upTo: number;
+  readonly read: number | undefined;
+  readonly written: number | undefined;
+  counted?: { readonly of: string; readonly upTo: number; readonly messages: number; readonly silent: number };
+}
+const longRuns = new WeakMap<Database, Map<number, LongRun>>();
+
 /**
  * Where the reader has read up to: their newest receipt, from any device, or what they wrote later. None for a room
  * without a history.
@@ -62,28 +78,50 @@ export function readPositionOf(database: Database, userId: string, room: number)
   const inLive = receipts.filter((receipt) => receipt.segment === segment).map((receipt) => receipt.position);
   const time =
     receipts.length > 0 ? Math.max(...receipts.map((receipt) => receipt.time)) : joinedAt(database, userId, room);
+  const runs = longRuns.get(database) ?? new Map<number, LongRun>();
+  longRuns.set(database, runs);
+  const standing = JSON.stringify([userId, segment, receipts, time]);
+  const before = runs.get(room)?.standing === standing ? runs.get(room) : undefined;
+  const upTo = before?.upTo ?? Number.MIN_SAFE_INTEGER;
   const known =
     inLive.length > 0
       ? Math.max(...inLive)
       : (database.get<{ position: number | null }>(
-          "SELECT max(position) AS position FROM event WHERE room = ? AND segment = ? AND time <= ?",
+          "SELECT max(position) AS position FROM event WHERE room = ? AND segment = ? AND position > ? AND time <= ?",
           room,
           segment,
+          upTo,
           time,
-        )?.position ?? undefined);
+        )?.position ?? before?.read);
   const read = known ?? Number.MIN_SAFE_INTEGER;
-  const written = database.get<{ position: number }>(
-    `SELECT position FROM event INDEXED BY event_message
-     WHERE room = ? AND segment = ? AND position > ? AND sender = ? AND ${IS_MESSAGE} ORDER BY position DESC LIMIT 1`,
-    room,
-    segment,
-    read,
-    userId,
-  );
+  const written =
+    database.get<{ position: number }>(
+      `SELECT position FROM event INDEXED BY event_message
+       WHERE room = ? AND segment = ? AND position > ? AND sender = ? AND ${IS_MESSAGE} ORDER BY position DESC LIMIT 1`,
+      room,
+      segment,
+      Math.max(read, upTo),
+      userId,
+    )?.position ?? before?.written;
+  const position = Math.max(read, written ?? read);
+  const { newest, oldest } = ends(database, room, segment);
+  if (newest - Math.max(position, oldest) <= LONG_RUN) runs.delete(room);
+  else runs.set(room, { ...before, standing, upTo: newest, read: known, written });
   // Whoever reads on their phone may leave it at a message that newer ones already follow: of these its time tells nothing.
   const isExact = inLive.length > 0 || written !== undefined || (receipts.length === 0 && known !== undefined);
   const readTime = inLive.length > 0 ? Number.POSITIVE_INFINITY : time;
-  return { segment, position: written?.position ?? read, time: readTime, isExact };
+  return { segment, position, time: readTime, isExact };
+}
+
+/** The positions of a segment's first and last event. */
+function ends(database: Database, room: number, segment: number): { readonly oldest: number; readonly newest: number } {
+  const end = (which: "min" | "max"): number =>
+    database.get<{ position: number | null }>(
+      `SELECT ${which}(position) AS position FROM event WHERE room = ? AND segment = ?`,
+      room,
+      segment,
+    )?.position ?? 0;
+  return { oldest: end("min"), newest: end("max") };
 }
 
 /** Whether a receipt of the reader's, from any device, stands at a message or after it. */
@@ -152,16 +190,20 @@ export function unreadOf(reader: Reader, room: StoredRoom, ignored: ReadonlySet<
     ignored.size === 0
       ? ["sender <> ?", userId]
       : ["sender NOT IN (SELECT value FROM json_each(?))", JSON.stringify([userId, ...ignored])];
+  const run = longRuns.get(database)?.get(number);
+  const of = JSON.stringify([read.position, unheard]);
+  const before = run?.counted?.of === of ? run.counted : undefined;
   const countSince = (which: string): number =>
     database.get<{ messages: number }>(
       `SELECT count(*) AS messages FROM event WHERE room = ? AND segment = ? AND position > ? AND ${isHeard} AND ${which}`,
       number,
       read.segment,
-      read.position,
+      before?.upTo ?? read.position,
       unheard,
     )?.messages ?? 0;
-  const known = countSince(IS_MESSAGE);
-  const silent = known > 0 ? countSince("waits = 0") : 0;
+  const known = countSince(IS_MESSAGE) + (before?.messages ?? 0);
+  const silent = (known > 0 ? countSince("waits = 0") : 0) + (before?.silent ?? 0);
+  if (run) run.counted = { of, upTo: run.upTo, messages: known, silent };
   // Most rooms have none, and for the others it must be known since when the reader reads there.
   const isMentioned = database.get("SELECT 1 FROM mention WHERE room = ? LIMIT 1", number) !== undefined;
   const found = isMentioned ? mentionsSince(reader, number, read, isHeard, unheard) : 0;

@@ -6,7 +6,7 @@ import type { MatrixEvent } from "../matrix-event.ts";
 import { moderationOperations } from "../rooms/moderation.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
-import { followMembers } from "./members.ts";
+import { keepMembers } from "./members.ts";
 
 test("whoever is kicked, banned or unbanned is off their list at once, and back when the homeserver refuses", async () => {
   const { context, roomId, close } = offlineRoom();
@@ -25,7 +25,7 @@ test("whoever is kicked, banned or unbanned is off their list at once, and back 
   };
   const lists: MemberGroups[] = [];
   const book = { entries: new Map() } as Partial<RoomBook> as RoomBook;
-  const follower = followMembers(context, book, trust, roomId, (list) => lists.push(list));
+  const follower = keepMembers(context, book, trust).follow(roomId, (list) => lists.push(list));
   onTestFinished(() => follower.close());
   const count = (): number | undefined => lists.at(-1)?.groups.flatMap(({ members }) => members).length;
   expect(count()).toBe(2);

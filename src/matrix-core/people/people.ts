@@ -2,7 +2,6 @@ import type {
   CustomStatus,
   CustomStatusLimits,
   Friend,
-  MemberGroups,
   OwnStatus,
   StatusChoice,
   StatusRefusal,
@@ -21,7 +20,7 @@ import { told } from "../told.ts";
 import { STATUS_LIMITS } from "./custom-status.ts";
 import { personFace } from "./face.ts";
 import { IGNORED, ignoredPeople } from "./ignored.ts";
-import { followMembers } from "./members.ts";
+import { keepMembers } from "./members.ts";
 import { keepOwnStatus } from "./own-status.ts";
 import { watchPresence } from "./presence.ts";
 import { openProfiles, profileOperations } from "./profiles.ts";
@@ -40,6 +39,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
   const profiles = openProfiles(context);
   const roomProfiles = keepRoomProfiles(context);
   const profile = profileOperations(context, profiles, roomProfiles, trust, () => features);
+  const members = keepMembers(context, book, trust);
   const unfollowJoins = keepSpaceProfiles(context, book, profiles, roomProfiles);
 
   void synced
@@ -95,8 +95,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     followPresence: presence.followPresence,
     watchPresence: presence.watchPresence,
     setPresencePaused: presence.setPresencePaused,
-    followMembers: (roomId: string, onMembers: (members: MemberGroups) => void): Follower =>
-      followMembers(context, book, trust, roomId, onMembers),
+    followMembers: members.follow,
     followFriends: (onFriends: (friends: readonly Friend[]) => void): Follower =>
       followValue(book, friends, onFriends, ({ before, after }) => isOfTwo(before) || isOfTwo(after)),
     followIgnored: (onIgnored: (userIds: readonly string[]) => void): Follower => ignored.follow(onIgnored),
@@ -112,6 +111,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     close() {
       unfollow();
       unfollowJoins();
+      members.close();
       presence.close();
       status.close();
       profile.close();
