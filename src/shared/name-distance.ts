@@ -58,3 +58,11 @@ export function isFoundByHomeserver(typed: string): (person: PersonWords) => boo
   const [personOff, addressOff] = [personDistance(typed), nameDistance(typed.replace(/^@/, ""))];
   return (person) => personOff(person) === NO_MATCH && addressOff(person.address) < NO_MATCH;
 }
+
+/** Those who are at all near, the nearest first and else as they stand. */
+export const nearest = <Item>(items: readonly Item[], distanceOf: (item: Item) => number): readonly Item[] =>
+  items
+    .map((item) => ({ item, distance: distanceOf(item) }))
+    .filter(({ distance }) => distance < NO_MATCH)
+    .sort((one, other) => one.distance - other.distance)
+    .map(({ item }) => item);

@@ -7,8 +7,17 @@ export const searchTermOf = (typed: string): string => folded(typed.trim());
 /** Whether a text holds a wanted form that `searchTermOf` gave; every text holds the empty one. */
 export const holdsTerm = (text: string, wanted: string): boolean => folded(text).includes(wanted);
 
+interface NamedPerson {
+  readonly displayName: string;
+  readonly userId: string;
+}
+
+/** Gives how near a person is to a wanted form, as the quick switcher finds them; `NO_MATCH` is nobody who goes by it. */
+export function personNearness(wanted: string): (person: NamedPerson) => number {
+  const distanceOf = personDistance(wanted);
+  return ({ displayName, userId }) => distanceOf(personWords(userId, displayName));
+}
+
 /** Whether a person goes by a wanted form, as they do in the quick switcher. */
-export const personHoldsTerm = (
-  { displayName, userId }: { readonly displayName: string; readonly userId: string },
-  wanted: string,
-): boolean => personDistance(wanted)(personWords(userId, displayName)) < NO_MATCH;
+export const personHoldsTerm = (person: NamedPerson, wanted: string): boolean =>
+  personNearness(wanted)(person) < NO_MATCH;

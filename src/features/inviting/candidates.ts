@@ -1,6 +1,8 @@
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import type { InviteCandidate } from "../../shared/core-port/rooms.ts";
-import { holdsTerm, personHoldsTerm, searchTermOf } from "../../shared/search-term.ts";
+import { folded } from "../../shared/folded.ts";
+import { nameDistance, nearest } from "../../shared/name-distance.ts";
+import { personNearness, searchTermOf } from "../../shared/search-term.ts";
 
 /** Tells a candidate from every other one. */
 export const candidateKey = (candidate: InviteCandidate): string =>
@@ -10,13 +12,9 @@ export const candidateKey = (candidate: InviteCandidate): string =>
 export const idLineOf = (candidate: InviteCandidate): string | undefined =>
   candidate.kind === "Person" ? candidate.userId : undefined;
 
-/** Whether a candidate holds a wanted form that `searchTermOf` gave: people also by their user ID. */
-export const matches = (candidate: InviteCandidate, wanted: string): boolean =>
-  candidate.kind === "Person" ? personHoldsTerm(candidate, wanted) : holdsTerm(candidate.displayName, wanted);
-
 /**
- * The candidates to show for what the reader typed: the offered ones that match, then whom the directory found for the
- * same words. Nobody stands there twice.
+ * The candidates to show for what the reader typed: the offered ones that match, the nearest first, then whom the
+ * directory found for the same words. Nobody stands there twice.
  */
 export function shownCandidates(
   offered: readonly InviteCandidate[],
@@ -24,13 +22,14 @@ export function shownCandidates(
   typed: string,
 ): readonly InviteCandidate[] {
   const wanted = searchTermOf(typed);
+  const [personOff, nameOff] = [personNearness(wanted), nameDistance(wanted)];
+  const matching = nearest(offered, (candidate) =>
+    candidate.kind === "Person" ? personOff(candidate) : nameOff(folded(candidate.displayName)),
+  );
   const shown = new Map<string, InviteCandidate>();
-  for (const candidate of offered) {
+  for (const candidate of [...matching, ...found.map((person) => ({ kind: "Person" as const, ...person }))]) {
     const key = candidateKey(candidate);
-    if (!shown.has(key) && matches(candidate, wanted)) shown.set(key, candidate);
-  }
-  for (const person of found) {
-    if (!shown.has(person.userId)) shown.set(person.userId, { kind: "Person", ...person });
+    if (!shown.has(key)) shown.set(key, candidate);
   }
   return [...shown.values()];
 }

@@ -41,6 +41,12 @@ it.each([
   expect(found?.kind === "Contents" ? found.contents.join(" ") : found?.kind).toBe(offered);
 });
 
+it("offers those first whose names begin with what was typed, among many that hold it", () => {
+  const members = [...Array.from({ length: 20 }, (_, at) => member(`Joanna ${at}`)), member("Ann")];
+  const found = suggestionsOf("from:ann", members);
+  expect(found?.kind === "People" && found.people[0]?.displayName).toBe("Ann");
+});
+
 it("keeps every filter on the way through the dialogue", () => {
   const chips: SearchChip[] = [
     ...[{ kind: "Pinned", pinned: true } as const, { kind: "Day", key: "on", day: "2026-01-05" } as const],

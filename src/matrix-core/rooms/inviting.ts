@@ -3,7 +3,7 @@ import type { PersonFace } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { folded } from "../../shared/folded.ts";
 import { Logger } from "../../shared/log.ts";
-import { isFoundByHomeserver, NO_MATCH, personDistance, personWords } from "../../shared/name-distance.ts";
+import { isFoundByHomeserver, nearest, personDistance, personWords } from "../../shared/name-distance.ts";
 import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
 import type { CoreInviteCandidate } from "../interface.ts";
@@ -164,12 +164,10 @@ export function invitingOperations(
       const [results, profile] = await Promise.all([directory, named]);
       const wanted = folded(words);
       const [distanceOf, isByHomeserver] = [personDistance(wanted), isFoundByHomeserver(wanted)];
-      const near = (await people())
-        .map((person) => ({ person, distance: distanceOf(person.words) }))
-        .filter(({ person, distance }) => distance < NO_MATCH && isOutside(roomId)(person))
-        .sort((one, other) => one.distance - other.distance)
+      const near = nearest(await people(), (person) => distanceOf(person.words))
+        .filter(isOutside(roomId))
         .slice(0, SEARCH_LIMIT)
-        .map(({ person: { userId, name, picture } }) => personFace(userId, name, picture));
+        .map(({ userId, name, picture }) => personFace(userId, name, picture));
       const listed = results
         .map((person) => personFace(person.user_id, person.display_name, person.avatar_url))
         .filter((person) => !isByHomeserver(personWords(person.userId, person.displayName)));

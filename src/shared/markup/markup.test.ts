@@ -163,6 +163,13 @@ describe("the message dialect", () => {
     expect(markdownOf(documentOfMarkdown(pasted, "Elsewhere"))).toBe(markdown);
   });
 
+  test("covers what was typed as the editor would have covered it", () => {
+    const read = (typed: string) => markdownOf(documentOfMarkdown(typed, "Typed"));
+    expect(["|| a b ||s", "x=5*6*7 a||b||c", "|| ||"].map(read)).toEqual([
+      ...[" ||a b|| s", "x=5\\*6\\*7 a\\|\\|b\\|\\|c", "\\|\\| \\|\\|"],
+    ]);
+  });
+
   test("what was written reads back, whatever marks and signs a line mixes", () => {
     const random = randomNumbers(7);
     const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;

@@ -40,9 +40,10 @@ interface Opening {
 /**
  * Where a text comes from. The writer may put a marker wherever it likes. A text from elsewhere may be code, which is full
  * of such signs: "a || b || c", "x*y*z", "*.txt *.md". Only round whole words they are formats there, never in an address,
- * and its backslashes stand for themselves.
+ * and its backslashes stand for themselves. So it is with what was typed where no format shows, but that spoilers cover what
+ * they would cover in the editor.
  */
-type Source = "Writer" | "Elsewhere";
+type Source = "Writer" | "Elsewhere" | "Typed";
 
 /** A piece and how many characters of the line it takes. */
 interface Found {
@@ -174,18 +175,17 @@ function syntaxOf(line: string, source: Source): (position: number) => Found | u
   const links = new PillLinks(line);
   const codeSpanAt = codeSpansOf(line);
   const roleAt = (position: number, text: string): Role =>
-    source === "Writer" ? "Either" : roleBesideWords(line, position, text);
+    source === "Writer" ? "Either" : roleBesideWords(line, position, text, source === "Typed" && text === "||");
   /** A star may stand there as the point of a list. */
   const start = line.search(/\S/);
   let addressEnd = 0;
   return (position) => {
     const character = line[position];
-    if (source === "Elsewhere" && position >= addressEnd && character === "h")
-      addressEnd = endOfAddress(line, position);
+    if (source !== "Writer" && position >= addressEnd && character === "h") addressEnd = endOfAddress(line, position);
     if (position < addressEnd && character !== "\\") return undefined;
     switch (character) {
       case "\\": {
-        if (source === "Elsewhere") return undefined;
+        if (source !== "Writer") return undefined;
         const next = line[position + 1];
         return next !== undefined && ESCAPABLE.includes(next)
           ? { piece: { kind: "Text", text: next }, length: 2 }
@@ -199,8 +199,7 @@ function syntaxOf(line: string, source: Source): (position: number) => Found | u
       }
       case "*": {
         const text = runAt(line, position);
-        if (source === "Elsewhere" && position === start && /^\*\s/.test(line.slice(start, start + 2)))
-          return undefined;
+        if (source !== "Writer" && position === start && /^\*\s/.test(line.slice(start, start + 2))) return undefined;
         return { piece: { kind: "Stars", role: roleAt(position, text), text }, length: text.length };
       }
       case "~":
@@ -242,11 +241,12 @@ let edges: { readonly begins: RegExp; readonly ends: RegExp } | undefined;
 const wordEdges = () =>
   (edges ??= { begins: new RegExp(`${BEFORE_WORDS}(?<!=\\s)$`, "u"), ends: new RegExp(`^${BEHIND_WORDS}`, "u") });
 
-/** What a sign can do by what stands beside it. */
-function roleBesideWords(line: string, position: number, sign: string): Role {
+/** What a sign can do by what stands beside it. One that `covers` may have blanks within, and letters behind it. */
+function roleBesideWords(line: string, position: number, sign: string, covers: boolean): Role {
   const before = line.slice(Math.max(0, position - 2), position);
   const behind = line.slice(position + sign.length, position + sign.length + 2);
   const { begins, ends } = wordEdges();
+  if (covers) return begins.test(before) && /^\s*[^\s|]/.test(line.slice(position + sign.length)) ? "Either" : "Close";
   const isQuoted = [/["']$/.test(before), /^["']/.test(behind)];
   // Alone in quotation marks it is a value, and "*.txt" a pattern.
   if (isQuoted[0] && isQuoted[1]) return "Neither";

@@ -8,8 +8,8 @@ export const isBlankMarkdown = (markdown: string): boolean => markdown.trim() ==
 export const isPlainMarkdown = (markdown: string): boolean => !/[\\*_~`|<>[\]]/.test(markdown);
 
 /**
- * The text of a plain field in the message dialect: what was put there is in it already, and what was typed since is read
- * as a text from elsewhere, whose signs may stand for themselves.
+ * The text of a plain field in the message dialect: what was put there is in it already, and the signs of what was
+ * typed since may stand for themselves.
  */
 export function plainFieldMarkdown(text: string, given = ""): string {
   let start = 0;
@@ -18,7 +18,7 @@ export function plainFieldMarkdown(text: string, given = ""): string {
   for (let last = given.length; last > start && end > start && given[last - 1] === text[end - 1]; last -= 1) end -= 1;
   const typed = text.slice(start, end);
   if (isPlainMarkdown(typed)) return text;
-  return `${text.slice(0, start)}${markdownOf(documentOfMarkdown(typed, "Elsewhere"))}${text.slice(end)}`;
+  return `${text.slice(0, start)}${markdownOf(documentOfMarkdown(typed, "Typed"))}${text.slice(end)}`;
 }
 
 /** Whether an event comes from within a text that the reader edits. */

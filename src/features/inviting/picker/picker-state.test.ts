@@ -46,3 +46,8 @@ test("lists people only, each once, whoever is fixed first and whom the director
   expect(rows(" AD ")).toEqual(["Ada", "Cleo", "Zoe"]);
   expect(rows("@ben:")).toEqual(["Ben", "Cleo", "Ada", "Zoe"]);
 });
+
+test("lists the nearest first, whom Enter takes", () => {
+  const people = ["Joanna", "Ann Berg", "Ann"].map((name) => ({ kind: "Person" as const, ...person(name) }));
+  expect(namesOf(pickerRows(people, [], { term: "ann" }))).toEqual(["Ann", "Ann Berg", "Joanna"]);
+});

@@ -1,7 +1,8 @@
 import type { GlyphName } from "../../../common/controls/glyphs/icons.ts";
 import type { MemberFace } from "../../../shared/core-port/people.ts";
 import type { SearchContent } from "../../../shared/core-port/reading.ts";
-import { personHoldsTerm, searchTermOf } from "../../../shared/search-term.ts";
+import { nearest } from "../../../shared/name-distance.ts";
+import { personNearness, searchTermOf } from "../../../shared/search-term.ts";
 import { CONTENT_WORDS, type PersonKey, SEARCH_CONTENTS } from "./search-chips.ts";
 
 /** What the card under the search field offers. */
@@ -63,6 +64,6 @@ export function suggestionsOf(text: string, members: readonly MemberFace[]): Sea
     return contents.length > 0 ? { kind: "Contents", contents } : undefined;
   }
   const name = term.replaceAll('"', "");
-  const people = members.filter((member) => personHoldsTerm(member, name)).slice(0, MOST_PEOPLE);
+  const people = nearest(members, personNearness(name)).slice(0, MOST_PEOPLE);
   return people.length > 0 ? { kind: "People", key, people } : undefined;
 }
