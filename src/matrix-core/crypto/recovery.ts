@@ -108,7 +108,12 @@ export function recoveryOperations(
   const setUp = async (facts: IdentityFacts): Promise<string> => {
     const refusal = refusalOf(facts);
     if (refusal) throw new CoreError(REFUSALS[refusal]);
-    if (facts.hasIdentity) return newRecovery(await link.crypto(), holder, context);
+    if (facts.hasIdentity) {
+      const crypto = await link.crypto();
+      // The identity may have been taken over and its signature not sent.
+      if (!facts.isVerified) await crypto.crossSignDevice(deviceId);
+      return newRecovery(crypto, holder, context);
+    }
     const recoveryKey = await makeFirstIdentity().catch(
       whereNotOffered(() => {
         keepValue(own, NO_IDENTITIES, true);

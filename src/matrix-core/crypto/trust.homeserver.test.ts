@@ -193,6 +193,18 @@ test("asks for no key of a key backup whose making broke off", async () => {
   expect(steps).toEqual([{ kind: "SetUp" }, { kind: "Passed" }]);
 });
 
+test("signs its device with a new identity also where that failed at first", async () => {
+  const session = await signIn(ada, proxy.address);
+  await stepOf(session)({ kind: "SetUp" });
+  proxy.intercept((_, path) =>
+    path.endsWith("/signatures/upload") ? { status: 403, body: { errcode: "M_FORBIDDEN" } } : undefined,
+  );
+  await expect(session.setUpRecovery()).rejects.toThrow();
+  proxy.intercept(undefined);
+  await session.setUpRecovery();
+  expect(await session.devices()).toContainEqual(expect.objectContaining({ isThisDevice: true, isVerified: true }));
+});
+
 test("never replaces an identity that another device made meanwhile", async () => {
   const [late, first] = [await signIn(ada, proxy.address), await signIn(ada)];
   await Promise.all([stepOf(late)({ kind: "SetUp" }), stepOf(first)({ kind: "SetUp" })]);
