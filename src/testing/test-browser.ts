@@ -1,4 +1,11 @@
-import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from "playwright-core";
+import {
+  type Browser,
+  type BrowserContext,
+  type BrowserContextOptions,
+  chromium,
+  type Locator,
+  type Page,
+} from "playwright-core";
 import { afterAll, afterEach, beforeAll } from "vitest";
 import { FEATURES_OFF } from "../desktop-shell/engine/launch-engine.ts";
 
@@ -41,6 +48,20 @@ export function testBrowser(): (options: BrowserContextOptions) => Promise<Page>
 /** The name of the control that has the focus, as a screen reader says it. */
 export const focusedName = (page: Page): Promise<string | null | undefined> =>
   page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
+
+/** Whether the control is there for the pointer up to each of its edges. */
+export const isWhole = (control: Locator): Promise<boolean> =>
+  control.evaluate((element) => {
+    const { left, right, top, bottom } = element.getBoundingClientRect();
+    const [x, y] = [(left + right) / 2, (top + bottom) / 2];
+    const edges = [
+      [left + 1, y],
+      [right - 1, y],
+      [x, top + 1],
+      [x, bottom - 1],
+    ] as const;
+    return edges.every((point) => element.contains(document.elementFromPoint(...point)));
+  });
 
 /** Notes what the page has a screen reader say from now on, beside what stands there, and gives what reads it. */
 export async function spokenOn(page: Page): Promise<() => Promise<readonly string[]>> {

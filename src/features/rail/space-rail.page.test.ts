@@ -66,8 +66,9 @@ test("the rail goes to the place that is open, however far down it stands", asyn
   await expect.poll(() => isInView("Rooftop Garden")).toBe(true);
 
   // Another one comes under the pointer, which has moved to none.
-  await entry(page, "Rooftop Garden").hover();
+  await entry(page, "Space 5").hover();
   await entry(page, "Rooftop Garden").focus();
+  await expect.poll(() => isInView("Rooftop Garden")).toBe(true);
   await page.keyboard.press("Home");
   await expect.poll(() => isInView("Direct Messages")).toBe(true);
   await page.waitForTimeout(600);

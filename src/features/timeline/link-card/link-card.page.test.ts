@@ -7,7 +7,7 @@ import { colourPicture } from "../../../testing/pictures.ts";
 import { message } from "../../../testing/records.ts";
 import { livelyAccount, people } from "../../../testing/stories.ts";
 import { StubBridge } from "../../../testing/stub-bridge.ts";
-import { settled } from "../../../testing/test-browser.ts";
+import { isWhole, settled } from "../../../testing/test-browser.ts";
 
 const open = builtPages();
 
@@ -87,6 +87,18 @@ test("whoever may edit a message removes its cards for everybody, after a questi
   await page.getByRole("button", { name: "Remove All Embeds" }).click();
   await expect.poll(() => cards.count()).toBe(1);
   expect(core.sent("removeLinkPreview").map(([, itemId]) => itemId)).toEqual([own.itemId, own.itemId]);
+});
+
+test("a video page's small picture has room for both of its buttons", async () => {
+  const core = roomOf({ ...PREVIEW, isVideo: true }, linked()).answers(
+    "linkPicture",
+    await colourPicture(60, 45, "red"),
+  );
+  const page = await open(core);
+  const card = page.getByRole("group", { name: "Link preview" });
+  await card.waitFor();
+  for (const name of ["Play", "Open in Browser"])
+    expect(await isWhole(card.getByRole("button", { name })), name).toBe(true);
 });
 
 test("a video page plays in its card where the window may frame its player, else in the browser", async () => {

@@ -6,6 +6,7 @@ import { message } from "../../../testing/records.ts";
 import { silence } from "../../../testing/sounds.ts";
 import { livelyAccount, people, rooms } from "../../../testing/stories.ts";
 import { StubBridge } from "../../../testing/stub-bridge.ts";
+import { isWhole } from "../../../testing/test-browser.ts";
 
 const open = builtPages();
 
@@ -185,6 +186,24 @@ test.each([
       return download.evaluate((one) => one === document.activeElement && getComputedStyle(one).opacity === "1");
     })
     .toBe(true);
+});
+
+test.each([
+  ["film", film],
+  ["sound", sound],
+  ["file", withFile("plan.pdf", { kind: "File" })],
+])("the message's toolbar leaves a %s's download free", async (_, item) => {
+  const page = await open(roomOf(voice, { ...item, continuesGroup: true }));
+  await player(page, item).hover();
+  await page.getByRole("toolbar", { name: "Message actions" }).waitFor();
+  expect(await isWhole(player(page, item).getByRole("button", { name: "Download" }))).toBe(true);
+});
+
+test("a voice message's wave is whole in a narrow column too", async () => {
+  const page = await open(roomOf(voice), { width: 752, height: 400 });
+  const wave = player(page, voice).locator("[aria-hidden=true]", { has: page.locator("div > div") });
+  await wave.waitFor();
+  expect(await wave.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
 });
 
 test("a film fills the window, and the window the screen, until Escape is pressed or its room is left", async () => {
