@@ -249,6 +249,18 @@ test("a conversation opens although its invitation has to wait for minutes", asy
   expect(await reader.openDirectMessage(ada.userId)).toBe(roomId);
 });
 
+test("whoever accepts the invitation to a channel comes to its space too", async () => {
+  const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
+  const [owner, guest] = [await syncedReader(kim), await syncedReader(ada)];
+  const space = await owner.createSpace("Club", "");
+  const staff = await owner.createChannel(space, "staff", true);
+  await owner.invite(staff, ada.userId);
+  await until(guest.list("Invitations").names, (names) => names.length === 2);
+  await guest.acceptInvitation(staff);
+  expect(await guest.roomPlace(staff)).toMatchObject({ place: { spaceId: space } });
+  expect(guest.list("Invitations").names()).toEqual([]);
+});
+
 test("whoever is in a channel already can be invited to its space", async () => {
   const [kim, ada] = await Promise.all([person("kim"), person("ada")]);
   const reader = await syncedReader(kim);

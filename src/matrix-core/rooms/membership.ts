@@ -1,4 +1,5 @@
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
 import { type MatrixEvent, record, text, texts } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -18,6 +19,7 @@ const log = new Logger("matrix-core/rooms/membership");
 const ARRIVAL_LIMIT_MS = 20_000;
 const DEPARTURE_LIMIT_MS = 5000;
 const FIRST_CHANNEL_LIMIT_MS = 3000;
+const SPACE_LIMIT_MS = 3000;
 const LEFT_AT_ONCE = 5;
 /** The spaces that the reader is leaving. A large one takes a slow homeserver minutes. */
 const SPACES_LEFT = "rooms/spaces-left";
@@ -193,6 +195,24 @@ export function membershipOperations(
     );
   }
 
+  /** Whoever is invited to a channel is invited to its space with it. They answer once, and come to both. */
+  const joinSpaceOf = async (roomId: string, inviter: string): Promise<void> => {
+    const channel = book.entries.get(roomId);
+    const space = [...book.entries.values()].find(
+      ({ membership, summary, number }) =>
+        membership === "invite" &&
+        summary.isSpace &&
+        rooms.member(number, userId)?.event.sender === inviter &&
+        channel !== undefined &&
+        namesOneOf(new Set([summary.roomId]), channel),
+    );
+    if (!space) return;
+    const joined = join(space.summary.roomId, [serverOf(inviter)]).catch((error: unknown) => {
+      log.info("the space of a channel could not be joined", { roomId, error });
+    });
+    await within(SPACE_LIMIT_MS, joined);
+  };
+
   return {
     joinSpaceRoom: join,
 
@@ -217,6 +237,7 @@ export function membershipOperations(
       const welcomed = arrivals.welcomed(roomId);
       if (invitation?.content.is_direct === true) await markDirect(roomId, [invitation.sender]);
       await welcomed;
+      if (invitation) await joinSpaceOf(roomId, invitation.sender);
     },
 
     declineInvitation: leave,
