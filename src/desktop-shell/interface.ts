@@ -217,7 +217,7 @@ export interface DesktopShell {
   setBadgeCount(count: number): void;
   /** The whole seconds since the last input of the reader to any program. */
   idleSeconds(): Promise<number>;
-  /** Lets go of what the engine keeps only to be quicker: decoded pictures alone can be 500 MB. */
+  /** Lets go of what the engine keeps only to be quicker: decoded pictures alone can be 500 MB. The windows halt for it. */
   emptyCaches(): void;
 
   onProcessEnded(listener: (end: ProcessEnd) => void): Stop;

@@ -231,6 +231,7 @@ export class Shell implements DesktopShell {
   emptyCaches(): void {
     // The engine gives them back by itself only once the whole machine is short of memory.
     this.#link.browser.post("Memory.simulatePressureNotification", { level: "critical" });
+    for (const { page } of this.opener.windows) page.clearUp();
   }
 
   onProcessEnded(listener: (end: ProcessEnd) => void): Stop {

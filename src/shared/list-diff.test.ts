@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { apply, type ListDiff } from "./list-diff.ts";
+import { apply, type ListDiff, listDiffer } from "./list-diff.ts";
 
 const rows = ["a", "b", "c"] as const;
 
@@ -39,4 +39,19 @@ test("a batch leaves the rows given as they were, whole or failing, and an empty
   expect(() => apply(before, [{ kind: "Clear" }, { kind: "PopBack" }])).toThrow(RangeError);
   expect(before).toEqual(rows);
   expect(apply(before, [])).toBe(before);
+});
+
+test.each([
+  ["abcdef", "", 1],
+  ["abcdef", "abcdef", 0],
+  ["abcdef", "eabcdf", 2],
+  ["abcdef", "Dabcef", 2],
+  ["abcdef", "acdf", 2],
+  ["abcdef", "fedcba", 1],
+  ["", "abc", 1],
+])("a followed list goes from %s to %s by few changes", (from, to, changes) => {
+  const differ = listDiffer<string>();
+  const before = apply([], differ([...from]));
+  const batch = differ([...to]);
+  expect([apply(before, batch).join(""), batch.length]).toEqual([to, changes]);
 });

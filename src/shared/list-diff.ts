@@ -18,6 +18,37 @@ export function apply<Row>(rows: readonly Row[], batch: readonly ListDiff<Row>[]
   return next;
 }
 
+/**
+ * Gives what makes each list into the next one that it gets, beginning with an empty list. A row that is another one now, or
+ * stands elsewhere, is taken out and put in anew.
+ */
+export function listDiffer<Row>(): (rows: readonly Row[]) => readonly ListDiff<Row>[] {
+  let before: readonly string[] = [];
+  return (rows) => {
+    const texts = rows.map((row) => JSON.stringify(row));
+    const wanted = new Set(texts);
+    const left = [...before];
+    const batch: ListDiff<Row>[] = [];
+    const remove = (index: number): void => {
+      left.splice(index, 1);
+      batch.push({ kind: "Remove", index });
+    };
+    for (let index = left.length - 1; index >= 0; index -= 1) if (!wanted.has(left[index] ?? "")) remove(index);
+    for (const [index, value] of rows.entries()) {
+      const text = texts[index] ?? "";
+      if (left[index] === text) continue;
+      // Where everything has moved the whole list is less to tell.
+      if (batch.length >= rows.length) break;
+      const place = left.indexOf(text, index);
+      if (place !== -1) remove(place);
+      left.splice(index, 0, text);
+      batch.push({ kind: "Insert", index, value });
+    }
+    before = texts;
+    return batch.length < rows.length ? batch : [{ kind: "Reset", values: rows }];
+  };
+}
+
 /** The same batch with each of its rows turned into another. */
 export function withRows<From, To>(batch: readonly ListDiff<From>[], turn: (row: From) => To): ListDiff<To>[] {
   return batch.map((diff) => {

@@ -212,7 +212,7 @@ export function livelyAccount({
     )
     .starts("ignored", [])
     .starts("unreadTotal", 12)
-    .starts("inboxUnread", [{ room: rooms.seedlings }])
+    .starts("inboxUnread", reset([{ room: rooms.seedlings }]))
     .starts("members", gardeners)
     .starts("typing", [])
     .starts("timeline", ({ roomId: followed, threadRootId }) => {

@@ -17,7 +17,7 @@ import { gifRegionOf } from "./gif-region.ts";
 import { oneAtATime, openFilesListing, openThreadListing } from "./listings.ts";
 import { pageRecord } from "./page-record.ts";
 import { PortClient } from "./port-client.ts";
-import { endErrorOf, followSession, roomListStore, sessionStore } from "./stream-stores.ts";
+import { endErrorOf, followSession, roomListStore, sessionStore, unreadStore } from "./stream-stores.ts";
 
 const logger = new Logger("composition/core-port/port-core");
 
@@ -128,7 +128,7 @@ export function openPortCore(
     encryptionNotice: sessionStore(client, "encryptionNotice"),
     recoveryStatus: sessionStore(client, "recoveryStatus"),
     recoveryStep: sessionStore(client, "recoveryStep"),
-    inboxUnread: sessionStore(client, "inboxUnread"),
+    inboxUnread: unreadStore(client),
     unreadTotal: sessionStore(client, "unreadTotal"),
     ignored: sessionStore(client, "ignored"),
     friends: sessionStore(client, "friends"),

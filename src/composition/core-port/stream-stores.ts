@@ -4,8 +4,9 @@ import type { Source } from "../../common/core/readable-store.ts";
 import { StreamedStore } from "../../common/core/streamed-store.ts";
 import { CoreError, type Rejection } from "../../shared/core-error.ts";
 import { wholeRoom } from "../../shared/core-port/listed-room.ts";
+import type { UnreadRoom } from "../../shared/core-port/rooms.ts";
 import type { StreamArgs, StreamItem, StreamName } from "../../shared/core-port/streams.ts";
-import { withRows } from "../../shared/list-diff.ts";
+import { apply, withRows } from "../../shared/list-diff.ts";
 import { Logger } from "../../shared/log.ts";
 import { pageRecord } from "./page-record.ts";
 import type { PortClient } from "./port-client.ts";
@@ -49,6 +50,17 @@ export function sessionStore<Name extends StreamName>(
   ...args: StreamArgs<Name>
 ): StreamedStore<OnPage<StreamItem<Name>>> {
   return new StreamedStore(sessionSource(client, stream, args));
+}
+
+/** The rooms that wait. Before the first batch nobody knows whether there are any. */
+export function unreadStore(client: PortClient): StreamedStore<readonly OnPage<UnreadRoom>[]> {
+  return new StreamedStore((receive) => {
+    let rooms: readonly OnPage<UnreadRoom>[] = [];
+    return followSession(client, "inboxUnread", [], (changes) => {
+      rooms = apply(rooms, changes);
+      receive(rooms);
+    });
+  });
 }
 
 type RoomListStream = "roomsByName" | "directMessages" | "conversations" | "roomsByActivity" | "invitations";

@@ -182,6 +182,11 @@ export class ShellPage implements AppPage {
     await session.call("Runtime.runIfWaitingForDebugger");
   }
 
+  /** Has the engine collect at once what the page needs no more. */
+  clearUp(): void {
+    this.#session?.post("HeapProfiler.collectGarbage");
+  }
+
   /** Ends the page's ports; its window has closed. */
   close(): void {
     this.#replaceDocument(undefined);

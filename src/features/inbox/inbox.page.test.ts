@@ -19,9 +19,14 @@ const focused = (page: Page) =>
 
 test("a room that is marked as read goes at once, and comes back to its place where the core refuses", async () => {
   const core = livelyAccount().starts("inboxUnread", [
-    { room: rooms.harvest, latest: messageLine(people.priya, "Who brings plates?") },
-    { room: conversations.jonas },
-    { room: rooms.choir },
+    {
+      kind: "Reset",
+      values: [
+        { room: rooms.harvest, latest: messageLine(people.priya, "Who brings plates?") },
+        { room: conversations.jonas },
+        { room: rooms.choir },
+      ],
+    },
   ]);
   const page = await openPage(core);
   await page.getByRole("button", { name: "Inbox" }).waitFor();

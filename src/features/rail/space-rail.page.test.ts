@@ -82,7 +82,7 @@ test("where an answer in a thread is what waits, the rail and the inbox lead to 
   });
   const core = livelyAccount()
     .starts("rail", { ...rail, directMessages: [waits("$one")] })
-    .starts("inboxUnread", [waits("$two")]);
+    .starts("inboxUnread", [{ kind: "Reset", values: [waits("$two")] }]);
   const page = await openPage(core);
   const { roomId } = conversations.jonas;
   await entry(page, "Jonas Weber").click();

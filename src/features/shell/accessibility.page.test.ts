@@ -374,7 +374,9 @@ test("what finds rooms and people", async () => {
 
   const message = messageLine(jonas, "Mara, are you there?");
   core
-    .starts("inboxUnread", [{ room: conversation(jonas), latest: message }, { room: room("general") }])
+    .starts("inboxUnread", [
+      { kind: "Reset", values: [{ room: conversation(jonas), latest: message }, { room: room("general") }] },
+    ])
     .answers("inboxMentions", {
       mentions: [{ room: room("general"), eventId: "$mention", place, message }],
       nextFrom: "next",
@@ -382,7 +384,7 @@ test("what finds rooms and people", async () => {
   await press("Inbox");
   await until("Mara, are you there?");
   await audit("unread rooms", dialog);
-  core.starts("inboxUnread", []);
+  core.starts("inboxUnread", [{ kind: "Clear" }]);
   await until("You're all caught up!");
   await audit("nothing unread", dialog);
   await page.getByRole("tab", { name: "Mentions" }).click();

@@ -14,7 +14,7 @@ test.each([
   [
     "store.db",
     SESSION_TABLES,
-    ["3c89c90c", "d5556da0", "bcaca40c", "7624182b", "52d48f65", "912c13fe", "5e6d6141", "e8d3afb0"],
+    ["3c89c90c", "d5556da0", "bcaca40c", "7624182b", "52d48f65", "912c13fe", "5e6d6141", "e8d3afb0", "2e61e05c"],
   ],
   ["own.db", OWN_TABLES, ["98cf4d41"]],
   ["crypto.db", KEY_TABLES, ["590e0baf"]],

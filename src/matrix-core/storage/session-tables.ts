@@ -264,4 +264,8 @@ export const SESSION_TABLES: Migrations = [
   ALTER TABLE event ADD COLUMN waits INTEGER;
   CREATE INDEX event_waits ON event (waits, room, segment, position, sender) WHERE waits IS NOT NULL;
   `,
+  `
+  -- Each start looks whether what was on its way has arrived.
+  CREATE INDEX event_transaction ON event (transaction_id) WHERE transaction_id IS NOT NULL;
+  `,
 ];

@@ -52,7 +52,7 @@ interface Streams {
   timeline(key: TimelineKey, aroundEventId?: EventId): Batch<MessageItem>;
   typing(roomId: RoomId): readonly TypingPerson[];
   roomUnread(roomId: RoomId): RoomUnread;
-  inboxUnread(): readonly UnreadRoom[];
+  inboxUnread(): Batch<UnreadRoom>;
   /** The number of unread messages. */
   unreadTotal(): number;
   members(roomId: RoomId): MemberGroups;

@@ -25,6 +25,19 @@ test("each line goes to the file of its own day, in the order given", async () =
   expect(await readFile(writer.fileOf(midnight), "utf8")).toBe("after\n");
 });
 
+test("a file that grows too large keeps its newest lines, also where an earlier run began it", async () => {
+  for (const run of ["first", "second"]) {
+    const writer = new DailyFileWriter(folder, "talvero-main-", 1000);
+    for (let line = 0; line < 200; line += 1) writer.append(`${run} ${line}`, 0);
+    await writer.flush();
+    const lines = (await readFile(writer.fileOf(0), "utf8")).trimEnd().split("\n");
+    expect(lines.at(-1)).toBe(`${run} 199`);
+    expect(lines.length).toBeGreaterThan(30);
+    expect(lines.length).toBeLessThan(100);
+    expect(lines.every((line) => /^(first|second) \d+$/.test(line))).toBe(true);
+  }
+});
+
 test("a line that can't be written is reported, and the next is tried again", async () => {
   const logs = join(folder, "logs");
   await writeFile(logs, "in the way");

@@ -2,7 +2,7 @@ import type { CoreSession, Follower, ListChanges, RoomListName } from "../../../
 import { listedRoom } from "../../../shared/core-port/listed-room.ts";
 import type { RoomSummary } from "../../../shared/core-port/rooms.ts";
 import type { STREAMS, StreamArgs, StreamItem, StreamName } from "../../../shared/core-port/streams.ts";
-import { withRows } from "../../../shared/list-diff.ts";
+import { listDiffer, withRows } from "../../../shared/list-diff.ts";
 import { fromEncryptionNotice, fromRecoveryStep, fromVerificationStage } from "../encryption/encryption-records.ts";
 import type { VerificationHolder } from "../encryption/verification-holder.ts";
 import type { ListingHolder } from "../rooms/listing-holder.ts";
@@ -81,7 +81,7 @@ const OPENINGS: { readonly [Name in SessionStreamName]: Opening<Name> } = {
     timelines.follow(session, key, aroundEventId, { rows: handOn(sink, fromBindingDiffs), end: sink.end }),
   typing: (session, sink, _, roomId) => session.followTyping(roomId, sink.item),
   roomUnread: (session, sink, _, roomId) => session.followRoomUnread(roomId, sink.item),
-  inboxUnread: (session, sink) => session.followInboxUnread(sink.item),
+  inboxUnread: (session, sink) => session.followInboxUnread(handOn(sink, listDiffer())),
   unreadTotal: (session, sink) => session.followUnreadTotal(sink.item),
   members: (session, sink, _, roomId) => session.followMembers(roomId, sink.item),
   ignored: (session, sink) => session.followIgnored(sink.item),
