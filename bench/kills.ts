@@ -14,7 +14,8 @@ try {
     devices: 3,
     rooms: 2,
     pauseMs: 1000,
-    livesOfDevice: 40,
+    // Each of them is read at the end.
+    livesOfDevice: 100,
     isDone: () => Date.now() > end,
   });
   console.log([`${texts} texts in ${lives} lives, ${faults.length} faults`, ...faults].join("\n"));

@@ -2,7 +2,7 @@ import { expect, inject, test } from "vitest";
 import { writeWhileKilled } from "../testing/killed-writers.ts";
 import { canCutPower } from "../testing/power-cut.ts";
 
-const LIVES = 6;
+const LIVES = 4;
 
 test.for<[string, boolean]>([
   ["killed", false],

@@ -4,6 +4,7 @@
  */
 import { setTimeout as pause } from "node:timers/promises";
 import { core } from "../matrix-core/binding/module.ts";
+import type { MessageItem } from "../shared/core-port/messages.ts";
 import { followRoom } from "./open-messages.ts";
 
 export interface AgentOrders {
@@ -36,27 +37,30 @@ for (let next = 1; pauseMs !== undefined; next += 1) {
   await pause(Math.random() * pauseMs);
 }
 
-await synced;
-const count = (counts: (row: ReturnType<(typeof rooms)[0]["rows"]>[0]) => boolean): number =>
-  rooms.flatMap((room) => room.rows().filter(counts)).length;
-while (count(({ isLocalEcho }) => isLocalEcho) > 0) await pause(50);
-const end = Date.now() + KEYS_COME_MS;
-
-/** A room's rows from its beginning on. An open timeline holds only some hundred of them at a time. */
-async function readWhole({ timeline, rows }: (typeof rooms)[0]) {
-  const found = new Map<string, ReturnType<typeof rows>[0]>();
+/** A timeline holds only some hundred rows at a time, and nothing of what is on its way while it lies behind a gap. */
+const readWhole = async (roomId: string): Promise<readonly MessageItem[]> => {
+  const { timeline, rows } = await followRoom(session, roomId);
   while (!(await timeline.paginateBackwards(100)));
+  const found = new Map<string, MessageItem>();
   for (let isLast = false; ; isLast = await timeline.paginateForwards(100)) {
-    while (rows().some(isLocked) && Date.now() < end) await pause(200);
     for (const row of rows()) found.set(row.itemId, row);
-    if (isLast) return [...found.values()];
+    if (isLast) break;
   }
+  await timeline.close();
+  return [...found.values()];
+};
+const isLocked = ({ kind }: MessageItem): boolean => kind === "UnableToDecrypt";
+
+await synced;
+const end = Date.now() + KEYS_COME_MS;
+let read = await Promise.all(roomIds.map(readWhole));
+while (read.flat().some((row) => row.isLocalEcho || (isLocked(row) && Date.now() < end))) {
+  await pause(1000);
+  read = await Promise.all(roomIds.map(readWhole));
 }
-const isLocked = ({ kind }: { readonly kind: string }): boolean => kind === "UnableToDecrypt";
-const whole = await Promise.all(rooms.map(readWhole));
 const reading: AgentReading = {
-  rooms: whole.map((rows) => rows.filter(({ kind }) => kind === "Message").map(({ body }) => body)),
-  locked: whole.flat().filter(isLocked).length,
+  rooms: read.map((rows) => rows.filter(({ kind }) => kind === "Message").map(({ body }) => body)),
+  locked: read.flat().filter(isLocked).length,
 };
 await new Promise((sent) => process.send?.(reading, sent));
 while (await session.closeWaitsForBackup()) await pause(200);
