@@ -57,7 +57,7 @@ export interface HistoryPage {
   readonly chunk: readonly MatrixEvent[];
   readonly state: readonly MatrixEvent[];
   /** None at the end of the history. */
-  readonly end?: string;
+  readonly end?: string | undefined;
 }
 
 interface EventContext {

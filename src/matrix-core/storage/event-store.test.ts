@@ -28,107 +28,6 @@ const message = (id: string, more: Partial<MatrixEvent> = {}): MatrixEvent => ({
   ...more,
 });
 
-/**
- * A room on a server: a history that grows, and paging positions, each the number of events before it. A position at
- * the newest end leads nowhere yet.
- */
-function serverRoom() {
-  const history: MatrixEvent[] = [];
-  const incoming = (from: number, to: number) => history.slice(Math.max(0, from), to).map((event) => ({ event }));
-  return {
-    history,
-    grow(count: number): void {
-      for (let added = 0; added < count; added += 1) history.push(message(`$${history.length}`));
-    },
-    incoming,
-    page(direction: "backwards" | "forwards", from: string, limit: number) {
-      const at = Number(from);
-      if (direction === "backwards") {
-        return { chunk: incoming(at - limit, at).reverse(), end: at > limit ? String(at - limit) : undefined };
-      }
-      return { chunk: incoming(at, at + limit), end: at + limit < history.length ? String(at + limit) : undefined };
-    },
-  };
-}
-
-const segments = (): number[] =>
-  database.all<{ segment: number }>("SELECT segment FROM segment WHERE room = ?", room).map((row) => row.segment);
-const idsOf = (segment: number): string[] => events.page(room, segment, 10_000).map(({ event }) => event.event_id);
-
-test.each([1, 2, 3, 4, 5, 6])(
-  "whatever is read of a history in whatever order, its runs have no gap (seed %i)",
-  (seed) => {
-    let state = seed * 7919;
-    const upTo = (count: number): number => {
-      state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff;
-      return (state >> 8) % count;
-    };
-    const oneOf = (count: number): [number, number] => {
-      const index = upTo(count);
-      return [index, index + 1];
-    };
-    const server = serverRoom();
-    server.grow(150);
-    let synced = server.history.length - 5;
-
-    /** Everything that the client has not heard of, or after a long absence only the newest of it. */
-    const sync = (): void => {
-      const news = server.history.length - synced;
-      const limit = 10;
-      const since = synced === server.history.length - 5 && segments().length === 0 ? undefined : String(synced);
-      const isLimited = news > limit || since === undefined;
-      const from = isLimited ? server.history.length - Math.min(limit, news) : synced;
-      events.appendLive(
-        room,
-        server.incoming(from, server.history.length),
-        isLimited ? { before: String(from), since } : undefined,
-      );
-      synced = server.history.length;
-    };
-    const readOn = (segment: number, direction: "backwards" | "forwards"): void => {
-      const ends = events.segment(room, segment);
-      const from = direction === "backwards" ? ends?.before : ends?.after;
-      if (!from) return;
-      const { chunk, end } = server.page(direction, from, 1 + upTo(20));
-      events.addPage(room, segment, direction, chunk, end);
-    };
-    const check = (): void => {
-      const seen = new Set<string>();
-      for (const segment of segments()) {
-        const ids = idsOf(segment);
-        const first = Number(ids[0]?.slice(1) ?? 0);
-        expect(ids).toEqual(ids.map((_, index) => `$${first + index}`));
-        for (const id of ids) expect(seen.has(id)).toBe(false);
-        for (const id of ids) seen.add(id);
-      }
-    };
-
-    sync();
-    for (let round = 0; round < 120; round += 1) {
-      const choice = upTo(10);
-      const some = segments()[upTo(segments().length)] ?? 0;
-      if (choice < 2) {
-        server.grow(upTo(30));
-        sync();
-      } else if (choice < 3) {
-        const at = upTo(server.history.length);
-        if (!events.placeOf(`$${at}`)?.segment) {
-          const [from, to] = [Math.max(0, at - 5), Math.min(at + 5, server.history.length)];
-          events.addAround(room, server.incoming(from, to), { before: String(from), after: String(to) });
-        }
-      } else if (choice < 4) events.addLoose(room, server.incoming(...oneOf(server.history.length)));
-      else readOn(some, choice < 7 ? "backwards" : "forwards");
-      check();
-    }
-    for (let live = events.live(room); live?.before !== undefined; live = events.live(room)) {
-      readOn(live.segment, "backwards");
-    }
-    check();
-    expect(segments()).toHaveLength(1);
-    expect(idsOf(segments()[0] ?? 0)).toHaveLength(server.history.length);
-  },
-);
-
 test("an encrypted event's words lie sealed on the disk, and come with its relation", () => {
   const wire = { "m.relates_to": { rel_type: "m.replace", event_id: "$0" }, ciphertext: "x", session_id: "s" };
   const event = message("$1", { type: "m.room.encrypted", content: wire });
@@ -169,14 +68,9 @@ test.each([0, 1, 127, 128, 300, 20_000, 3_000_000])("message %i of a session is 
   events = new EventStore(database, new Vault(new Uint8Array(32)));
   events.addAround(
     room,
-    [
-      { event: encrypted("$0", index), clear },
-      { event: first, clear },
-    ],
-    {
-      before: undefined,
-      after: undefined,
-    },
+    [{ event: encrypted("$0", index), clear }],
+    { events: [{ event: first, clear }], end: undefined },
+    { events: [], end: undefined },
   );
   expect(["$0", "$1", "$2"].map(lockOf)).toEqual(["repeated", undefined, undefined]);
 

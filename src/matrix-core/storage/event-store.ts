@@ -32,6 +32,12 @@ export interface IncomingEvent {
   readonly clear?: { readonly type: string; readonly content: Content } | { readonly locked: Lock };
 }
 
+/** Events in the order in which one leads away from what is known, and where that goes on. */
+interface IncomingPage {
+  readonly events: readonly IncomingEvent[];
+  readonly end: string | undefined;
+}
+
 export interface StoredEvent {
   readonly room: number;
   readonly segment: number;
@@ -76,6 +82,9 @@ const IN_ITS_ROOM = "room = coalesce((SELECT room FROM event WHERE event_id = ?)
 
 /** Stands for no segment: the event was asked for by itself, and no run of the history has reached it yet. */
 export const LOOSE = 0;
+
+/** The sync tells events as they come. In the history one that came late lies before others, usually not before more. */
+export const MOST_LATE = 20;
 
 /**
  * Rooms' histories. A history lies in segments: a limited sync begins a new live one, opening around an old event
@@ -269,26 +278,25 @@ export class EventStore {
     events: readonly IncomingEvent[],
     gap: { readonly before: string | undefined; readonly since: string | undefined } | undefined,
   ): boolean {
-    let live = this.live(room)?.segment;
+    const live = this.live(room)?.segment;
     const isLive = ({ event }: IncomingEvent): boolean => this.#segmentOf(room, event.event_id) === live;
     const hasGap = gap !== undefined && !(live !== undefined && events.some(isLive));
-    if (live === undefined || hasGap) {
-      if (live !== undefined) this.#setEnd(room, live, "after", gap?.since ?? "");
-      live = this.#newSegment(room, isBeginning(events[0]) ? undefined : gap?.before, undefined);
+    if (live !== undefined && !hasGap) {
+      this.#layOn(room, live, 1, events);
+      return false;
     }
-    let position = this.#edge(room, live, "max");
-    for (const incoming of events) {
-      position += 1;
-      if (this.#insert(room, live, position, incoming)) continue;
-      // Paging or opening around an event was faster: the event belongs to the live run now.
-      if (this.#segmentOf(room, incoming.event.event_id) !== live) this.#move(room, live, position, incoming);
-    }
+    if (live !== undefined) this.#setEnd(room, live, "after", gap?.since ?? "");
+    const next = this.#newSegment(room, isBeginning(events[0]) ? undefined : gap?.before, undefined);
+    // Paging or opening around an event can be faster than the sync, which then leads back from the present into that.
+    const isKnown = events.some(({ event }) => this.#segmentOf(room, event.event_id));
+    if (isKnown) this.addPage(room, next, "backwards", events.toReversed(), gap?.before);
+    else this.#layOn(room, next, 1, events);
     return hasGap;
   }
 
   /**
    * Adds a page that the homeserver gave for one end of a segment, in the order of the answer (away from the segment),
-   * and `end`, where that direction goes on. When the page meets another segment the two become one.
+   * and `end`, where that direction goes on. When the page reaches another segment the two become one. Gives its number.
    */
   addPage(
     room: number,
@@ -296,47 +304,81 @@ export class EventStore {
     direction: "backwards" | "forwards",
     events: readonly IncomingEvent[],
     end: string | undefined,
-  ): void {
+  ): number {
     const backwards = direction === "backwards";
-    let position = this.#edge(room, segment, backwards ? "min" : "max");
-    for (const incoming of events) {
-      position += backwards ? -1 : 1;
-      if (this.#insert(room, segment, position, incoming) || this.#claim(room, segment, position, incoming)) continue;
-      const met = this.#segmentOf(room, incoming.event.event_id);
-      if (met !== undefined && met !== segment) {
-        if (backwards) this.#join(room, met, segment);
-        else this.#join(room, segment, met);
-        return;
-      }
+    const { whole, isAtEnd } = this.#layOn(room, segment, backwards ? -1 : 1, events);
+    if (isAtEnd && backwards) {
+      this.#setEnd(room, whole, "before", isBeginning(events.at(-1)) ? null : (end ?? null));
+    } else if (isAtEnd && this.segment(room, whole)?.after !== undefined) {
+      this.#setEnd(room, whole, "after", end ?? "");
     }
-    if (backwards) this.#setEnd(room, segment, "before", isBeginning(events.at(-1)) ? null : (end ?? null));
-    else this.#setEnd(room, segment, "after", end ?? "");
+    return whole;
   }
 
-  /** Begins a segment for the events around one that no segment holds, oldest first, or joins it to its neighbours. */
-  addAround(
+  /** Begins a segment with an event that none holds, and with the pages before and after it. */
+  addAround(room: number, event: readonly IncomingEvent[], before: IncomingPage, after: IncomingPage): void {
+    const segment = this.#newSegment(room, before.end, after.end ?? "");
+    this.#layOn(room, segment, 1, event);
+    // The first page can make it a part of the segment before it.
+    const whole = this.addPage(room, segment, "backwards", before.events, before.end);
+    this.addPage(room, whole, "forwards", after.events, after.end);
+  }
+
+  /**
+   * Lays a stretch of the history on at one end of a segment, each event next to the one before it, also where others are
+   * known on both sides. Gives the segment that this makes, and whether the stretch leads to its end.
+   */
+  #layOn(
     room: number,
+    segment: number,
+    step: 1 | -1,
     events: readonly IncomingEvent[],
-    ends: { readonly before: string | undefined; readonly after: string | undefined },
-  ): void {
-    let segment = this.#newSegment(room, isBeginning(events[0]) ? undefined : ends.before, ends.after ?? "");
-    let position = 0;
-    let holdsSome = false;
-    for (const incoming of events) {
-      position += 1;
-      if (!this.#insert(room, segment, position, incoming) && !this.#claim(room, segment, position, incoming)) {
-        const met = this.#segmentOf(room, incoming.event.event_id);
-        if (met === undefined || met === segment) continue;
-        // The rest of the page lies in the newer neighbour.
-        if (holdsSome) {
-          this.#join(room, segment, met);
-          return;
-        }
-        segment = this.#join(room, met, segment);
-        position = this.#edge(room, segment, "max");
+  ): { readonly whole: number; readonly isAtEnd: boolean } {
+    const side = step < 0 ? "min" : "max";
+    let whole = segment;
+    let end = this.#edge(room, whole, side);
+    let last = end;
+    for (const [index, incoming] of events.entries()) {
+      const { event_id: eventId } = incoming.event;
+      const met = this.#segmentOf(room, eventId);
+      if (met === whole) {
+        const position = this.placeOf(eventId)?.position ?? last;
+        if ((position - last) * step > 0) last = position;
+      } else if (met && this.#isReached(room, met, step, events.slice(index, index + MOST_LATE))) {
+        whole = step < 0 ? this.#join(room, met, whole) : this.#join(room, whole, met);
+        end = this.#edge(room, whole, side);
+        last = this.placeOf(eventId)?.position ?? end;
+      } else {
+        if (last !== end) this.#makeRoom(room, whole, last + step, step);
+        last += step;
+        end += step;
+        if (!this.#insert(room, whole, last, incoming)) this.#move(room, whole, last, incoming);
       }
-      holdsSome = true;
     }
+    return { whole, isAtEnd: last === end };
+  }
+
+  /**
+   * Whether the next events of a stretch lead into a segment from its end. One that came late can lie in a segment of its
+   * time of arrival, far from its neighbours in the history.
+   */
+  #isReached(room: number, segment: number, step: 1 | -1, next: readonly IncomingEvent[]): boolean {
+    const places = next.flatMap(({ event }) => this.placeOf(event.event_id) ?? []);
+    const within = places.filter((place) => place.room === room && place.segment === segment);
+    const [first, last] = [this.#edge(room, segment, "min"), this.#edge(room, segment, "max")];
+    const distance = Math.abs((step < 0 ? last : first) - (within[0]?.position ?? 0));
+    return distance <= MOST_LATE && within.length > Math.min(next.length, last - first + 1) / 2;
+  }
+
+  /** Moves what lies at a position and beyond it one further. */
+  #makeRoom(room: number, segment: number, position: number, step: 1 | -1): void {
+    this.#database.run(
+      `UPDATE event SET position = position + ? WHERE room = ? AND segment = ? AND position ${step < 0 ? "<=" : ">="} ?`,
+      step,
+      room,
+      segment,
+      position,
+    );
   }
 
   /** Keeps events that were asked for by themselves, such as an answered message or the replies of a thread. */
@@ -462,13 +504,6 @@ export class EventStore {
     );
   }
 
-  /** Puts a loose event in its place; says whether it was one. */
-  #claim(room: number, segment: number, position: number, incoming: IncomingEvent): boolean {
-    const isLoose = this.#segmentOf(room, incoming.event.event_id) === LOOSE;
-    if (isLoose) this.#move(room, segment, position, incoming);
-    return isLoose;
-  }
-
   /** Moves a known event. One that was sent from here had the time of our own clock, and has the homeserver's now. */
   #move(room: number, segment: number, position: number, { event }: IncomingEvent): void {
     this.#database.run(
@@ -536,7 +571,10 @@ export class EventStore {
       room,
       older,
     );
-    this.#setEnd(room, newer, "before", this.segment(room, older)?.before ?? null);
+    const ends = this.segment(room, older);
+    this.#setEnd(room, newer, "before", ends?.before ?? null);
+    // What is newer was read before the sync told it, which goes on from the live one.
+    if (ends?.after === undefined) this.#setEnd(room, newer, "after", null);
     this.#database.run("DELETE FROM segment WHERE room = ? AND segment = ?", room, older);
     return newer;
   }

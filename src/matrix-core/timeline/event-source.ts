@@ -4,7 +4,7 @@ import { type MatrixEvent, relationOf, text } from "../matrix-event.ts";
 import type { HistoryPage, RelationsPage } from "../session/answers.ts";
 import { HomeserverError, whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import type { IncomingEvent, Segment, StoredEvent } from "../storage/event-store.ts";
+import { type IncomingEvent, MOST_LATE, type Segment, type StoredEvent } from "../storage/event-store.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 import { isRedacted, MESSAGES } from "./event-kinds.ts";
@@ -53,19 +53,17 @@ export class EventSource {
    * become part of its neighbour: whoever asked looks again.
    */
   async page(roomId: string, run: Segment, direction: "backwards" | "forwards", limit: number): Promise<void> {
-    const { homeserver, rooms, events } = this.#context;
+    const { rooms, events } = this.#context;
     const room = rooms.ensure(roomId);
     const from = direction === "backwards" ? run.before : run.after || (await this.#endOf(roomId, room, run.segment));
     const dir = direction === "backwards" ? "b" : "f";
-    const page = await homeserver.messages(roomId, { dir, limit, filter: FILTER, from });
+    const page = await this.#pastMeeting(roomId, dir, await this.#page(roomId, dir, from, limit), run.segment);
     const incoming = await this.#incoming(roomId, page.chunk);
-    // A page that ends where it began would be asked for again and again.
-    const end = page.end === from ? undefined : page.end;
     this.#write(roomId, incoming, () => {
       const now = events.segment(room, run.segment);
       if (direction === "backwards" ? now?.before !== run.before : now?.after !== run.after) return;
       this.#learnMembers(room, page.state);
-      events.addPage(room, run.segment, direction, incoming, end);
+      events.addPage(room, run.segment, direction, incoming, page.end);
     });
   }
 
@@ -76,15 +74,47 @@ export class EventSource {
     const room = rooms.ensure(roomId);
     if (known?.room === room && known.segment > 0) return known;
     const around = await homeserver.context(roomId, eventId, { limit: AROUND, filter: FILTER });
-    const { events_before: before, events_after: after, event, start, end } = around;
-    const incoming = await this.#incoming(roomId, [...before.toReversed(), event, ...after]);
+    const { events_before, events_after, event, start, end, state } = around;
+    const [before, after] = await Promise.all([
+      this.#pastMeeting(roomId, "b", { chunk: events_before, end: start, state }),
+      this.#pastMeeting(roomId, "f", { chunk: events_after, end, state }),
+    ]);
+    const incoming = await this.#incoming(roomId, [event, ...before.chunk, ...after.chunk]);
+    const first = 1 + before.chunk.length;
     this.#write(roomId, incoming, () => {
-      this.#learnMembers(room, around.state);
-      events.addAround(room, incoming, { before: start, after: end });
+      // The sync may have brought it meanwhile.
+      if (events.placeOf(eventId)?.segment) return;
+      this.#learnMembers(room, [...before.state, ...after.state]);
+      events.addAround(
+        room,
+        incoming.slice(0, 1),
+        { events: incoming.slice(1, first), end: before.end },
+        { events: incoming.slice(first), end: after.end },
+      );
     });
     const found = events.byId(eventId);
     if (found?.room !== room) throw new HomeserverError({ kind: "NotFound", message: "the event is not in this room" });
     return found;
+  }
+
+  async #page(roomId: string, dir: "b" | "f", from: string | undefined, limit: number): Promise<HistoryPage> {
+    const page = await this.#context.homeserver.messages(roomId, { dir, limit, filter: FILTER, from });
+    // A page that ends where it began would be asked for again and again.
+    return page.end === from ? { ...page, end: undefined } : page;
+  }
+
+  /**
+   * What came late lies in the history before others that the sync told earlier. A page that has only just met what is
+   * known goes on a little, lest that is left out.
+   */
+  async #pastMeeting(roomId: string, dir: "b" | "f", page: HistoryPage, own?: number): Promise<HistoryPage> {
+    const { events } = this.#context;
+    const runs = page.chunk.map(({ event_id: eventId }) => events.placeOf(eventId)?.segment);
+    const justMet = (run: number | undefined): boolean =>
+      !!run && run !== own && runs.indexOf(run) >= runs.length - MOST_LATE;
+    if (page.end === undefined || !runs.some(justMet)) return page;
+    const { chunk, state, end } = await this.#page(roomId, dir, page.end, MOST_LATE);
+    return { chunk: [...page.chunk, ...chunk], state: [...page.state, ...state], end };
   }
 
   /**

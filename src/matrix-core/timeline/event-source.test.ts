@@ -1,0 +1,136 @@
+import { beforeEach, expect, test } from "vitest";
+import type { MatrixEvent } from "../matrix-event.ts";
+import { Vault } from "../secrets/vault.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { Database } from "../storage/database.ts";
+import { EventStore } from "../storage/event-store.ts";
+import { RoomStore } from "../storage/room-store.ts";
+import { SESSION_TABLES } from "../storage/session-tables.ts";
+import { EventSource } from "./event-source.ts";
+
+const ROOM = "!room:x";
+
+interface Told {
+  readonly event: MatrixEvent;
+  /** How many were told by the sync before it. */
+  readonly stream: number;
+  /** Its place in the history, which is another one for what came late. */
+  readonly place: number;
+}
+
+/**
+ * A homeserver's room. Its sync tells events as they come and its history has them in their order; paging positions of the
+ * sync ("s5") and of the history ("t5") lead into the history.
+ */
+function serverRoom(lateness: () => number) {
+  const told: Told[] = [];
+  const history = (): Told[] => told.toSorted((one, other) => one.place - other.place);
+  const chunkOf = (found: readonly Told[]): MatrixEvent[] => found.map(({ event }) => event);
+  return {
+    told,
+    grow(count: number): void {
+      for (let added = 0; added < count; added += 1) {
+        const stream = told.length;
+        const event_id = `$${stream}`;
+        const event = { event_id, type: "m.room.message", sender: "@a:x", origin_server_ts: stream, content: {} };
+        told.push({ event, stream, place: stream - lateness() - stream / 1e6 });
+      }
+    },
+    homeserver: {
+      async messages(_: string, { dir, from = "", limit }: { dir: string; from?: string; limit: number }) {
+        const [kind, at] = [from[0], Number(from.slice(1))];
+        const isOlder = ({ stream, place }: Told): boolean => (kind === "s" ? stream : place) < at;
+        const isNewer = ({ stream, place }: Told): boolean => (kind === "s" ? stream >= at : place > at);
+        const found = dir === "b" ? history().filter(isOlder).reverse() : history().filter(isNewer);
+        const page = found.slice(0, limit);
+        return { chunk: chunkOf(page), state: [], end: page.length > 0 ? `t${page.at(-1)?.place}` : undefined };
+      },
+      async context(_: string, eventId: string, { limit }: { limit: number }) {
+        const all = history();
+        const at = all.findIndex(({ event }) => event.event_id === eventId);
+        const [from, to] = [Math.max(0, at - limit / 2), at + limit / 2];
+        return {
+          events_before: chunkOf(all.slice(from, at)).reverse(),
+          event: all[at]?.event,
+          events_after: chunkOf(all.slice(at + 1, to + 1)),
+          start: `t${all[from]?.place}`,
+          end: `t${all[Math.min(to, all.length - 1)]?.place}`,
+          state: [],
+        };
+      },
+    },
+  };
+}
+
+let database: Database;
+let rooms: RoomStore;
+let events: EventStore;
+let room: number;
+
+beforeEach(() => {
+  database = new Database(":memory:", SESSION_TABLES);
+  rooms = new RoomStore(database);
+  events = new EventStore(database, new Vault(new Uint8Array(32)));
+  room = rooms.ensure(ROOM);
+});
+
+const segments = () => database.all<{ segment: number }>("SELECT segment FROM segment WHERE room = ?", room);
+const numbersIn = (segment: number): number[] =>
+  events.page(room, segment, 10_000).map(({ event }) => Number(event.event_id.slice(1)));
+
+test.each([
+  ["in order", 0],
+  ["with some that came late", 8],
+])("whatever is read of a history %s, and whenever the sync tells of it, nothing is left out", async (_, latest) => {
+  for (let seed = 1; seed <= 15; seed += 1) {
+    let state = seed * 7919;
+    const upTo = (count: number): number => {
+      state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff;
+      return (state >> 8) % count;
+    };
+    const server = serverRoom(() => (upTo(4) === 0 ? upTo(latest + 1) : 0));
+    const context = { homeserver: server.homeserver, rooms, events, database };
+    const source = new EventSource(context as unknown as SessionContext);
+    let synced = 0;
+    /** An answer of the sync: all that has come since the last one, or after a long absence only the newest of it. */
+    const sync = (): void => {
+      const from = Math.max(synced, server.told.length - 10);
+      const incoming = server.told.slice(from).map(({ event }) => ({ event }));
+      const gap = from > synced ? { before: `s${from}`, since: synced === 0 ? undefined : `s${synced}` } : undefined;
+      if (incoming.length > 0) events.appendLive(room, incoming, gap);
+      synced = server.told.length;
+    };
+    server.grow(60);
+    sync();
+    for (let round = 0; round < 60; round += 1) {
+      const choice = upTo(10);
+      const run = events.segment(room, segments()[upTo(segments().length)]?.segment ?? 0);
+      const limit = 1 + upTo(40);
+      if (choice < 2) server.grow(upTo(60));
+      else if (choice < 4) sync();
+      else if (choice < 5) await source.around(ROOM, `$${upTo(server.told.length)}`);
+      else if (choice < 8 && run?.before !== undefined) await source.page(ROOM, run, "backwards", limit);
+      else if (run?.after !== undefined) await source.page(ROOM, run, "forwards", limit);
+      // What came late is filled in between.
+      if (latest > 0) continue;
+      for (const { segment } of segments()) {
+        const numbers = numbersIn(segment);
+        expect(numbers, `seed ${seed}`).toEqual(numbers.map((_, index) => (numbers[0] ?? 0) + index));
+      }
+    }
+    sync();
+    for (let live = events.live(room); live?.before !== undefined; live = events.live(room)) {
+      await source.page(ROOM, live, "backwards", 50);
+    }
+    const read = numbersIn(events.live(room)?.segment ?? 0);
+    const all = server.told.map(({ stream }) => stream);
+    expect(
+      read.toSorted((one, other) => one - other),
+      `seed ${seed}`,
+    ).toEqual(all);
+    const misplaced = read.filter((number, index) => Math.abs(number - index) > 2 * latest);
+    expect(misplaced, `seed ${seed}`).toEqual([]);
+    database.run("DELETE FROM event");
+    database.run("DELETE FROM segment");
+  }
+});
