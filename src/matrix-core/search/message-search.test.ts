@@ -221,6 +221,16 @@ it("counts all of many, gives the newest first, whenever they came into the stor
   expect(await search("rose", { end: AbortSignal.abort() })).toEqual([]);
 });
 
+it("calls nothing whole that broke off", async () => {
+  room.take({ event: said("a rose") });
+  const searching = started("rose");
+  vi.spyOn(index, "blocks").mockImplementationOnce(() => {
+    throw new Error("the disk can't be read");
+  });
+  await expect(searching.next()).rejects.toThrow();
+  expect((await searching.next())?.rooms[0]?.count).toBe(1);
+});
+
 it("leaves every room its share, however busy another one is", async () => {
   const { context } = room;
   const quiet = context.rooms.ensure("!quiet:test");

@@ -41,7 +41,7 @@ export class MessageSearching {
   readonly #end: AbortSignal;
   readonly #places = new Map<number, { readonly summary: RoomSummary; readonly view: RoomView }>();
   readonly #words: readonly string[];
-  readonly #results: AsyncGenerator<SearchResults, undefined>;
+  #results: AsyncGenerator<SearchResults, undefined>;
   #found: readonly Found[] = [];
   /** How many hits of a room the reader has. */
   readonly #given = new Map<number, number>();
@@ -67,9 +67,14 @@ export class MessageSearching {
     this.#results = this.#run();
   }
 
-  /** Waits for the next results; nothing where the last ones had it all. */
+  /** Waits for the next results; nothing where the last ones had it all. After a failure it begins anew. */
   async next(): Promise<SearchResults | undefined> {
-    return (await this.#results.next()).value;
+    try {
+      return (await this.#results.next()).value;
+    } catch (error) {
+      this.#results = this.#run();
+      throw error;
+    }
   }
 
   /** The next hits of a room, after those that were given. */
