@@ -104,7 +104,7 @@ test.each([
 });
 
 test.each([
-  ["is news", false, ["Invited you to Empty Room"]],
+  ["is news", false, ["Invited you to a room"]],
   ["that an account is filled with is none", true, []],
 ])("an invitation %s", async (_, initial, bodies) => {
   const { room, context, alerts } = followed();

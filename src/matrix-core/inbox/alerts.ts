@@ -57,7 +57,8 @@ export function followAlerts(
         ? "Wants to talk with you and others"
         : isDm
           ? "Wants to talk with you"
-          : `Invited you to ${displayName}`;
+          : // A room without a name goes by that of the person who invites to it.
+            `Invited you to ${displayName === inviter ? "a room" : displayName}`;
       onAlert({ senderName: inviter, body, roomId });
     }
   });
