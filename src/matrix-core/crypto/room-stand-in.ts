@@ -7,8 +7,11 @@ import { isUserId } from "./user-ids.ts";
 export function readersOf(rooms: RoomStore, roomId: string, guests: readonly string[]): readonly RoomMember[] {
   const room = rooms.numberOf(roomId) ?? 0;
   const joined = membersOf(rooms, room, "join");
-  if (visibilityOf(rooms, room) === "joined") return joined;
+  const visibility = visibilityOf(rooms, room);
+  if (visibility === "joined") return joined;
   const there = [...joined, ...membersOf(rooms, room, "invite")];
+  // Nobody is to read there what was written before their invitation.
+  if (visibility === "invited") return there;
   const known = new Set(there.map(({ userId }) => userId));
   const awaited = guests.filter((userId) => isUserId(userId) && !known.has(userId));
   return [...there, ...awaited.map((userId) => ({ userId, membership: "invite" }))];
