@@ -1,6 +1,7 @@
 import "../../common/look/base-look.ts";
 import { createRoot } from "react-dom/client";
 import { dropRing } from "../../common/controls/focus/drop-ring.ts";
+import { restCaret } from "../../common/controls/focus/rest-caret.ts";
 import { keepFocusAtScrollBar } from "../../common/controls/focus/scroll-bar-press.ts";
 import { holdSecondPress } from "../../common/controls/focus/second-press.ts";
 import { KeptViewsContext } from "../../common/controls/kept-view/kept-view.tsx";
@@ -48,7 +49,10 @@ window.addEventListener("unhandledrejection", ({ reason }) => {
   logger.error("a failure reached nobody", { error: reason });
 });
 for (const press of [keepFocusAtScrollBar, holdSecondPress, dropRing]) window.addEventListener("mousedown", press);
-for (const press of ["keydown", "pointerdown"]) window.addEventListener(press, noteInput, { capture: true });
+for (const press of ["keydown", "pointerdown"]) {
+  window.addEventListener(press, noteInput, { capture: true });
+  window.addEventListener(press, restCaret, { capture: true });
+}
 window.addEventListener("keydown", noteEarlyKey);
 for (const event of COMPOSING_EVENTS) window.addEventListener(event, noteComposing, { capture: true });
 const portArrival = corePortArrival(window);

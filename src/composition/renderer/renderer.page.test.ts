@@ -5,6 +5,7 @@ import { defaultLookSettings } from "../../shared/look/look-settings.ts";
 import { lookSheet } from "../../shared/look/look-sheet.ts";
 import { builtPages } from "../../testing/built-page.ts";
 import { ScriptedCore } from "../../testing/scripted-core.ts";
+import { livelyAccount } from "../../testing/stories.ts";
 import { StubBridge } from "../../testing/stub-bridge.ts";
 import { settled } from "../../testing/test-browser.ts";
 
@@ -160,4 +161,17 @@ test("a failure that no view took is in the log", async () => {
   });
   const lost = () => bridge.called("log").flatMap(([line]) => line.split("a failure reached nobody error=")[1] ?? []);
   await vi.waitFor(() => expect(lost()).toEqual(["TypeError: thrown", "Error: dropped"]));
+});
+
+test("the caret of a box stands still once nobody has pressed anything for a while", async () => {
+  const page = await openPage(livelyAccount(), { prepare: ({ clock }) => clock.install() });
+  const box = page.getByRole("textbox", { name: /message/i });
+  await box.click();
+  await page.keyboard.type("so far");
+  const caret = () => box.evaluate((element) => getComputedStyle(element).getPropertyValue("caret-animation"));
+  expect(await caret()).toBe("auto");
+  await page.clock.runFor(11_000);
+  expect(await caret()).toBe("manual");
+  await page.keyboard.type(", so good");
+  expect([await caret(), await box.textContent()]).toEqual(["auto", "so far, so good"]);
 });
