@@ -204,6 +204,8 @@ export interface CoreSession extends Answering<"session"> {
   /** How to sign in again after a soft log-out. */
   resumeWay(): ResumeWay;
   closeWaitsForBackup(): Promise<boolean>;
+  /** Lets what the reader said last, such as a message or a status, reach the homeserver, if that takes a few seconds at most. */
+  handOver(): Promise<void>;
   /** What stands in for the page at this start, once; nothing after a run that ended otherwise than by its close. */
   takeStandIn(): Promise<string | undefined>;
   /** Closes the session here; it stays signed in on the server and is restored at the next start. */

@@ -98,6 +98,7 @@ export class PortDispatcher {
   async stop(): Promise<void> {
     await this.#pageWritesFinished();
     this.#detach();
+    this.#work.start("handing over what the reader said last", async () => this.#account.session()?.handOver());
     const settled = this.#work.settled();
     if (!(await within(PENDING_WORK_LIMIT_MS, settled))) {
       logger.warn("work is still under way at the stop, so its calls are ended", { limitMs: PENDING_WORK_LIMIT_MS });

@@ -156,10 +156,14 @@ describe("the stop", () => {
     expect(closing.items).toEqual(["BackingUpKeys"]);
     expect(page.received.at(-1)).toEqual({ type: "finishWrites" });
     void page.request("setTheme", "Onyx");
+    const handing = core.holds("session", "handOver");
     page.send({ type: "writesFinished" });
     await turns();
-    expect([page.closed, core.calls.at(-1)]).toEqual([true, "app.setTheme"]);
+    expect([page.closed, ...core.calls.slice(-2)]).toEqual([true, "app.setTheme", "session.handOver"]);
     saving.gives(undefined);
+    await turns();
+    expect(core.calls.at(-1)).toBe("session.handOver");
+    handing.gives(undefined);
     await Promise.all([stopped, host.stop()]);
     expect(core.calls.slice(-8)).toEqual([
       "app.endCalls",

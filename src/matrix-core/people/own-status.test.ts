@@ -132,6 +132,16 @@ test("of two statuses that are set at once the later one stays", async () => {
   await expect.poll(() => told).toMatchObject({ profile: HOME, data: { choice: "Invisible", status: HOME } });
 });
 
+test("whoever quits right after a word lets others hear of it first", async () => {
+  const { own, told } = ownStatus();
+  await sleep(0);
+  own.setCustomStatus(SEA);
+  own.setCustomStatus(HOME);
+  await sleep(0);
+  await own.settled();
+  expect(told).toMatchObject(SAYS_HOME);
+});
+
 test("a status counts at once, and others hear of it once they can, at the next start if need be", async () => {
   const { own, told, line, shown, stop, restart } = ownStatus({ status: SEA });
   let isAsked = false;

@@ -25,6 +25,9 @@ const log = new Logger("matrix-core/people/own-status");
 const TYPE = "io.talvero.status";
 const WORD = "people/status-word";
 const REFUSAL = "people/status-refusal";
+/** The turns of what goes out: to the reader's own devices and profile, and to others. */
+const SPREADING = "own status";
+const TELLING = "own presence";
 
 const PRESENCE: Readonly<Record<StatusChoice, Presence>> = {
   Online: "online",
@@ -43,6 +46,8 @@ interface OwnStatusKeeper {
   followRefusals(onRefusal: (refusal: StatusRefusal) => void): Follower;
   /** The first sync is through, and the homeserver's features have been read where it told them. */
   featuresCame(): void;
+  /** Completes once nothing is on its way to the homeserver. */
+  settled(): Promise<void>;
   close(): void;
 }
 
@@ -127,7 +132,7 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
   /** Homeservers may take this every ten seconds only. Each try says what is in force by then, for all who wait. */
   const tellOthers = (): Promise<void> => {
     isTold = false;
-    return turns.run("own presence", () =>
+    return turns.run(TELLING, () =>
       insist(async () => {
         if (isTold) return;
         const said = custom();
@@ -175,8 +180,7 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
       before: isCustomLeft ? word.before : undefined,
     });
   };
-  const spread = backgroundWork("telling the reader's status", closing, async () => {
-    await featuresRead.promise;
+  const tellHomeserver = async (): Promise<void> => {
     const said = word;
     const { chosen, custom } = said;
     const { presence, profileFields } = features();
@@ -194,6 +198,10 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
       .then(() => settle(said))
       .catch((error: unknown) => takeBack(said, error))
       .catch((error: unknown) => log.debug("others were not told of the reader's status", { error }));
+  };
+  const spread = backgroundWork("telling the reader's status", closing, async () => {
+    await featuresRead.promise;
+    await turns.run(SPREADING, tellHomeserver);
   });
   const say = (news: StatusWord): void => {
     keepWord({ ...word, ...news });
@@ -250,6 +258,9 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
       hasFeatures = true;
       featuresRead.resolve();
       look();
+    },
+    async settled() {
+      for (const work of [SPREADING, TELLING]) await turns.run(work, async () => undefined);
     },
     close() {
       endWait?.();

@@ -108,6 +108,7 @@ export function startPeople(context: SessionContext, book: RoomBook, trust: Pers
     isIgnored: (userId: string): boolean => ignored.value?.includes(userId) ?? false,
     /** The reader asked not to be disturbed. */
     isQuiet: status.isQuiet,
+    statusSettled: status.settled,
     close() {
       unfollow();
       unfollowJoins();

@@ -32,7 +32,7 @@ const log = new Logger("matrix-core/session/core-session");
 /** How long the end of a session waits for the key backup, and for anything else. */
 const BACKUP_WAIT_MS = 3000;
 const CLOSE_LIMIT_MS = 4000;
-/** How long a sign-out waits for messages on their way. */
+/** How long a sign-out and a quit wait for what is on its way. */
 const SEND_WAIT_MS = 3000;
 const STOP_LIMIT_MS = 1000;
 
@@ -190,6 +190,9 @@ export function openSession(
     await onClosed();
   };
   let ended: Promise<void> | undefined;
+  const handOver = async (): Promise<void> => {
+    if (!state.value && !network.isOut) await families.allSettled(SEND_WAIT_MS);
+  };
 
   const session: CoreSession = {
     ...families.operations,
@@ -201,6 +204,7 @@ export function openSession(
     reconnect: () => network.back(),
     resumeWay: () => record.way,
     closeWaitsForBackup: () => encryption.hasKeysToBackUp(),
+    handOver,
     close() {
       ended ??= end();
       return ended;
@@ -220,7 +224,7 @@ export function openSession(
     },
     async logOut() {
       // What was sent a moment ago would go with the account's files.
-      if (!state.value && !network.isOut) await families.allSettled(SEND_WAIT_MS);
+      await handOver();
       closing.abort();
       endedBy = "Reader";
       // An answer that is being taken in may wait for the homeserver itself.

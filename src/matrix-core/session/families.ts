@@ -1,3 +1,4 @@
+import { within } from "../../shared/within.ts";
 import type { AppServices } from "../app/app-services.ts";
 import { type EncryptionOptions, startEncryption } from "../crypto/encryption.ts";
 import { personTrust } from "../crypto/person-trust.ts";
@@ -23,6 +24,7 @@ type OwnOperation =
   | "reconnect"
   | "resumeWay"
   | "closeWaitsForBackup"
+  | "handOver"
   | "close";
 
 /** What some families need beyond the context. */
@@ -31,7 +33,7 @@ interface FamilyNeeds extends Omit<EncryptionOptions, "conversationWith"> {
 }
 
 interface Families extends Family<Omit<CoreSession, OwnOperation>> {
-  /** Waits until no message is on its way out that could arrive now, but at most so long. */
+  /** Waits until no message and no status is on its way out that could arrive now, but at most so long. */
   readonly allSettled: (atMostMs: number) => Promise<void>;
 }
 
@@ -71,7 +73,9 @@ export function startFamilies(context: SessionContext, { app, ...encryptionOptio
       ...inbox.operations,
       ...standIn.operations,
     },
-    allSettled: messages.allSettled,
+    async allSettled(atMostMs) {
+      await Promise.all([messages.allSettled(atMostMs), within(atMostMs, people.statusSettled())]);
+    },
     async close() {
       inbox.close();
       people.close();

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ColourTheme, LookSettings, LookSheetRequest } from "../core-port/settings.ts";
+import { contrast } from "./colour.ts";
 import { colourThemeOf } from "./colour-themes.ts";
 import { defaultLookSettings } from "./look-settings.ts";
 import { lookSheet } from "./look-sheet.ts";
@@ -109,6 +110,21 @@ test("words on an accent are dark on a light one, and an accent like the ground 
   expect(look("#FFFFFF", "ash")).toEqual(["#000000", "#00000000", "#ffffff"]);
   expect(look("#FFFFFF", "light")).toEqual(["#000000", "#737373", "#737373"]);
   expect(look("#000000", "onyx", 50)).toEqual(["#ffffff", "#acacac", "#acacac"]);
+});
+
+test.each([
+  ["accent", {}],
+  ["accent", { saturation: 80 }],
+  ["accent", { saturation: 0 }],
+  ["accent", { accent: "#3498DB" }],
+  ["accent", { accent: "#9B59B6", saturation: 50 }],
+  ["success", {}],
+])("words on the fill %s are read, also under the pointer: %j", (fill, look: Partial<LookSettings>) => {
+  const drawn = drawnUnder(sheetOf(look));
+  const words = drawn(`--brush-on-${fill}`) ?? "";
+  for (const token of [`--brush-${fill}`, `--brush-${fill}-hover`]) {
+    expect(contrast(words, drawn(token) ?? "")).toBeGreaterThanOrEqual(4.5);
+  }
 });
 
 test("saturation reaches every colour but those that say who someone is", () => {

@@ -125,7 +125,7 @@ function themeValues(theme: Theme, request: LookSheetRequest, rules: ColourRules
     if (saturation < FULL_SATURATION) {
       addSaturated(values, saturation / FULL_SATURATION, request.saturateCustomColours, tokens, rules);
     }
-    addReadable(values, tokens);
+    addReadable(values, tokens, (drawn) => rules.accentFamily(drawn, toneOf(theme)).hover);
   }
   return new Map(
     [...values].filter(([name, value]) => tokens.get(name)?.written.toLowerCase() !== value.toLowerCase()),
@@ -176,12 +176,15 @@ function addAccent(values: Values, family: AccentFamily, tokens: TokenValues): v
 }
 
 /** What keeps the accent, as it is drawn in the end, apart from the words on it and from the ground that it stands on. */
-function addReadable(values: Values, tokens: TokenValues): void {
+function addReadable(values: Values, tokens: TokenValues, hoverOf: (accent: string) => string): void {
   const drawn = (name: string): string =>
     (values.get(name) ?? tokens.get(name)?.drawn ?? "").match(COLOUR_LITERAL)?.[0] ?? "";
   const accent = drawn("--role-accent");
   const onAccent = readableOn(accent);
   if (!sameColour(onAccent, drawn("--brush-on-accent"))) values.set("--brush-on-accent", onAccent);
+  // With less saturation dark words may read better on an accent that had white ones, and a darker hover.
+  const hover = sheetColour(hoverOf(coreColour(accent)));
+  if (!sameColour(hover, drawn("--role-accent-hover"))) values.set("--role-accent-hover", hover);
   if (contrast(accent, drawn("--brush-content")) >= CLOSE_TO_GROUND) return;
   for (const name of ["--brush-accent-line", "--brush-accent-outline"]) values.set(name, drawn("--brush-mention-text"));
 }

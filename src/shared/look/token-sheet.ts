@@ -188,6 +188,7 @@ export const tokenSheet = /* css */ `
   --brush-no-results-shine: #ffffff;
   --brush-no-results-spot: #7187dd;
   --brush-on-accent: var(--role-text-on-accent);
+  --brush-on-success: #000000;
   --brush-on-vivid: var(--role-text-on-accent);
   --brush-overlay: var(--role-surface-overlay);
   --brush-playback-times: #ffffff;
