@@ -233,7 +233,7 @@ export function openRoomKeys(options: RoomKeysOptions): RoomKeys {
     room.session = session;
     room.handingOutSince = undefined;
     const { rotation_period_ms: keyMs = KEY_MS, rotation_period_msgs: keyMessages = KEY_MESSAGES } = room.settings;
-    reach.until = Math.min(startedAt + lookAgainMs, room.keySince + keyMs - REACH_MS);
+    reach.until = Math.min(startedAt + lookAgainMs, room.keySince + Math.min(keyMs, KEY_MS) - REACH_MS);
     reach.messagesLeft = Math.min(keyMessages, MOST_KEY_MESSAGES) - messageIndex(text(ciphertext) ?? "") - 1;
     return { encrypted, reach };
   };
