@@ -252,10 +252,14 @@ export class RoomStore {
     );
   }
 
+  /** Nobody unreads a message: what is told late of an earlier one changes nothing. */
   setReceipt(room: number, userId: string, { type, thread, eventId, time }: Receipt): void {
     this.#database.run(
       `INSERT INTO receipt (room, user_id, type, thread, event_id, time) VALUES (?, ?, ?, ?, ?, ?)
-       ON CONFLICT DO UPDATE SET event_id = excluded.event_id, time = excluded.time`,
+       ON CONFLICT DO UPDATE SET event_id = excluded.event_id, time = excluded.time WHERE NOT EXISTS (
+         SELECT 1 FROM event AS told JOIN event AS known USING (room, segment)
+         WHERE told.event_id = excluded.event_id AND known.event_id = receipt.event_id
+           AND segment <> 0 AND told.position < known.position)`,
       room,
       userId,
       type,

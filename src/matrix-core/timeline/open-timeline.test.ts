@@ -251,9 +251,31 @@ test("a line parts what came while the reader was away from what they had seen, 
   expect(lines()).toEqual(["first", "unseen", "seen to come", "missed", "on the phone", "ReadMarker", "news"]);
 });
 
+test("the homeserver's word of an earlier message, which comes late, makes nothing new of what was read since", async () => {
+  const [first, second] = [said("first"), said("second")];
+  room.take({ event: first });
+  const chat = await room.open();
+  await chat.reach((rows) => rows.length > 0);
+  chat.seen();
+  room.take({ event: second });
+  chat.seen();
+  readElsewhere(first, "main");
+  expect(chat.outline().slice(2)).toEqual(["first", "second"]);
+  expect(await room.unreadStart(room.roomId)).toBeUndefined();
+});
+
 /** Things said one after another. */
 const talk = (name: string, count: number) => Array.from({ length: count }, (_, index) => said(`${name} ${index + 1}`));
 const bodies = (events: readonly MatrixEvent[]) => events.map(({ content }) => content.body);
+
+/** The homeserver tells up to where the reader has read. */
+function readElsewhere({ event_id: eventId }: MatrixEvent, thread = ""): void {
+  const { context, roomId, room: number } = room;
+  takeOwnStep(context, () => {
+    context.rooms.setReceipt(number, context.userId, { type: "m.read", thread, eventId, time: Date.now() + 1000 });
+    return changesOf(roomChange({ room: number, roomId, receipts: [context.userId] }));
+  });
+}
 
 /** An open room whose homeserver keeps back most of what was said: the reader has its beginning and its end. */
 async function roomWithGap(missedCount: number, hasSeen = false) {
@@ -263,7 +285,12 @@ async function roomWithGap(missedCount: number, hasSeen = false) {
     const start = from === "since" ? 0 : Number(from);
     return { chunk: history.slice(start, start + limit), state: [], end: `${start + limit}` };
   };
-  Object.assign(room.context.homeserver, { messages });
+  const context = async (_: string, eventId: string) => {
+    const index = history.findIndex(({ event_id }) => event_id === eventId);
+    const [start, end] = [`${index}`, `${index + 1}`];
+    return { event: history[index], events_before: [], events_after: [], state: [], start, end };
+  };
+  Object.assign(room.context.homeserver, { messages, context });
   room.take(...early.map((event) => ({ event })));
   const chat = await room.open();
   await chat.reach((rows) => rows.length > 0);
@@ -314,6 +341,18 @@ test("a gap that closes under a reader who had seen everything has the line of t
   expect(chat.outline().slice(2)).toEqual([...bodies(early), "ReadMarker", ...bodies([...missed, ...late])]);
 });
 
+test("what the reader has read elsewhere stands above the line, also where a gap hid that at first", async () => {
+  const { chat, early, missed, late } = await roomWithGap(120, true);
+  readElsewhere(missed[99] as MatrixEvent);
+  await chat.reach((rows) => rows.at(-1)?.body === "late 2");
+  const [read, unread] = [missed.slice(0, 100), missed.slice(100)];
+  expect(chat.outline().slice(2)).toEqual([
+    ...bodies([...early, ...read]),
+    "ReadMarker",
+    ...bodies([...unread, ...late]),
+  ]);
+});
+
 test("a room that opened without a network has its first rows once there is one", async () => {
   const { homeserver, network } = room.context;
   const out = async () => {
@@ -345,20 +384,19 @@ test("a large gap waits for the reader to read on", async () => {
   expect(chat.texts()).toEqual(everything.slice(-chat.texts().length));
 });
 
-test("the first unread message is found in the gap behind what was read", async () => {
-  const { early, missed } = await roomWithGap(1000);
-  const { context, roomId } = room;
-  context.database.run(
-    "INSERT INTO receipt (room, user_id, type, thread, event_id, time) VALUES (?, ?, 'm.read', '', ?, 0)",
-    room.room,
-    context.userId,
-    early.at(-1)?.event_id ?? "",
-  );
+test.each([
+  { found: "behind what was read", gap: 1000, readTo: 0 },
+  { found: "in a small gap that closes meanwhile", gap: 30, readTo: 0 },
+  { found: "behind what was read in the gap, on another device", gap: 120, readTo: 100 },
+])("the first unread message is found $found", async ({ gap, readTo }) => {
+  const { missed } = await roomWithGap(gap, true);
+  room.context.database.run("UPDATE room SET notification_count = ? WHERE number = ?", gap - readTo + 2, room.room);
+  if (readTo > 0) readElsewhere(missed[readTo - 1] as MatrixEvent);
   const told: (string | undefined)[] = [];
-  const follower = room.followRoomUnread(roomId, ({ start }) => told.push(start?.eventId));
+  const follower = room.followRoomUnread(room.roomId, ({ start }) => told.push(start?.eventId));
   await until(
     () => told.at(-1),
-    (first) => first === missed[0]?.event_id,
+    (first) => first === missed[readTo]?.event_id,
   );
   follower.close();
 });

@@ -5,9 +5,9 @@ import { IS_MESSAGE, readPositionOf, unreadOf } from "../inbox/unread.ts";
 import type { Follower } from "../interface.ts";
 import { text } from "../matrix-event.ts";
 import { ignoredPeople } from "../people/ignored.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
-import type { Segment } from "../storage/event-store.ts";
 import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
 import type { EventSource } from "./event-source.ts";
@@ -24,19 +24,30 @@ export const FULLY_READ = "m.fully_read";
 /** So much of a gap is loaded for the first unread message in it. */
 const GAP_EVENTS = 50;
 
-/** Where a room's unread messages begin; none when all is read. */
-function unreadStartOf(context: SessionContext, roomId: string): UnreadStart | undefined {
+/** What waits for the reader in a room, as far as it is known without a request. */
+interface Waiting {
+  readonly count: number;
+  /** The first of these messages behind the last gap. */
+  readonly first: FirstMessage | undefined;
+  /** What was read last, where a gap follows that: the first unread message may lie in it. */
+  readonly beforeGap: string | undefined;
+}
+
+function waitingIn(context: SessionContext, roomId: string): Waiting | undefined {
   const { database, rooms, userId } = context;
   const room = rooms.room(roomId);
   const read = room && readPositionOf(database, userId, room.number);
   if (!room || !read) return undefined;
   const first = firstMessageAfter(database, userId, room.number, read);
-  return first && { ...first, count: Math.max(1, unreadOf(context, room, ignoredPeople(rooms)).unseen) };
+  const { unseen } = unreadOf(context, room, ignoredPeople(rooms));
+  if (!first && unseen === 0) return undefined;
+  const beforeGap = read.isExact ? undefined : lastReceipt(database, userId, room.number);
+  return { count: Math.max(1, unseen), first, beforeGap };
 }
 
 /**
  * Tells what waits for the reader in a room: at once, and whenever they read on, on any device, or others write. Where a
- * gap follows what they have read last, the first unread message lies in the gap, and is loaded.
+ * gap follows what they have read last, or holds it, the first unread message lies in the gap, and is loaded.
  */
 export function followUnread(
   context: SessionContext,
@@ -44,10 +55,12 @@ export function followUnread(
   roomId: string,
   onUnread: (unread: RoomUnread) => void,
 ): Follower {
-  const { database, events, rooms, changes, userId } = context;
+  const { database, events, changes, userId } = context;
   let told: RoomUnread | undefined;
   let isClosed = false;
   let turn = Promise.resolve();
+  /** What was read last, where the homeserver doesn't give it. */
+  let withheld: string | undefined;
 
   const tell = (unread: RoomUnread): void => {
     if (isClosed || isDeepStrictEqual(unread, told)) return;
@@ -56,26 +69,29 @@ export function followUnread(
   };
   const look = (): void => {
     // What is read a moment later must not hide what had waited until then.
-    const start = unreadStartOf(context, roomId);
-    const room = rooms.numberOf(roomId);
-    const lastRead = start && room !== undefined ? lastReceipt(database, userId, room) : undefined;
-    const behindGap = (): { readonly run?: Segment | undefined; readonly first?: FirstMessage | undefined } => {
-      const read = lastRead === undefined ? undefined : events.placeOf(lastRead);
-      const run = read && events.segment(read.room, read.segment);
-      return !read || run?.after === undefined
-        ? {}
-        : { run, first: firstMessageAfter(database, userId, read.room, read) };
+    const waiting = waitingIn(context, roomId);
+    const beforeGap = waiting?.beforeGap;
+    const firstInGap = (): FirstMessage | undefined => {
+      const read = beforeGap === undefined ? undefined : events.placeOf(beforeGap);
+      return read?.segment ? firstMessageAfter(database, userId, read.room, read) : undefined;
     };
-    const say = (): void => tell(start ? { start: { ...start, ...behindGap().first } } : {});
+    const say = (): void => {
+      const first = firstInGap() ?? waiting?.first;
+      tell(waiting && first ? { start: { ...first, count: waiting.count } } : {});
+    };
     turn = turn
       .then(async () => {
         say();
-        const { run, first } = behindGap();
-        if (!run || first || isClosed) return;
-        await source.page(roomId, run, "forwards", GAP_EVENTS);
+        if (beforeGap === undefined || beforeGap === withheld || firstInGap() || isClosed) return;
+        const { room, segment } = await source.around(roomId, beforeGap);
+        const run = events.segment(room, segment);
+        if (!firstInGap() && run?.after !== undefined) await source.page(roomId, run, "forwards", GAP_EVENTS);
         say();
       })
-      .catch((error: unknown) => log.debug("the first unread message could not be loaded", { roomId, error }));
+      .catch((error: unknown) => {
+        if (!(error instanceof HomeserverError && error.mayPass)) withheld = beforeGap;
+        log.debug("the first unread message could not be loaded", { roomId, error });
+      });
   };
   look();
   const unfollow = changes.follow((step) => {
@@ -126,16 +142,18 @@ function fullyRead({ rooms }: SessionContext, room: number): string | undefined 
 /** The same by the marker or a receipt of any device, whichever lies later: the line stands below it. */
 export function readUpTo(context: SessionContext, room: number): string | undefined {
   const marker = fullyRead(context, room);
-  // Across a gap only the times tell which is later.
-  const read = context.database.all<{ event_id: string; segment: number; position: number; time: number }>(
-    `SELECT event_id, segment, position, time FROM event WHERE room = ?1 AND (event_id = ?2 OR event_id IN (
-       SELECT event_id FROM receipt WHERE room = ?1 AND user_id = ?3 AND thread IN ('', 'main')))`,
+  const read = context.database.all<{ event_id: string; segment: number | null; position: number; time: number }>(
+    `SELECT receipt.event_id, segment, position, coalesce(event.time, receipt.time) AS time
+       FROM receipt LEFT JOIN event ON event.event_id = receipt.event_id AND event.room = receipt.room
+       WHERE receipt.room = ?1 AND user_id = ?3 AND thread IN ('', 'main')
+     UNION ALL SELECT event_id, segment, position, time FROM event WHERE room = ?1 AND event_id = ?2`,
     room,
     marker ?? "",
     context.userId,
   );
+  // Across a gap only the times tell which is later, and of an event that lies in one, when it was read.
   const isLater = (one: (typeof read)[number], other: (typeof read)[number]): boolean =>
-    one.segment === other.segment ? one.position > other.position : one.time > other.time;
+    one.segment && one.segment === other.segment ? one.position > other.position : one.time > other.time;
   return read.toSorted((one, other) => (isLater(one, other) ? -1 : 1))[0]?.event_id ?? marker;
 }
 
