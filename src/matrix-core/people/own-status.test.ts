@@ -138,7 +138,7 @@ test("whoever quits right after a word lets others hear of it first", async () =
   own.setCustomStatus(SEA);
   own.setCustomStatus(HOME);
   await sleep(0);
-  await own.settled();
+  await own.settled(2000);
   expect(told).toMatchObject(SAYS_HOME);
 });
 

@@ -3,6 +3,7 @@ import type { CustomStatus, OwnStatus, PanelLine, StatusChoice, StatusRefusal } 
 import { present } from "../../shared/core-port/present.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
+import { within } from "../../shared/within.ts";
 import { atTime } from "../at-time.ts";
 import { backgroundWork } from "../background-work.ts";
 import type { Follower } from "../interface.ts";
@@ -46,8 +47,8 @@ interface OwnStatusKeeper {
   followRefusals(onRefusal: (refusal: StatusRefusal) => void): Follower;
   /** The first sync is through, and the homeserver's features have been read where it told them. */
   featuresCame(): void;
-  /** Completes once nothing is on its way to the homeserver. */
-  settled(): Promise<void>;
+  /** Waits until nothing is on its way to the homeserver, but at most so long, and not where it takes nothing by then. */
+  settled(atMostMs: number): Promise<void>;
   close(): void;
 }
 
@@ -114,6 +115,7 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
     }
   };
 
+  let nextTryAt = 0;
   /** Asks until the homeserver has taken it, or refuses it for good. */
   const insist = async (ask: () => Promise<unknown>): Promise<void> => {
     for (let failures = 1; ; failures += 1) {
@@ -123,6 +125,7 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
       } catch (error) {
         if (closing.aborted || !(error instanceof HomeserverError) || !error.mayPass) throw error;
         const wait = waitAfter(error, failures);
+        nextTryAt = Date.now() + wait;
         await (error.kind === "Network" ? network.wait(wait, closing) : pause(wait, closing));
       }
     }
@@ -259,8 +262,14 @@ export function keepOwnStatus(context: SessionContext, features: () => ServerFea
       featuresRead.resolve();
       look();
     },
-    async settled() {
-      for (const work of [SPREADING, TELLING]) await turns.run(work, async () => undefined);
+    async settled(atMostMs) {
+      if (nextTryAt > Date.now() + atMostMs) return;
+      // What spreads ends with others yet to be told.
+      const spreading = turns.run(SPREADING, async () => undefined);
+      await within(
+        atMostMs,
+        spreading.then(() => turns.run(TELLING, async () => undefined)),
+      );
     },
     close() {
       endWait?.();

@@ -13,7 +13,7 @@ function presenceAt(presence: Homeserver["presence"]) {
   const changes = new ChangeFeed();
   const context: Partial<SessionContext> = {
     userId: "@kim:x",
-    homeserver: { presence } as Homeserver,
+    homeserver: { background: { presence } } as Homeserver,
     changes,
     synced: Promise.resolve(),
     closing: new AbortController().signal,

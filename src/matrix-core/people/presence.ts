@@ -48,7 +48,8 @@ interface PresenceWatch {
  * statuses are read from people's profiles now and then.
  */
 export function watchPresence(context: SessionContext, book: RoomBook, features: () => ServerFeatures): PresenceWatch {
-  const { homeserver, changes, userId: ownId, closing } = context;
+  const { changes, userId: ownId, closing } = context;
+  const { background } = context.homeserver;
   const known = new Map<string, Known>();
   const scopes = new Map<PresenceScope, readonly string[]>();
   const listeners = new Listeners<[PersonPresence]>();
@@ -89,8 +90,8 @@ export function watchPresence(context: SessionContext, book: RoomBook, features:
   const ask = async (person: string): Promise<PersonPresence | undefined> => {
     try {
       const { presence, profileFields } = features();
-      if (presence) return presenceOf(person, await homeserver.presence(person));
-      const customStatus = profileFields ? statusOfField((await homeserver.profile(person))[STATUS_FIELD]) : undefined;
+      if (presence) return presenceOf(person, await background.presence(person));
+      const customStatus = profileFields ? statusOfField((await background.profile(person))[STATUS_FIELD]) : undefined;
       return present({ userId: person, state: "Unknown" as const, customStatus });
     } catch (error) {
       if (!(error instanceof HomeserverError) || error.mayPass) return undefined;

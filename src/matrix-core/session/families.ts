@@ -1,4 +1,3 @@
-import { within } from "../../shared/within.ts";
 import type { AppServices } from "../app/app-services.ts";
 import { type EncryptionOptions, startEncryption } from "../crypto/encryption.ts";
 import { personTrust } from "../crypto/person-trust.ts";
@@ -74,7 +73,7 @@ export function startFamilies(context: SessionContext, { app, ...encryptionOptio
       ...standIn.operations,
     },
     async allSettled(atMostMs) {
-      await Promise.all([messages.allSettled(atMostMs), within(atMostMs, people.statusSettled())]);
+      await Promise.all([messages.allSettled(atMostMs), people.statusSettled(atMostMs)]);
     },
     async close() {
       inbox.close();
