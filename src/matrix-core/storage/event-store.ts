@@ -335,6 +335,8 @@ export class EventStore {
     events: readonly IncomingEvent[],
   ): { readonly whole: number; readonly isAtEnd: boolean } {
     const side = step < 0 ? "min" : "max";
+    // What came late stays in sight at the room's end.
+    const live = this.live(room)?.segment;
     let whole = segment;
     let end = this.#edge(room, whole, side);
     let last = end;
@@ -348,7 +350,7 @@ export class EventStore {
         whole = step < 0 ? this.#join(room, met, whole) : this.#join(room, whole, met);
         end = this.#edge(room, whole, side);
         last = this.placeOf(eventId)?.position ?? end;
-      } else {
+      } else if (met === undefined || met !== live) {
         if (last !== end) this.#makeRoom(room, whole, last + step, step);
         last += step;
         end += step;
