@@ -4,6 +4,7 @@ import type { OwnProfile } from "../../shared/core-port/people.ts";
 import { colourPicture } from "../../testing/pictures.ts";
 import type { Content } from "../matrix-event.ts";
 import type { Homeserver } from "../session/homeserver.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { RoomStore } from "../storage/room-store.ts";
@@ -16,7 +17,11 @@ import { keepRoomProfiles } from "./room-profiles.ts";
 /** Kim's profile on a homeserver where the way of each request can be made longer. */
 function kimsProfile() {
   const database = new Database(":memory:", SESSION_TABLES);
-  const way = { answer: Promise.resolve(), upload: 0, write: 0 };
+  const way: { answer: Promise<void>; upload: number; write: number; failure?: "Network" | "Refused" } = {
+    answer: Promise.resolve(),
+    upload: 0,
+    write: 0,
+  };
   let profile: Content = { displayname: "Kim" };
   const homeserver: Partial<Homeserver> = {
     async profile() {
@@ -30,7 +35,8 @@ function kimsProfile() {
     },
     async setProfileField(field, value) {
       await sleep(way.write);
-      profile = { ...profile, [field]: value };
+      if (way.failure !== "Refused") profile = { ...profile, [field]: value };
+      if (way.failure) throw new HomeserverError({ kind: way.failure, message: "no answer" });
     },
   };
   const context = {
@@ -83,6 +89,16 @@ test("a name that was read before the reader wrote another one doesn't come back
   await sleep(20);
   expect(names).toEqual(["Kimberly"]);
   expect(await operations.personCard("@kim:x")).toMatchObject({ displayName: "Kimberly" });
+});
+
+test("a name is saved where only the homeserver's answer was lost", async () => {
+  const { way, open } = kimsProfile();
+  const { operations, own } = open();
+  way.failure = "Network";
+  await operations.setDisplayName("Kimberly");
+  expect(own.value).toMatchObject({ displayName: "Kimberly" });
+  way.failure = "Refused";
+  await expect(operations.setDisplayName("Kim Bell")).rejects.toMatchObject({ kind: "Refused" });
 });
 
 test("a person's new name is known as soon as one of their rooms has it", async () => {

@@ -7,6 +7,7 @@ import type { Content } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { linkTo } from "../rooms/links.ts";
 import { personOf } from "../rooms/summary.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Told, told } from "../told.ts";
 import { unknownHere } from "../unknown-here.ts";
@@ -139,12 +140,22 @@ export function profileOperations(
     }
   });
 
+  const setField = async (field: string, value: unknown): Promise<void> => {
+    try {
+      await homeserver.setProfileField(field, value);
+    } catch (error) {
+      const mayBeDone = error instanceof HomeserverError && error.mayBeDone;
+      const now = mayBeDone && (await homeserver.profile(userId).catch(() => undefined));
+      // A picture that was removed is no longer in the profile.
+      if (!now || (now[field] ?? "") !== value) throw error;
+    }
+  };
   /** One change waits for the one before, with its picture's upload, so that the latest stays. */
   const write = (changing: () => Content | Promise<Content>): Promise<void> =>
     turns.run("own profile", async () => {
       const change = await changing();
       await roomProfiles.profileChanges(change);
-      for (const [field, value] of Object.entries(change)) await homeserver.setProfileField(field, value);
+      for (const [field, value] of Object.entries(change)) await setField(field, value);
       const content = { ...profiles.known(userId), ...change };
       profiles.keepOwn(content);
       tellOwn(content);

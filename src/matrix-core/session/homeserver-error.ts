@@ -51,6 +51,11 @@ export class HomeserverError extends CoreError {
   get mayPass(): boolean {
     return ["Network", "RateLimited", "Server", "OtherServer"].includes(this.kind);
   }
+
+  /** Whether the homeserver may have done it all the same, and only its answer was lost. */
+  get mayBeDone(): boolean {
+    return this.kind === "Network" || this.kind === "Server";
+  }
 }
 
 /** A homeserver that names a longer wait is hardly to be taken at its word. */

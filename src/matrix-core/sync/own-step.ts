@@ -147,9 +147,8 @@ const turnOf = (...event: readonly string[]): string => event.join(" ");
 
 async function putState(context: Writer, roomId: string, type: string, key: string, content: Content): Promise<void> {
   const { event_id } = await context.homeserver.putState(roomId, type, key, content).catch(async (error: unknown) => {
-    // Only the answer may be lost.
-    const isLost = error instanceof HomeserverError && (error.kind === "Network" || error.kind === "Server");
-    const now = isLost && (await context.homeserver.stateContent(roomId, type, key).catch(() => undefined));
+    const mayBeDone = error instanceof HomeserverError && error.mayBeDone;
+    const now = mayBeDone && (await context.homeserver.stateContent(roomId, type, key).catch(() => undefined));
     if (!isDeepStrictEqual(now, content)) throw error;
     return { event_id: "" };
   });
