@@ -244,7 +244,7 @@ export function openTimelines(options: OpenTimelinesOptions) {
     for (const entry of [...open]) {
       const change = step.rooms.get(entry.roomId);
       if (!change) continue;
-      entry.timeline.take(change, step.missed);
+      entry.timeline.take(change, step.missed || change.gap);
       if (!change.gap) continue;
       entry.rows.touchAll(({ poll }) => poll !== undefined);
       void closeGap(entry);
