@@ -26,11 +26,14 @@ export function ChangesBar({ canSave, saving, nudges, onReset, onSave, className
       <p role="status" className={classNames(styles.words, styles.sentence)}>
         {saving ? "Saving your changes..." : "Careful, you have unsaved changes!"}
       </p>
-      {!saving && (
-        <Button kind="Row" type="button" onClick={() => onReset()} className={styles.words}>
-          Reset
-        </Button>
-      )}
+      <Button
+        kind="Row"
+        type="button"
+        onClick={() => onReset()}
+        className={classNames(styles.words, saving && styles.withheld)}
+      >
+        Reset
+      </Button>
       {/* It keeps the focus while it saves. */}
       <Button
         kind="Success"

@@ -66,7 +66,7 @@ async function editor(core: ScriptedCore) {
 
 test("changes are kept from being lost, and what is typed while they are saved stays", async () => {
   const core = livelyAccount().answers("setAvatar", undefined);
-  const { page, profile, bar, nudge, field, edit, rename, press, key, audit } = await editor(core);
+  const { page, profile, bar, nudge, field, edit, rename, press, button, key, audit } = await editor(core);
   await edit();
   await rename(" Mara L. ");
   await audit("the profile editor", profile);
@@ -82,11 +82,13 @@ test("changes are kept from being lost, and what is typed while they are saved s
   await profile.getByRole("button", { name: "Main Profile" }).waitFor();
 
   const saving = core.holds("setDisplayName");
+  const place = await button("Save Changes").boundingBox();
   await press("Save Changes");
   const { args, answer } = await saving;
   expect(args).toEqual(["Mara L."]);
   await bar.getByText("Saving your changes...").waitFor();
   expect(await bar.getByRole("button", { name: "Reset" }).count()).toBe(0);
+  expect(await button("Save Changes").boundingBox(), "stays under the pointer").toEqual(place);
   // What is on its way is not lost.
   await key("Escape");
   await profile.waitFor({ state: "detached" });
