@@ -74,6 +74,22 @@ test("pictures of which nothing comes hold up no others, and come in the end", a
   expect([...came].sort()).toEqual(names);
 });
 
+test("a picture that is slow to come waits for none of those that never do", async () => {
+  const png = await canvas(40, 30).png().toBuffer();
+  const library = libraryOver({
+    mediaFile: async (address, { timeoutMs = 0 } = {}) => {
+      if (timeoutMs < 10_000) throw new HomeserverError({ kind: "Network", message: "nothing came" });
+      return address.includes("slow") ? png : new Promise(() => undefined);
+    },
+    mediaThumbnail: async () => {
+      throw new HomeserverError({ kind: "Failed", message: "the homeserver makes no small pictures" });
+    },
+  });
+  const shown = (name: string) => library.fitted({ address: `mxc://x/${name}`, key: undefined }, 40, 30);
+  for (let index = 0; index < 12; index += 1) void shown(`silent ${index}`);
+  expect((await shown("slow")).length).toBeGreaterThan(0);
+});
+
 test("a small picture of some homeserver's making is shown as it is only when it is one", async () => {
   let made: Uint8Array = await canvas(800, 600).png().toBuffer();
   const library = libraryOver({ mediaThumbnail: async () => made });

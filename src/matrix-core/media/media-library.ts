@@ -24,15 +24,17 @@ const SMALL_BYTES = 4 * 1024 * 1024;
 const SILENCE_LIMIT_MS = 60_000;
 /** After this silence a picture gives its place to the next one, and is tried again beside the others. */
 const HESITATION_MS = 4000;
-/** Whole pictures that are loaded at a time, and lie in memory; as many again of those that hesitated. */
+/** Whole pictures that are loaded at a time, and lie in memory. */
 const READ_AT_ONCE = 3;
+/** Of those that hesitated most bring nothing, and only hold up the few that are slow. */
+const HESITANT_AT_ONCE = 20;
 
 /** Loads pictures and files, in the size in which they are shown. */
 export class MediaLibrary {
   readonly #context: SessionContext;
   readonly #cache: MediaCache;
   readonly #inTurn = atOnce(READ_AT_ONCE);
-  readonly #hesitant = atOnce(READ_AT_ONCE);
+  readonly #hesitant = atOnce(HESITANT_AT_ONCE);
 
   constructor(context: SessionContext) {
     this.#context = context;
