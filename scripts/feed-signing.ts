@@ -1,7 +1,7 @@
 /** Signs the feed of an update server's folder. */
 import { createPublicKey, type KeyObject, sign } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
-import { FEED_LASTS_MS, type Feed, keyWords, openFeed, type SignedFeed } from "../src/installation/feed.ts";
+import { FEED_LASTS_MS, type Feed, feedKeyOf, keyWords, openFeed, type SignedFeed } from "../src/installation/feed.ts";
 
 /** The private key that signs, and the one that did until now, while copies are to learn of a new key. */
 export interface FeedKeys {
@@ -21,13 +21,14 @@ export function writeFeed(file: string, feed: Omit<Feed, "made" | "end">, { key,
   const signedBy = (text: string, by: KeyObject): string => sign(null, Buffer.from(text), by).toString("base64");
   const known = existsSync(file) ? ((JSON.parse(readFileSync(file, "utf8")) as SignedFeed).keys ?? []) : [];
   const own = publicKeyOf(key);
-  const keys = before
-    ? [...known.filter((each) => each.key !== own), { key: own, signature: signedBy(keyWords(own), before) }]
-    : known;
+  const isNew = before !== undefined && known.every((each) => each.key !== own);
+  const keys = isNew ? [...known, { key: own, signature: signedBy(keyWords(own), before) }] : known;
   const [made, end] = [0, FEED_LASTS_MS].map((later) => new Date(Date.now() + later).toISOString());
   const text = JSON.stringify({ ...feed, made, end });
   const signed = JSON.stringify({ feed: text, signature: signedBy(text, key), keys } satisfies SignedFeed);
-  // A key that has been followed by another vouches for nothing any more.
-  openFeed(signed, createPublicKey(key));
+  // A copy that knows any of the keys must find this one: after a wrong one it would never update itself again. And a key
+  // that has been followed by another vouches for nothing any more.
+  for (const each of [createPublicKey(before ?? key), ...keys.map((next) => feedKeyOf(next.key))])
+    openFeed(signed, each);
   writeFileSync(file, signed);
 }

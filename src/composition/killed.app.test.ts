@@ -55,7 +55,7 @@ it("loses and doubles nothing when any of its processes is killed while the read
     await emil.say(harbour, `Emil before the end of ${name}.`);
     const id = command ? (await startedBy(app)).find((each) => command.test(each.command))?.id : app.processId;
     process.kill(id ?? 0, "SIGKILL");
-    if (name === "the core host") await run.closeFailure("Talvero has to end");
+    if (name !== "the main process") await run.closeFailure("Talvero has to end");
     await app.exitCode;
     await emil.say(harbour, `Emil after the end of ${name}.`);
     app = run.start();

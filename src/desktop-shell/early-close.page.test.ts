@@ -1,10 +1,14 @@
 import { expect, it, onTestFinished } from "vitest";
-import { startShellRun, testPage, until } from "../testing/shell-run.ts";
+import { openLoaded, type ShellRun, startShellRun, testPage, until } from "../testing/shell-run.ts";
 import { X11Display } from "./linux/x11-display.ts";
 
+const windowsOf = ({ desktop }: ShellRun): Promise<string> =>
+  desktop.run("xdotool", "search", "--onlyvisible", "--name", ".");
+
 it("tells that no window is left, also when the reader closed the first one before the app had taken it", async () => {
-  const { shell, desktop, close } = await startShellRun(testPage("", ""));
-  onTestFinished(close);
+  const run = await startShellRun(testPage("", ""));
+  const { shell, desktop } = run;
+  onTestFinished(run.close);
   let hasEnded = false;
   shell.onProcessEnded(({ type }) => {
     hasEnded ||= type === "Engine";
@@ -12,7 +16,7 @@ it("tells that no window is left, also when the reader closed the first one befo
   await shell.engine;
   let found = "";
   await until("the first window", async () => {
-    found = await desktop.run("xdotool", "search", "--onlyvisible", "--name", ".");
+    found = await windowsOf(run);
     return found !== "";
   });
   await until("the engine's end", async () => {
@@ -29,4 +33,25 @@ it("tells that no window is left, also when the reader closed the first one befo
   const display = await X11Display.open();
   await expect.poll(() => display.size(Number(found.split("\n")[0]))).toBeUndefined();
   display.close();
+});
+
+it("opens the window behind a card that the reader closed at once", async () => {
+  const shape = { inset: 16, radius: 12 };
+  const run = await startShellRun(testPage("", ""), undefined, shape);
+  onTestFinished(run.close);
+  await until("the card", async () => (await windowsOf(run)) !== "");
+  await until("its end", async () => {
+    await run.desktop.run("xdotool", "key", "alt+F4");
+    return (await windowsOf(run)) === "";
+  });
+  let isLost = false;
+  run.shell.onEngineLost(() => {
+    isLost = true;
+  });
+  const failures: unknown[] = [];
+  const page = { bridge: { name: "app", values: {}, operations: {} }, caughtKeys: [], portMessage: "" };
+  const card = { entry: "renderer", size: { width: 300, height: 300 }, shape, resizable: false, shown: true, page };
+  run.shell.openWindow(card).onClosed((failure) => failures.push(failure));
+  await openLoaded(run.shell, {});
+  expect([failures, isLost]).toEqual([[undefined], false]);
 });

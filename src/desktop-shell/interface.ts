@@ -222,8 +222,11 @@ export interface DesktopShell {
 
   onProcessEnded(listener: (end: ProcessEnd) => void): Stop;
   onLastWindowClosed(listener: () => void): Stop;
-  /** The engine ended although nobody asked it to: no window is left. Who asks later is told too. */
-  onEngineLost(listener: () => void): Stop;
+  /**
+   * The engine ended although the app didn't ask it to: no window is left. It crashed, or its desktop told it to end. Who
+   * asks later is told too.
+   */
+  onEngineLost(listener: (crashed: boolean) => void): Stop;
   /** Closes every window and ends the engine; completes once it has ended. */
   close(): Promise<void>;
 }

@@ -7,7 +7,7 @@ import { isDiskFull } from "../shared/node/disk-space.ts";
 import { within } from "../shared/within.ts";
 import { ExtensionLink } from "./engine/extension-link.ts";
 import { KEPT_FROM_PROGRAMS, snapFolderOf } from "./engine/find-engine.ts";
-import type { Engine } from "./engine/launch-engine.ts";
+import { type Engine, isCrash } from "./engine/launch-engine.ts";
 import type { ProtocolLink } from "./engine/protocol-link.ts";
 import type {
   AppWindow,
@@ -43,8 +43,8 @@ import { X11Windows } from "./windows/x11-window.ts";
 
 const log = new Logger("desktop-shell/shell");
 
-/** How long an engine may take to answer at all. */
-const COMES_UP_WITHIN_MS = 20_000;
+/** How long an engine may take to answer at all: from a slow disk its first start takes half a minute. */
+const COMES_UP_WITHIN_MS = 60_000;
 
 /** A snap may be kept from the pipe over which Talvero drives it. */
 const INSTEAD_OF_A_SNAP =
@@ -88,8 +88,9 @@ export class Shell implements DesktopShell {
   readonly #natives: NativeWindows;
   readonly #notifications: Promise<BusNotifications | undefined>;
   readonly #processEnds = new Listeners<[end: ProcessEnd]>();
-  readonly #lost = new Listeners<[]>();
-  #isLost = false;
+  readonly #lost = new Listeners<[crashed: boolean]>();
+  /** Whether the engine that was lost had crashed; none before. */
+  #crashed: boolean | undefined;
   /** Empty until it runs. */
   #engineName = "";
   #closing = false;
@@ -242,8 +243,9 @@ export class Shell implements DesktopShell {
     return this.opener.onLastClosed(() => this.#runs && listener());
   }
 
-  onEngineLost(listener: () => void): Stop {
-    if (this.#isLost) queueMicrotask(listener);
+  onEngineLost(listener: (crashed: boolean) => void): Stop {
+    const crashed = this.#crashed;
+    if (crashed !== undefined) queueMicrotask(() => listener(crashed));
     return this.#lost.add(listener);
   }
 
@@ -286,8 +288,8 @@ export class Shell implements DesktopShell {
     if (!this.#runs) return;
     this.#closing = true;
     this.opener.allGone();
-    this.#isLost = true;
-    this.#lost.tell();
+    this.#crashed = isCrash(exitCode);
+    this.#lost.tell(this.#crashed);
   }
 
   /** The clipboard is the desktop's, but only a page in front may use it. */

@@ -12,6 +12,8 @@ export async function startDesktopShell(options: ShellOptions): Promise<DesktopS
   const switches = firstWindow
     ? [`--app=${pageAddress(firstWindow.entry)}`, `--window-size=${firstWindow.size.width},${firstWindow.size.height}`]
     : ["--no-startup-window"];
+  // The engine would end with a card that the reader closes before the window behind it has opened.
+  if (firstWindow?.shape) switches.push("--keep-alive-for-test");
   const engine = await launchEngine({ ...options, reachableHosts: options.playerHosts, switches });
   // All that only windows and the desktop's services need loads while the engine comes up.
   const { openDisplay, Shell } = await import("./shell.ts");

@@ -206,7 +206,10 @@ it("follows the feed's keys, each named by the one before, and no others", async
     KeyObject,
   ];
   offer({}, { key: second, before: privateKey });
+  // The third follows the second: copies that know only that one would be lost.
+  expect(() => offer({}, { key: third, before: privateKey })).toThrow("signature");
   offer({}, { key: third, before: second });
+  offer({}, { key: third, before: privateKey });
   offer({ version: "2.1.0" }, { key: third });
   expect((await managerOf("1.0.0").checkForUpdates())?.TargetFullRelease.Version).toBe("2.1.0");
   // A key that was followed may have got into other hands.

@@ -42,8 +42,12 @@ export function testPage(body: string, script: string, style = ""): PageFiles {
   };
 }
 
-/** `kept` is the folder of earlier runs, which the test removes itself. */
-export async function startShellRun(files: PageFiles, kept?: string): Promise<ShellRun> {
+/** `kept` is the folder of earlier runs, which the test removes itself; `shape` makes the first window a card. */
+export async function startShellRun(
+  files: PageFiles,
+  kept?: string,
+  shape?: WindowOptions["shape"],
+): Promise<ShellRun> {
   const folder = kept ?? mkdtempSync(join(tmpdir(), "talvero-shell-"));
   const desktop = await openTestDesktop();
   Object.assign(process.env, desktop.environment);
@@ -54,7 +58,7 @@ export async function startShellRun(files: PageFiles, kept?: string): Promise<Sh
     profile: join(folder, "engine"),
     crashFolder: join(folder, "crashes"),
     scriptFolder: resolve(import.meta.dirname, "../../dist/bridge"),
-    firstWindow: { entry: "renderer", size: WINDOW_SIZE },
+    firstWindow: { entry: "renderer", size: WINDOW_SIZE, ...(shape && { shape }) },
     files,
     players: { origins: [], embedPath: "/embed/", referer: "https://talvero.invalid/" },
     playerHosts: [],

@@ -97,18 +97,12 @@ export class AppWindows {
   #mayClose = false;
 
   constructor(parts: AppParts) {
-    const { run, isTest, opening, shell, host, isQuitting, quit } = parts;
+    const { run, isTest, opening, shell, host, quit } = parts;
     this.#parts = parts;
     this.#installed = isTest ? undefined : installedCopyOf(run);
     this.#updater = new Updater(this.#installed?.manager, run.version, updatePlaceOf(run.platform, process.execPath));
     this.#schedule = new UpdateSchedule(() => this.#updater.check());
     watchProcessEnds(shell);
-    shell.onEngineLost(() => {
-      // A desktop that ends tells the engine so too.
-      if (isQuitting()) return;
-      logger.error("the windows' engine ended on its own");
-      void quit(1);
-    });
     // A reader who closes the start-up window still gets the main one.
     shell.onLastWindowClosed(() => this.#startup?.isInFront || void quit());
 
@@ -192,7 +186,7 @@ export class AppWindows {
     const showNow = (): void => {
       if (isShown || this.#parts.isQuitting()) return;
       isShown = true;
-      // Without any window the engine would end, and it may still have to open this one.
+      // The small window stands for the app until then: the engine may still have to open this one.
       void this.#window?.show().then(shown);
     };
     void this.#pageReady.promise.then(showNow);

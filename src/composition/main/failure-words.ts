@@ -1,14 +1,9 @@
 import { reasonOf } from "../../shared/core-error.ts";
 import { isDiskFull } from "../../shared/node/disk-space.ts";
 
-/** The part of Talvero that knows Matrix ended without being asked to. */
-export class CoreEndedError extends Error {
-  override readonly name = "CoreEndedError";
-
-  constructor() {
-    super("The part of Talvero that keeps your account has ended. Start Talvero again.");
-  }
-}
+/** What Talvero can't go on without ended, and nobody had asked it to. */
+export const CORE_ENDED = new Error("The part of Talvero that keeps your account has ended. Start Talvero again.");
+export const ENGINE_CRASHED = new Error("The browser that draws Talvero's windows has crashed. Start Talvero again.");
 
 const NOT_WRITABLE = ["EACCES", "EPERM", "EROFS", "EEXIST", "ENOTDIR", "EISDIR"];
 

@@ -15,7 +15,7 @@ import { LOG_FOLDER, Logger, MAIN_LOG_PREFIX, RENDERER_LOG_PREFIX, startLog } fr
 import { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
 import type { AppWindows } from "./app-windows.ts";
 import { CoreHostProcess } from "./core-host-process.ts";
-import { CoreEndedError, failureWords } from "./failure-words.ts";
+import { CORE_ENDED, ENGINE_CRASHED, failureWords } from "./failure-words.ts";
 import { FIRST_WINDOWS, type Opening } from "./first-windows.ts";
 import { type RunRecord, runPlaceOf, type TestMode, testModeOf, updatesItself } from "./run-record.ts";
 import { startUp } from "./start-up.ts";
@@ -151,6 +151,12 @@ export class Talvero {
     // The log has kept its first lines until now, as their file is work for the disk.
     startLog(this.#mainLog.sink());
     [this.#shell] = await Promise.all([this.#startingShell, import("./app-windows.ts")]);
+    this.#shell.onEngineLost((crashed) => {
+      // A desktop that ends tells the engine so too.
+      if (this.#quitting !== undefined) return;
+      logger.error("the windows' engine ended on its own", { crashed });
+      void (crashed ? this.#fail("Talvero has to end", ENGINE_CRASHED) : this.quit(1));
+    });
   }
 
   #startCoreHost(): CoreHostProcess {
@@ -166,7 +172,7 @@ export class Talvero {
     host.onExit((code) => {
       if (this.#quitting !== undefined) return;
       logger.error("the core host ended on its own", { code });
-      void this.#fail("Talvero has to end", new CoreEndedError());
+      void this.#fail("Talvero has to end", CORE_ENDED);
     });
     return host;
   }

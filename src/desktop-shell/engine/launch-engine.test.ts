@@ -72,6 +72,6 @@ test("an engine that an administrator keeps from other programs is ended as soon
     command("forbidden", `echo "${words}" >&2; exec sleep 60`),
     join(folder, "forbidden-profile"),
   );
-  expect(await engine.ended).toBe(1);
+  expect(await engine.ended).toBe(128 + 9);
   expect(engine.isForbidden()).toBe(true);
 });

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { constants } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -27,11 +28,19 @@ interface EngineOptions {
 export interface Engine {
   readonly link: ProtocolLink;
   readonly processId: number;
-  /** Completes with the exit code once the process has ended; 1 stands for an end by a signal. */
+  /** Completes with the exit code once the process has ended; an end by a signal has a shell's code for it. */
   readonly ended: Promise<number>;
   /** The engine has said that an administrator allows nobody to drive it, and was ended for that. */
   readonly isForbidden: () => boolean;
   kill(): void;
+}
+
+const SIGNAL_CODES = 128;
+
+/** Whether an exit code stands for an end by a signal that no desktop sends to a program it wants to end. */
+export function isCrash(exitCode: number): boolean {
+  const { SIGHUP, SIGINT, SIGTERM } = constants.signals;
+  return exitCode > SIGNAL_CODES && ![SIGHUP, SIGINT, SIGTERM].includes(exitCode - SIGNAL_CODES);
 }
 
 /** Where the engine's spelling dictionaries come from. */
@@ -201,7 +210,7 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
     });
     child.on("exit", (code, signal) => {
       log.info("the engine has ended", { code, signal, ...(code === 0 ? {} : { lastWords: lastWords() }) });
-      resolve(code ?? 1);
+      resolve(code ?? SIGNAL_CODES + constants.signals[signal ?? "SIGKILL"]);
     });
   });
   const [, , , toEngine, fromEngine] = child.stdio;

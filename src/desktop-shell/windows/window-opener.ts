@@ -38,6 +38,7 @@ const ADDRESS_TRIES = 500;
 
 /** How often it is asked whether an administrator keeps the first page from the app. */
 const REFUSED_MS = 300;
+const CLOSED_TRIES = 20;
 
 /** So long after the first page has its scripts its document has begun, unless it came without them or was lost. */
 const FIRST_DOCUMENT_MS = 5000;
@@ -113,11 +114,21 @@ export class WindowOpener {
     this.windows.push(window);
     // Any but the first window needs it, as soon as the windows before have opened.
     if (this.windows.length > 1) this.#parts.extension.load();
-    this.#inTurn(() => this.#open(window)).catch((error) => {
+    this.#inTurn(() => this.#open(window)).catch(async (error) => {
       log.error("a window could not be opened", { entry: options.entry, error });
-      this.#gone(this.windows.indexOf(window), this.#link.isOpen ? error : undefined);
+      const isClosed = !this.#link.isOpen || (await this.#isPageClosed(window));
+      this.#gone(this.windows.indexOf(window), isClosed ? undefined : error);
     });
     return window;
+  }
+
+  /** Whether the window had a page and lost it: the reader closed it while it opened. */
+  async #isPageClosed({ target }: ShellWindow): Promise<boolean> {
+    if (target === undefined) return false;
+    return this.#link.browser.call("Target.getTargetInfo", { targetId: target }).then(
+      () => false,
+      () => true,
+    );
   }
 
   setThemeSource(source: ThemeSource): void {
@@ -199,7 +210,7 @@ export class WindowOpener {
 
   /** The engine began to load this page before anybody could answer it, so it is sent to its address anew. */
   async #takeFirstPage(window: ShellWindow): Promise<number> {
-    const { sessionId, targetId } = await Promise.race([this.#firstPage.promise, this.#firstPageRefused()]);
+    const { sessionId, targetId } = await Promise.race([this.#firstPage.promise, this.#firstPageMissing(window)]);
     const session = this.#link.session(sessionId);
     const go = (): void => session.post("Page.navigate", { url: window.address });
     const started = new Promise<void>((resolve) => window.page.onDocument(resolve));
@@ -214,15 +225,21 @@ export class WindowOpener {
     return windowId;
   }
 
-  /** Fails once the engine shows its first page and gives it to nobody; it gives pages as they come, or never. */
-  async #firstPageRefused(): Promise<never> {
-    for (;;) {
+  /**
+   * Fails once the engine shows its first page and gives it to nobody; it gives pages as they come, or never. Where it has
+   * none, the reader has closed the window before it was the app's.
+   */
+  async #firstPageMissing(window: ShellWindow): Promise<never> {
+    for (let tries = 0; tries < CLOSED_TRIES; tries += 1) {
       await sleep(REFUSED_MS);
       if (this.#hasFirstPage) return new Promise(() => undefined);
       const { targetInfos } = await this.#link.browser.call("Target.getTargets");
       if (targetInfos.some(({ type, attached }: ProtocolRecord) => type === "page" && !attached))
         throw new Error(`the browser that draws the windows gives Talvero no page: ${KEPT_FROM_PROGRAMS}`);
     }
+    void this.#firstPage.promise.then((page) => this.#close(page));
+    this.#gone(this.windows.indexOf(window));
+    throw new Error("the first window was closed before it was the app's");
   }
 
   /** Completes once the page has its scripts. */
@@ -246,8 +263,12 @@ export class WindowOpener {
       return;
     }
     log.info("a page that isn't the app's is closed", { url });
-    this.#link.session(page.sessionId).post("Runtime.runIfWaitingForDebugger");
-    this.#link.browser.post("Target.closeTarget", { targetId: page.targetId });
+    this.#close(page);
+  }
+
+  #close({ sessionId, targetId }: EnginePage): void {
+    this.#link.session(sessionId).post("Runtime.runIfWaitingForDebugger");
+    this.#link.browser.post("Target.closeTarget", { targetId });
   }
 
   /**

@@ -34,8 +34,9 @@ show_installing() {
   fi >/dev/null 2>&1
 }
 
+# The reader may have closed it.
 hide_installing() {
-  [ -z "$shown" ] || kill "$shown" 2>/dev/null
+  [ -z "$shown" ] || kill "$shown" 2>/dev/null || :
 }
 
 # An installation or a removal that was cut off leaves none that could start.
