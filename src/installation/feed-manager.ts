@@ -1,5 +1,7 @@
 import { createHash, type KeyObject } from "node:crypto";
 import { mkdir, open, rm } from "node:fs/promises";
+import http from "node:http";
+import https from "node:https";
 import { dirname } from "node:path";
 import { CoreError } from "../shared/core-error.ts";
 import { Logger } from "../shared/log.ts";
@@ -143,15 +145,18 @@ export class FeedManager implements UpdateManager {
   }
 }
 
-/** Gives the answer's bytes as they come. */
+/**
+ * Gives the answer's bytes as they come. `fetch` would end the whole process, by an error that nobody can catch, where a
+ * server closes the connection while the last of them wait to be written.
+ */
 async function ask(address: URL, signal: AbortSignal): Promise<AsyncIterable<Uint8Array>> {
-  const answer = fetch(address, { redirect: "error", cache: "no-store", signal });
-  // What went wrong stands in the cause; the error itself only says that something did.
-  const { ok, status, body } = await answer.catch((error: Error) => {
-    throw error.cause ?? error;
+  const { get } = address.protocol === "https:" ? https : http;
+  const answer = await new Promise<http.IncomingMessage>((resolve, reject) => {
+    get(address, { signal, agent: false }, resolve).on("error", reject);
   });
-  if (!ok || body === null) throw new Error(`the update server answers with ${status}`);
-  return body;
+  if (answer.statusCode === 200) return answer;
+  answer.destroy();
+  throw new Error(`the update server answers with ${answer.statusCode}`);
 }
 
 /** Passes addresses that nobody on the way can answer in the server's place. */

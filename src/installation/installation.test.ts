@@ -240,7 +240,7 @@ it.each<[string, string, (response: ServerResponse, right: Buffer) => void]>([
   ["other bytes", "isn't what", (response, right) => response.end(Buffer.from(right).fill(1, 9, 12))],
   ["fewer bytes", "isn't what", (response, right) => response.end(right.subarray(1))],
   ["bytes without an end", "isn't what", sendForEver],
-  ["another address", "redirect", (response) => response.writeHead(302, { location: "elsewhere" }).end()],
+  ["another address", "answers with 302", (response) => response.writeHead(302, { location: "elsewhere" }).end()],
 ])("lays down no package when the server sends %s", async (_, reason, answer) => {
   await installFirst();
   const full = serve("full", unpacked(filesOf("2.0.0")));
@@ -252,6 +252,19 @@ it.each<[string, string, (response: ServerResponse, right: Buffer) => void]>([
   const update = await manager.checkForUpdates();
   await expect(manager.downloadUpdate(update ?? expect.fail(), () => undefined)).rejects.toThrow(reason);
   expect([manager.waiting, versions(), existsSync(join(home, "download"))]).toEqual([undefined, ["1.0.0"], false]);
+});
+
+it("lives on where the server closes the connection before the last bytes are written", async () => {
+  await installFirst();
+  // As many as the way from the socket to the disk holds.
+  const bytes = Buffer.alloc(131_072);
+  const head = { connection: "close", "content-length": bytes.length };
+  served.set("full", (response) => void response.writeHead(200, head).end(bytes));
+  offer({ full: { file: "full", size: bytes.length, sha256: sha256(bytes) } });
+  const manager = managerOf("1.0.0");
+  const update = (await manager.checkForUpdates()) ?? expect.fail();
+  // It is no package, which shows only once all of it has come.
+  await expect(manager.downloadUpdate(update, () => undefined)).rejects.toThrow("tar");
 });
 
 it("reads no feed without an end", async () => {

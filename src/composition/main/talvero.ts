@@ -78,7 +78,7 @@ export class Talvero {
         process.on("unhandledRejection", (error) => logger.error("a failure reached nobody", { error }));
         process.on("uncaughtException", (error) => {
           logger.error("the main process failed", { error });
-          void this.quit(1);
+          void this.#fail("Talvero has to end", error);
         });
       },
       loadStartSettings: () => StartSettingsStore.load(this.#userData),
