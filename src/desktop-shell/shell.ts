@@ -288,8 +288,21 @@ export class Shell implements DesktopShell {
     if (!this.#runs) return;
     this.#closing = true;
     this.opener.allGone();
-    this.#crashed = isCrash(exitCode);
-    this.#lost.tell(this.#crashed);
+    void this.#hasCrashed(exitCode).then((crashed) => {
+      this.#crashed = crashed;
+      this.#lost.tell(crashed);
+    });
+  }
+
+  /** An engine that loses the session's message bus aborts as in a crash, but then the reader logs out. */
+  async #hasCrashed(exitCode: number): Promise<boolean> {
+    if (!isCrash(exitCode)) return false;
+    const bus = await this.#bus;
+    if (bus === undefined) return true;
+    return bus.listNames().then(
+      () => true,
+      () => false,
+    );
   }
 
   /** The clipboard is the desktop's, but only a page in front may use it. */
