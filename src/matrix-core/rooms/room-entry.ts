@@ -10,8 +10,10 @@ export interface RoomEntry {
   readonly since: number;
   /** The reader took the conversation off their list, and nothing was said in it since. */
   readonly isClosed: boolean;
-  /** The room that goes on for this one after an upgrade. */
+  /** The room that is to go on for this one after an upgrade. */
   readonly successor?: string;
+  /** The room that this one was made to go on for. */
+  readonly predecessor?: string;
   /** Whether the reader may change any of the room's settings. */
   readonly isEditable: boolean;
   /** Of a space: the rooms that it lists, in its order. */

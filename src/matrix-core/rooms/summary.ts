@@ -106,6 +106,7 @@ export function entryOf(room: StoredRoom, surroundings: Surroundings): RoomEntry
       membership === "join" &&
       rightsOf(powersOf(content("m.room.power_levels"), state.get("m.room.create")?.[0]), userId).mayEditSettings,
     successor: text(content("m.room.tombstone").replacement_room),
+    predecessor: text(record(content("m.room.create").predecessor)?.room_id),
     children: isSpace ? spaceChildrenOf(state.get("m.space.child") ?? []) : undefined,
     order: isSpace ? orderOf(room.number, rooms) : undefined,
     isInSpace: false,

@@ -2,31 +2,38 @@ import type { RoomEntry } from "./room-entry.ts";
 
 type Entries = ReadonlyMap<string, RoomEntry>;
 
+/** The room in which another one goes on, as both say: anybody can name a room of others, and hide theirs by that. */
+function nextOf(entries: Entries, roomId: string): string | undefined {
+  const next = entries.get(roomId)?.successor;
+  return next !== undefined && entries.get(next)?.predecessor === roomId ? next : undefined;
+}
+
 /**
  * Whether a room goes on in another one that the reader is in. Rooms that name one another in a ring go on nowhere: none
  * of them may vanish.
  */
 export function goesOnElsewhere(entries: Entries, roomId: string): boolean {
-  const next = entries.get(roomId)?.successor;
+  const next = nextOf(entries, roomId);
   if (next === undefined || entries.get(next)?.membership !== "join") return false;
   const passed = new Set<string>();
   let last: string | undefined = next;
   while (last !== undefined && last !== roomId && !passed.has(last)) {
     passed.add(last);
-    last = entries.get(last)?.successor;
+    last = nextOf(entries, last);
   }
   return last !== roomId;
 }
 
 /** Rooms with those that went on in them, as far as the reader is in these. */
 export function withEarlierRooms(entries: Entries, roomIds: Iterable<string>): readonly RoomEntry[] {
-  const upgraded = [...entries.values()].filter(
-    (entry) => entry.successor !== undefined && entry.membership === "join",
-  );
+  const upgraded = [...entries.values()].flatMap(({ membership, summary: { roomId } }) => {
+    const next = membership === "join" ? nextOf(entries, roomId) : undefined;
+    return next === undefined ? [] : [{ roomId, next }];
+  });
   const found = new Set(roomIds);
   // What is added on the way is looked at, too.
-  for (const roomId of found) {
-    for (const { successor, summary } of upgraded) if (successor === roomId) found.add(summary.roomId);
+  for (const later of found) {
+    for (const { roomId, next } of upgraded) if (next === later) found.add(roomId);
   }
   return [...found].flatMap((roomId) => entries.get(roomId) ?? []);
 }
