@@ -271,7 +271,7 @@ export class EventStore {
   /**
    * Adds what a sync brought to the live segment. After a gap a new one begins, which pages backwards from `before`;
    * the run that was live until then pages forwards from `since`, the position of the sync before. Gives whether there is
-   * a gap: none is where the live segment holds one of the events already.
+   * a gap: none is where the live segment holds enough of the events already.
    */
   appendLive(
     room: number,
@@ -280,12 +280,16 @@ export class EventStore {
   ): boolean {
     const live = this.live(room)?.segment;
     const isLive = ({ event }: IncomingEvent): boolean => this.#segmentOf(room, event.event_id) === live;
-    const hasGap = gap !== undefined && !(live !== undefined && events.some(isLive));
+    const known = live === undefined ? [] : events.filter(isLive);
+    // A page can have brought a few that lie beyond what is missing.
+    const enough = gap?.since === undefined ? 1 : Math.min(MOST_LATE, events.length || 1);
+    const hasGap = gap !== undefined && known.length < enough;
     if (live !== undefined && !hasGap) {
       this.#layOn(room, live, 1, events);
       return false;
     }
     if (live !== undefined) this.#setEnd(room, live, "after", gap?.since ?? "");
+    for (const incoming of known) this.#move(room, LOOSE, 0, incoming);
     const next = this.#newSegment(room, isBeginning(events[0]) ? undefined : gap?.before, undefined);
     // Paging or opening around an event can be faster than the sync, which then leads back from the present into that.
     const isKnown = events.some(({ event }) => this.#segmentOf(room, event.event_id));

@@ -57,7 +57,12 @@ export class EventSource {
     const room = rooms.ensure(roomId);
     const from = direction === "backwards" ? run.before : run.after || (await this.#endOf(roomId, room, run.segment));
     const dir = direction === "backwards" ? "b" : "f";
-    const page = await this.#pastMeeting(roomId, dir, await this.#page(roomId, dir, from, limit), run.segment);
+    const page = await this.#pastMeeting(
+      roomId,
+      dir,
+      await this.#page(roomId, dir, from, limit + MOST_LATE),
+      run.segment,
+    );
     const incoming = await this.#incoming(roomId, page.chunk);
     this.#write(roomId, incoming, () => {
       const now = events.segment(room, run.segment);
@@ -75,9 +80,10 @@ export class EventSource {
     if (known?.room === room && known.segment > 0) return known;
     const around = await homeserver.context(roomId, eventId, { limit: AROUND, filter: FILTER });
     const { events_before, events_after, event, start, end, state } = around;
+    const isLast = events_after.length < AROUND / 2;
     const [before, after] = await Promise.all([
       this.#pastMeeting(roomId, "b", { chunk: events_before, end: start, state }),
-      this.#pastMeeting(roomId, "f", { chunk: events_after, end, state }),
+      this.#pastMeeting(roomId, "f", { chunk: events_after, end: isLast ? undefined : end, state }),
     ]);
     const incoming = await this.#incoming(roomId, [event, ...before.chunk, ...after.chunk]);
     const first = 1 + before.chunk.length;
@@ -99,8 +105,9 @@ export class EventSource {
 
   async #page(roomId: string, dir: "b" | "f", from: string | undefined, limit: number): Promise<HistoryPage> {
     const page = await this.#context.homeserver.messages(roomId, { dir, limit, filter: FILTER, from });
-    // A page that ends where it began would be asked for again and again.
-    return page.end === from ? { ...page, end: undefined } : page;
+    // A page that ends where it began would be asked for again and again. One that reaches the present ends nowhere yet.
+    const isLast = page.end === from || (dir === "f" && page.chunk.length < limit);
+    return isLast ? { ...page, end: undefined } : page;
   }
 
   /**
@@ -343,10 +350,10 @@ export class EventSource {
     return true;
   }
 
-  /** Where the history goes on after a segment of which that is not known. */
+  /** Where the history goes on after a segment of which that is not known, with those before its end that came late. */
   async #endOf(roomId: string, room: number, segment: number): Promise<string | undefined> {
-    const [last] = this.#context.events.page(room, segment, 1);
-    return last && (await this.#context.homeserver.context(roomId, last.event.event_id, { limit: 0 })).end;
+    const [early] = this.#context.events.page(room, segment, MOST_LATE);
+    return early && (await this.#context.homeserver.context(roomId, early.event.event_id, { limit: 0 })).end;
   }
 
   async #incoming(roomId: string, events: readonly MatrixEvent[]): Promise<readonly IncomingEvent[]> {
