@@ -11,8 +11,7 @@ import { settled } from "../../testing/test-browser.ts";
 
 const openPage = builtPages();
 const LATE = ["rail", "directMessages", "timeline", "members", "ownProfile", "ownStatus"] as const;
-const account = (room = conversations.jonas) =>
-  livelyAccount({ shown: { kind: "Home" }, room }).answers("channelListWidth", 400);
+const account = (room = conversations.jonas) => livelyAccount({ shown: { kind: "Home" }, room });
 
 /** The words that the reader sees, each with where it stands. */
 const wordsOf = (page: Page): Promise<readonly string[]> =>
@@ -57,7 +56,6 @@ test("a start shows the window as it was left until its parts have come, but no 
     await beginsAsLeft(page, view);
   };
   const slow = account();
-  void slow.holds("channelListWidth");
   for (const stream of LATE) slow.starts(stream, (() => undefined) as never);
   const next = await openPage(slow, { prepare: asLeft });
   await next.locator(`#${STAND_IN}`).waitFor({ state: "detached" });

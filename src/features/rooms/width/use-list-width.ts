@@ -1,7 +1,6 @@
-import { type PointerEvent, useState } from "react";
+import { type PointerEvent, useEffect, useState } from "react";
 import type { ChannelListWidth, Core } from "../../../common/core/core.ts";
 import { useStore } from "../../../common/core/use-store.ts";
-import { STAND_IN } from "../../../shared/bridge/stand-in.ts";
 import { Logger } from "../../../shared/log.ts";
 
 const logger = new Logger("features/rooms/width/use-list-width");
@@ -28,17 +27,13 @@ export interface WidthHandleState {
 
 const held = (width: number): number => Math.min(Math.max(width, LIST_WIDTHS.SidebarMin), LIST_WIDTHS.SidebarMax);
 
-/** The style by which the grid has the width. */
-export const WIDTH_STYLE = "--channel-list-width";
+const LAST_WIDTH = "channel list width";
 
-/** The width with which the window was left, as long as it stands in for this one: the list must not jump. */
-function leftWidth(): number {
-  const grid = document.querySelector<HTMLElement>(`#${STAND_IN} [style*="${WIDTH_STYLE}"]`);
-  return Number.parseFloat(grid?.style.getPropertyValue(WIDTH_STYLE) ?? "") || LIST_WIDTHS.Sidebar;
-}
+/** The width as it was last. A start draws the list with it: it must not jump once the core has told the reader's. */
+const lastWidth = (): number => held(Number(localStorage.getItem(LAST_WIDTH)) || LIST_WIDTHS.Sidebar);
 
-function widthOf(stored: ChannelListWidth, left: number): number {
-  if (stored.kind === "Unknown") return left;
+function widthOf(stored: ChannelListWidth, last: number): number {
+  if (stored.kind === "Unknown") return last;
   return stored.kind === "Stored" ? held(stored.width) : LIST_WIDTHS.Sidebar;
 }
 
@@ -48,10 +43,12 @@ export function useListWidth(core: Pick<Core, "channelListWidth" | "setChannelLi
   readonly handle: WidthHandleState;
 } {
   const stored = useStore(core.channelListWidth);
-  const [left] = useState(leftWidth);
+  const [last] = useState(lastWidth);
+  const told = widthOf(stored, last);
+  useEffect(() => localStorage.setItem(LAST_WIDTH, `${told}`), [told]);
   const [drag, setDrag] = useState<Drag>();
   const [ended, setEnded] = useState<number>();
-  const width = drag?.width ?? ended ?? widthOf(stored, left);
+  const width = drag?.width ?? ended ?? told;
 
   const keep = (next: number | undefined): void => {
     core

@@ -43,6 +43,16 @@ test("the channel list is dragged within its bounds without drawing the content,
   await expect.poll(width).toBe(336);
 });
 
+test("a start draws the channel list as wide as it was, before the core has told its width", async () => {
+  const core = livelyAccount().answers("channelListWidth", 400);
+  const page = await openPage(core);
+  const width = () => page.getByRole("separator", { name: "Channel list width" }).getAttribute("aria-valuenow");
+  await expect.poll(width).toBe("400");
+  void core.holds("channelListWidth");
+  await page.reload();
+  expect(await width()).toBe("400");
+});
+
 /** A double click at a reader's pace: what the first press does shows before the second. */
 async function pressTwice(page: Page, target: Locator): Promise<void> {
   await target.click();
