@@ -50,7 +50,8 @@ function serverRoom(lateness: () => number) {
         const at = all.findIndex(({ event }) => event.event_id === eventId);
         const [from, to] = [Math.max(0, at - limit / 2), at + limit / 2];
         return {
-          events_before: chunkOf(all.slice(from, at)).reverse(),
+          // As real ones do, it leaves out what was said in the same moment.
+          events_before: chunkOf(all.slice(from, Math.max(from, at - 2))).reverse(),
           event: all[at]?.event,
           events_after: chunkOf(all.slice(at + 1, to + 1)),
           start: `t${all[from]?.place}`,

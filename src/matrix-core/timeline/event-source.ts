@@ -79,10 +79,14 @@ export class EventSource {
     const room = rooms.ensure(roomId);
     if (known?.room === room && known.segment > 0) return known;
     const around = await homeserver.context(roomId, eventId, { limit: AROUND, filter: FILTER });
-    const { events_before, events_after, event, start, end, state } = around;
+    const { events_after, event, end, state } = around;
+    const later = new Set([event, ...events_after].map(({ event_id }) => event_id));
+    // Homeservers leave out of `events_before` what was said in the same moment as the event.
+    const back = await this.#page(roomId, "b", end, later.size + AROUND / 2);
+    const events_before = back.chunk.filter(({ event_id }) => !later.has(event_id));
     const isLast = events_after.length < AROUND / 2;
     const [before, after] = await Promise.all([
-      this.#pastMeeting(roomId, "b", { chunk: events_before, end: start, state }),
+      this.#pastMeeting(roomId, "b", { ...back, chunk: events_before }),
       this.#pastMeeting(roomId, "f", { chunk: events_after, end: isLast ? undefined : end, state }),
     ]);
     const incoming = await this.#incoming(roomId, [event, ...before.chunk, ...after.chunk]);

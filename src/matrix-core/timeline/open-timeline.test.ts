@@ -281,8 +281,13 @@ function readElsewhere({ event_id: eventId }: MatrixEvent, thread = ""): void {
 async function roomWithGap(missedCount: number, hasSeen = false) {
   const [early, missed, late] = [talk("early", 3), talk("missed", missedCount), talk("late", 2)];
   const history = [...missed, ...late];
-  const messages = async (_: string, { from = "", limit = 0 }: { readonly from?: string; readonly limit?: number }) => {
+  const messages = async (
+    _: string,
+    query: { readonly dir: string; readonly from: string; readonly limit: number },
+  ) => {
+    const { dir, from, limit } = query;
     const start = from === "since" ? 0 : Number(from);
+    if (dir === "b") return { chunk: history.slice(Math.max(0, start - limit), start).reverse(), state: [] };
     return { chunk: history.slice(start, start + limit), state: [], end: `${start + limit}` };
   };
   const context = async (_: string, eventId: string) => {
