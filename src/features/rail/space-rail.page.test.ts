@@ -2,7 +2,8 @@ import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { builtPages } from "../../testing/built-page.ts";
 import { messageLine } from "../../testing/records.ts";
-import { conversations, livelyAccount, people, rail, spaces } from "../../testing/stories.ts";
+import { conversations, livelyAccount, people, rail, rooms, spaces } from "../../testing/stories.ts";
+import { StubBridge } from "../../testing/stub-bridge.ts";
 
 const openPage = builtPages();
 
@@ -56,13 +57,19 @@ test("the rail goes to the place that is open, however far down it stands", asyn
     displayName: `Space ${index}`,
   }));
   const core = livelyAccount().starts("rail", { ...rail, spaces: [...many, spaces.garden] });
-  const page = await openPage(core);
+  const bridge = new StubBridge();
+  const page = await openPage(core, { bridge });
   const isInView = (name: string) =>
     entry(page, name).evaluate((one) => {
       const { x, y, width, height } = one.getBoundingClientRect();
       return one.contains(document.elementFromPoint(x + width / 2, y + height / 2));
     });
   await entry(page, "Rooftop Garden").waitFor();
+  await expect.poll(() => isInView("Rooftop Garden")).toBe(true);
+  // A notification leads to another room of the same place, which the reader has scrolled away.
+  await entry(page, "Direct Messages").scrollIntoViewIfNeeded();
+  expect(await isInView("Rooftop Garden")).toBe(false);
+  await bridge.tells("onOpenRoom", { roomId: rooms.harvest.roomId });
   await expect.poll(() => isInView("Rooftop Garden")).toBe(true);
 
   // Another one comes under the pointer, which has moved to none.

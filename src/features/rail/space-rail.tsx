@@ -122,18 +122,17 @@ export function SpaceRail({ core, chosenPlace, opener, avatars, requests, explor
   );
 
   const isShown = (place: Place): boolean => !explore.shown && shown !== undefined && isSamePlace(place, shown);
-  // A start, the quick switcher or a notification may have opened a place that is out of view.
+  // A start, the quick switcher or a notification may have opened a place that is out of view, also the one shown already.
   const nav = useRef<HTMLElement>(null);
-  const shownKey = explore.shown ? EXPLORE_KEY : shown?.kind === "Space" ? shown.spaceId : shown?.kind;
   const hasCome = rail !== undefined;
   const [left] = useState(leftScroll);
   useLayoutEffect(() => {
     if (hasCome) nav.current?.querySelector("ul")?.scrollTo(0, left);
   }, [hasCome, left]);
   useLayoutEffect(() => {
-    if (hasCome && shownKey !== undefined)
+    if (hasCome && (explore.shown || shown))
       nav.current?.querySelector("[aria-current=page]")?.closest("li")?.scrollIntoView({ block: "nearest" });
-  }, [hasCome, shownKey]);
+  }, [hasCome, explore.shown, shown]);
 
   const rovingOf = (itemKey: string) => ({ itemKey, isStop: itemKey === roving.stop, onFocused: focused });
   const placeProps = (place: Place) => ({ selected: isShown(place), onPlace: actions.showPlace });

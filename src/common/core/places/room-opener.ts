@@ -92,8 +92,9 @@ export class RoomOpener {
     if (!isStillShown() || !place) return false;
     this.#jumps.ask(jump);
     this.#threads.ask(thread);
+    // A record of its own, by which the rail goes to the place though it may be the one shown already.
     this.#chosen
-      .chooseRoomIn(place, roomId)
+      .chooseRoomIn({ ...place }, roomId)
       .catch((error) => logger.warn("the opened room could not be remembered", { roomId, error }));
     return true;
   }
