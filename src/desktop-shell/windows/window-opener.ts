@@ -40,8 +40,11 @@ const ADDRESS_TRIES = 500;
 const REFUSED_MS = 300;
 const CLOSED_TRIES = 20;
 
-/** So long after the first page has its scripts its document has begun, unless it came without them or was lost. */
-const FIRST_DOCUMENT_MS = 5000;
+/**
+ * So long after the first page has its scripts its document has begun, unless it came without them or was lost. The waits
+ * grow: a machine that is only slow would else begin again and again.
+ */
+const FIRST_DOCUMENT_MS = [1000, 2000, 4000];
 
 interface OpenerParts {
   readonly link: ProtocolLink;
@@ -218,9 +221,13 @@ export class WindowOpener {
     go();
     // On a busy machine the engine's own beginning of the page can undo this one, and the document can come before the page
     // has taken its scripts: the window would stay empty.
-    void hasScripts
-      .then(() => within(FIRST_DOCUMENT_MS, started))
-      .then((hasDocument) => hasDocument || window.destroyed || go());
+    void hasScripts.then(async () => {
+      for (const ms of FIRST_DOCUMENT_MS) {
+        if ((await within(ms, started)) || window.destroyed) return;
+        log.info("the first page was lost, and is sent to its address again");
+        go();
+      }
+    });
     const { windowId } = await this.#link.browser.call("Browser.getWindowForTarget", { targetId });
     return windowId;
   }
