@@ -29,5 +29,8 @@ export async function drivenPage(portFile: string, entry: string): Promise<Page>
       .find((each) => isOurs(each.url()));
     return found !== undefined;
   });
-  return found as Page;
+  const page = found as Page;
+  // The app answers its page's questions. Without a listener the driver does so too, and a close wouldn't wait for the app.
+  page.on("dialog", () => undefined);
+  return page;
 }

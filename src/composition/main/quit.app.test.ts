@@ -38,3 +38,28 @@ it("has others read a message and a status that were written right before the qu
   const messages = await friend.call("GET", `/rooms/${encodeURIComponent(room)}/messages?dir=b&limit=1`);
   expect(messages).toMatchObject({ chunk: [{ content: { body: "See you in May" } }] });
 });
+
+it("sends a message whose Enter still waits for a busy page as Alt+F4 closes the window", async () => {
+  const run = await openAppRun();
+  onTestFinished(() => run.close());
+  const mara = await newAccount(inject("homeserver"));
+  const room = await mara.createRoom({ name: "greenhouse", open: true });
+  const app = run.start();
+  const page = await app.page();
+  await signIn(page, mara);
+  await page.getByRole("button", { name: "Rooms", exact: true }).click();
+  await page.getByRole("button", { name: "greenhouse", exact: true }).click();
+  await page.getByRole("textbox", { name: "Message" }).click();
+  await page.keyboard.type("Last words");
+  await page.evaluate(() => {
+    const beBusy = (): void => {
+      const end = performance.now() + 500;
+      while (performance.now() < end);
+    };
+    setTimeout(beBusy);
+  });
+  await run.desktop.run("xdotool", "key", "--delay", "0", "Return", "alt+F4");
+  expect(await app.exitCode).toBe(0);
+  const messages = await mara.call("GET", `/rooms/${encodeURIComponent(room)}/messages?dir=b&limit=1`);
+  expect(messages).toMatchObject({ chunk: [{ content: { body: "Last words" } }] });
+});
