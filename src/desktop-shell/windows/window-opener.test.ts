@@ -22,7 +22,7 @@ test("the engine's first page is the app's also before it has an address; any la
   expect(closed).toEqual(["later"]);
 });
 
-test("a first page whose process is busy is sent to its address once more when it has taken its scripts", async () => {
+test("a first page whose process is busy is soon sent to its address again when it has taken its scripts, a few times at the most", async () => {
   vi.useFakeTimers();
   const firstAddress = "https://renderer.talvero.invalid/renderer/index.html";
   const scripts = Promise.withResolvers<object>();
@@ -46,7 +46,9 @@ test("a first page whose process is busy is sent to its address once more when i
   await vi.advanceTimersByTimeAsync(30_000);
   expect(sentTo, "a document that came now would run no script").toEqual([firstAddress]);
   scripts.resolve({});
-  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.advanceTimersByTimeAsync(1500);
   expect(sentTo).toEqual([firstAddress, firstAddress]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(sentTo).toEqual(Array(4).fill(firstAddress));
   vi.useRealTimers();
 });
