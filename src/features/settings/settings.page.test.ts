@@ -131,6 +131,9 @@ it("puts the keyboard at what was found or chosen by it: one Tab leads to its sw
 it("a typed letter draws the navigation alone, and a scroll measures the headings once", async () => {
   const page = await openSettings("System");
   await settings(page).getByText("Edit Message").waitFor();
+  // What the section asks the core for redraws it as it comes.
+  await settings(page).getByRole("button", { name: "Copy debug information" }).waitFor();
+  await settled(page);
   const changes = await page.evaluateHandle(() => {
     const counted = { drawn: 0, measured: 0 };
     const pane = document.querySelector("[data-subsection]")?.closest("[data-bar]");
