@@ -1,6 +1,6 @@
 import type { CustomStatus, CustomStatusLimits } from "../../shared/core-port/people.ts";
 import { record } from "../matrix-event.ts";
-import { givenName } from "./face.ts";
+import { givenName } from "../text/given-name.ts";
 
 /** The profile field in which clients keep a person's own words about what they do. */
 export const STATUS_FIELD = "org.matrix.msc4426.status";

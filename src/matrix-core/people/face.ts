@@ -1,27 +1,16 @@
 import type { Face, PersonFace } from "../../shared/core-port/people.ts";
-import { type Content, text } from "../matrix-event.ts";
-import { drawableText } from "../text/drawable.ts";
+import { type Content, type MatrixEvent, text } from "../matrix-event.ts";
+import type { RoomStore } from "../storage/room-store.ts";
+import { givenName } from "../text/given-name.ts";
 
 const PALETTE_SIZE = 8;
 const MARKS = /^[\s#@!*+_.~-]+/;
 const REMARK = /(?<=\S)\s+(\([^()]*\)|\[[^[\]]*\])\s*$/;
-const VISIBLE = /[^\s\p{Default_Ignorable_Code_Point}]/u;
 
 /** A first letter that doesn't change with the next one. */
 const PLAIN_LETTER = /^[a-z0-9](?![^ -~])/i;
 /** Its tables take long to load, and most names begin with a plain letter. */
 let graphemes: Intl.Segmenter | undefined;
-
-/**
- * The name that somebody gave to a person, a room or a file, fit to stand in a sentence; none when nothing of it can be
- * seen. Every name that leaves the core goes through here. Letters that run from right to left stay as they are.
- */
-export function givenName(name: unknown): string | undefined {
-  const shown = drawableText(text(name) ?? "")
-    .trim()
-    .replace(/\s*[\n\v\f\r\x85\u2028\u2029]\s*/g, " ");
-  return VISIBLE.test(shown) ? shown : undefined;
-}
 
 /** How a person, room or space is drawn everywhere: the colour follows the id, so a new name keeps it. */
 export function faceOf(id: string, name: string, avatarUrl?: string): Face {
@@ -38,6 +27,18 @@ export function personFace(userId: string, name?: string, avatarUrl?: string): P
 /** The same by what a profile or a member event says of a person. */
 export const profileFace = (userId: string, profile: Content | undefined): PersonFace =>
   personFace(userId, text(profile?.displayname), text(profile?.avatar_url));
+
+/** Somebody of the room, also once they have left it. */
+export function personOf(room: number, userId: string, rooms: RoomStore): PersonFace {
+  return memberFace(userId, rooms.member(room, userId)?.event);
+}
+
+/** Whoever leaves, or is put out, is named by the change before that. */
+export function memberFace(userId: string, event: MatrixEvent | undefined): PersonFace {
+  const { content, unsigned } = event ?? {};
+  const isGone = content?.membership === "leave" || content?.membership === "ban";
+  return profileFace(userId, isGone && text(content.displayname) === undefined ? unsigned?.prev_content : content);
+}
 
 export function localPartOf(userId: string): string {
   return /^@([^:]+):/.exec(userId)?.[1] ?? userId;

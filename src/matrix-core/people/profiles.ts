@@ -6,12 +6,11 @@ import type { Follower } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { linkTo } from "../rooms/links.ts";
-import { personOf } from "../rooms/summary.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Told, told } from "../told.ts";
 import { unknownHere } from "../unknown-here.ts";
-import { profileFace } from "./face.ts";
+import { personOf, profileFace } from "./face.ts";
 import type { RoomProfiles } from "./room-profiles.ts";
 import type { ServerFeatures } from "./server-features.ts";
 

@@ -1,11 +1,12 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { DirectoryPage, JoinedRoom, RoomPreview } from "../../shared/core-port/rooms.ts";
-import { faceOf, givenName } from "../people/face.ts";
+import { faceOf } from "../people/face.ts";
 import type { PublicRoom } from "../session/answers.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { drawableText } from "../text/drawable.ts";
+import { givenName } from "../text/given-name.ts";
 import { unknownHere } from "../unknown-here.ts";
 import { type RoomAddress, roomAddressOf } from "./address.ts";
 import { ENCRYPTED } from "./direct-messages.ts";

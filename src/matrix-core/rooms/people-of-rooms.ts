@@ -1,8 +1,8 @@
 import { Logger } from "../../shared/log.ts";
 import { type PersonWords, personWords } from "../../shared/name-distance.ts";
 import { record, text } from "../matrix-event.ts";
-import { givenName } from "../people/face.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { givenName } from "../text/given-name.ts";
 
 const log = new Logger("matrix-core/rooms/people-of-rooms");
 

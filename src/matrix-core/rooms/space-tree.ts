@@ -1,9 +1,9 @@
 import type { JoinableRoom, SpaceCategory, SpaceTree } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Follower } from "../interface.ts";
-import { givenName } from "../people/face.ts";
 import type { HierarchyRoom } from "../session/answers.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { givenName } from "../text/given-name.ts";
 import { followValue, listedRooms, roomsOfSpace, spaceSummaryOf } from "./rail.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry, SpaceChild } from "./room-entry.ts";

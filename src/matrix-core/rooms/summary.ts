@@ -3,9 +3,10 @@ import { present } from "../../shared/core-port/present.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import type { Unread } from "../inbox/unread.ts";
 import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
-import { faceOf, givenName, personFace, profileFace } from "../people/face.ts";
+import { faceOf, memberFace, personFace, personOf } from "../people/face.ts";
 import type { Database } from "../storage/database.ts";
 import type { Member, RoomStore, StoredRoom } from "../storage/room-store.ts";
+import { givenName } from "../text/given-name.ts";
 import { CLOSED_CONVERSATION, GROUP, SPACE_ORDER } from "./own-data.ts";
 import { powersOf, rightsOf } from "./power-levels.ts";
 import type { RoomEntry, SpaceChild } from "./room-entry.ts";
@@ -177,18 +178,6 @@ function peopleOfInvitation({ number }: StoredRoom, own: Member | undefined, roo
   const inviter = own && personOf(number, own.event.sender, rooms);
   const isGroup = isDirect && own?.event.content[GROUP] === true;
   return { isDirect, isGroup, others: inviter ? [inviter] : [], count: 1, partner: inviter };
-}
-
-/** Somebody of the room, also once they have left it. */
-export function personOf(room: number, userId: string, rooms: RoomStore): PersonFace {
-  return memberFace(userId, rooms.member(room, userId)?.event);
-}
-
-/** Whoever leaves, or is put out, is named by the change before that. */
-function memberFace(userId: string, event: MatrixEvent | undefined): PersonFace {
-  const { content, unsigned } = event ?? {};
-  const isGone = content?.membership === "leave" || content?.membership === "ban";
-  return profileFace(userId, isGone && text(content.displayname) === undefined ? unsigned?.prev_content : content);
 }
 
 function inviterOf(room: number, own: Member | undefined, rooms: RoomStore): string | undefined {

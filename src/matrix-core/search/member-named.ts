@@ -1,6 +1,7 @@
 import { folded } from "../../shared/folded.ts";
-import { givenName, localPartOf } from "../people/face.ts";
+import { localPartOf } from "../people/face.ts";
 import type { Database } from "../storage/database.ts";
+import { givenName } from "../text/given-name.ts";
 import type { NamedPerson } from "./search-words.ts";
 
 /** A name as it is compared: nobody types all the quotation marks that stand in one, and some put others round it. */

@@ -21,6 +21,8 @@ import {
 } from "./answers.ts";
 import { whereNotOffered } from "./homeserver-error.ts";
 
+export type Presence = "online" | "unavailable" | "offline";
+
 export type Method = "GET" | "PUT" | "POST" | "DELETE";
 
 export type Query = Readonly<Record<string, string | number | boolean | readonly string[] | undefined>>;
@@ -244,7 +246,7 @@ function requestsOver(transport: Transport, userId: string, allowance: Allowance
     deleteProfileField: (field: string) => request("DELETE", path`/profile/${userId}/${field}`),
     presence: (person: string) => get(path`/presence/${person}/status`),
     /** Its caller repeats it, and the reader, whose word counts already, is told of no wait. */
-    setPresence: (presence: "online" | "unavailable" | "offline", statusText?: string) =>
+    setPresence: (presence: Presence, statusText?: string) =>
       transport.request("PUT", path`/presence/${userId}/status`, { body: { presence, status_msg: statusText } }),
     mutualRooms: async (person: string, options: RequestOptions) =>
       readContent(

@@ -4,9 +4,8 @@ import type { Database } from "../storage/database.ts";
 import type { EventStore, Lock } from "../storage/event-store.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { ChangeFeed } from "../sync/changes.ts";
-import type { Presence } from "../sync/sync-loop.ts";
 import type { Turns } from "../sync/turns.ts";
-import type { Homeserver } from "./homeserver.ts";
+import type { Homeserver, Presence } from "./homeserver.ts";
 import type { Network } from "./network.ts";
 
 /**

@@ -3,7 +3,7 @@ import type { SyncState } from "../../shared/core-port/account.ts";
 import { Logger } from "../../shared/log.ts";
 import { pause } from "../pause.ts";
 import { isEmpty, type SyncAnswer } from "../session/answers.ts";
-import type { Homeserver } from "../session/homeserver.ts";
+import type { Homeserver, Presence } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Network } from "../session/network.ts";
 import { waitAfter } from "../session/wait-after.ts";
@@ -32,8 +32,6 @@ const LONGEST_IDLE_WAIT_MS = 5000;
 
 const FIRST_FILTER = syncFilter(5);
 const FILTER = syncFilter(50);
-
-export type Presence = "online" | "unavailable" | "offline";
 
 interface SyncLoopOptions {
   readonly homeserver: Homeserver;

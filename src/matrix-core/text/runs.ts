@@ -2,7 +2,7 @@ import { LinkifyIt } from "linkify-it";
 import type { RichBlock, TextRun } from "../../shared/core-port/messages.ts";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { MARKERS } from "../../shared/markup/syntax.ts";
-import { givenName } from "../people/face.ts";
+import { givenName } from "./given-name.ts";
 
 /** The styles of a run that lie on text whatever it means. */
 export type Styles = Pick<TextRun, "bold" | "italic" | "underline" | "strike" | "code" | "spoiler">;

@@ -2,7 +2,7 @@ import { PLAYER_EMBED_PATH, PLAYER_ORIGINS } from "../../shared/bridge/player-or
 import { present } from "../../shared/core-port/present.ts";
 import type { LinkPreview } from "../../shared/core-port/reading.ts";
 import { type Content, text } from "../matrix-event.ts";
-import { givenName } from "../people/face.ts";
+import { givenName } from "../text/given-name.ts";
 
 /** What a homeserver found out about a web page, by the page's own description. None when that says nothing. */
 export function linkPreviewOf(link: string, page: Content): LinkPreview | undefined {

@@ -1,7 +1,7 @@
 import type { MediaInfo } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
-import { givenName } from "../people/face.ts";
+import { givenName } from "../text/given-name.ts";
 
 const KINDS: ReadonlyMap<unknown, MediaInfo["kind"]> = new Map([
   ["m.image", "Image"],

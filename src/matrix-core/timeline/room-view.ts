@@ -1,7 +1,7 @@
 import type { PersonFace, RoomAction } from "../../shared/core-port/people.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
+import { personOf } from "../people/face.ts";
 import { actionLevel, eventLevel, levelOf, type Powers, powersIn } from "../rooms/power-levels.ts";
-import { personOf } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { LOOSE, type StoredEvent } from "../storage/event-store.ts";
 import type { Member } from "../storage/room-store.ts";

@@ -1,8 +1,9 @@
 import type { SystemChange } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { type Content, type MatrixEvent, record, text, texts } from "../matrix-event.ts";
-import { givenName, personFace } from "../people/face.ts";
+import { personFace } from "../people/face.ts";
 import { drawableText, PORTION } from "../text/drawable.ts";
+import { givenName } from "../text/given-name.ts";
 import type { RoomView } from "./room-view.ts";
 
 /** Within this time of a room's making, its first settings are part of that, and no news. */
