@@ -1,7 +1,7 @@
 import { NODE_BASE64 } from "../src/desktop-shell/child/node-base64.ts";
 import { portWriter } from "../src/desktop-shell/child/port-codec.ts";
+import { watchAttention } from "../src/matrix-core/attention/room-attention.ts";
 import type { PersonTrust } from "../src/matrix-core/crypto/person-trust.ts";
-import { watchAttention } from "../src/matrix-core/inbox/room-attention.ts";
 import { keepMembers } from "../src/matrix-core/people/members.ts";
 import type { RoomBook } from "../src/matrix-core/rooms/room-book.ts";
 import type { StoredRoom } from "../src/matrix-core/storage/room-store.ts";

@@ -1,6 +1,6 @@
 import type { MatrixEvent } from "../matrix-core/matrix-event.ts";
+import { changesOf, roomChange } from "../matrix-core/session/changes.ts";
 import type { IncomingEvent } from "../matrix-core/storage/event-store.ts";
-import { changesOf, roomChange } from "../matrix-core/sync/changes.ts";
 import { takeOwnStep } from "../matrix-core/sync/own-step.ts";
 import { TestAccount } from "./homeserver.ts";
 import { openMessages } from "./open-messages.ts";

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { fromBindingDiffs } from "../composition/core-host/streams/list-changes.ts";
+import { startMessages } from "../matrix-core/account/messages.ts";
 import { openAppParts } from "../matrix-core/app/app-operations.ts";
 import type { CoreSession, CoreTimeline, ListChanges } from "../matrix-core/interface.ts";
-import { startMessages } from "../matrix-core/timeline/messages.ts";
 import type { MessageItem } from "../shared/core-port/messages.ts";
 import type { SearchResults } from "../shared/core-port/reading.ts";
 import type { UnreadStart } from "../shared/core-port/rooms.ts";

@@ -1,8 +1,8 @@
 import { onTestFinished } from "vitest";
 import { fromBindingDiffs } from "../composition/core-host/streams/list-changes.ts";
+import { watchAttention } from "../matrix-core/attention/room-attention.ts";
 import type { PersonTrust } from "../matrix-core/crypto/person-trust.ts";
 import { startInbox } from "../matrix-core/inbox/inbox.ts";
-import { watchAttention } from "../matrix-core/inbox/room-attention.ts";
 import type { Follower, ListChanges, RoomListName } from "../matrix-core/interface.ts";
 import { startPeople } from "../matrix-core/people/people.ts";
 import { startRooms } from "../matrix-core/rooms/rooms.ts";

@@ -5,20 +5,20 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { serverOf } from "../matrix-core/rooms/links.ts";
 import { Vault } from "../matrix-core/secrets/vault.ts";
+import { ChangeFeed } from "../matrix-core/session/changes.ts";
 import { type Connection, connect } from "../matrix-core/session/connection.ts";
 import { homeserverOver } from "../matrix-core/session/homeserver.ts";
 import { openMemberLists } from "../matrix-core/session/member-lists.ts";
 import { Network } from "../matrix-core/session/network.ts";
 import type { Encryption, SessionContext } from "../matrix-core/session/session-context.ts";
+import { Turns } from "../matrix-core/session/turns.ts";
 import { Database } from "../matrix-core/storage/database.ts";
 import { EventStore } from "../matrix-core/storage/event-store.ts";
 import { OWN_TABLES } from "../matrix-core/storage/own-tables.ts";
 import { RoomStore } from "../matrix-core/storage/room-store.ts";
 import { SESSION_TABLES } from "../matrix-core/storage/session-tables.ts";
-import { ChangeFeed } from "../matrix-core/sync/changes.ts";
 import { applySync, syncPosition } from "../matrix-core/sync/sync-apply.ts";
 import { startSyncLoop } from "../matrix-core/sync/sync-loop.ts";
-import { Turns } from "../matrix-core/sync/turns.ts";
 import type { TestAccount } from "./homeserver.ts";
 
 interface PlainSession {

@@ -3,14 +3,14 @@ import { CORE_LOG_PREFIX, type LogSink, startLog } from "../../shared/log.ts";
 import { accentFamily, colourThemeTints, saturatedColours } from "../../shared/look/colour-rules.ts";
 import { defaultLookSettings, lookMarks } from "../../shared/look/look-settings.ts";
 import { DailyFileWriter } from "../../shared/node/daily-file-writer.ts";
+import { openAccounts } from "../account/accounts.ts";
 import { type AppParts, openAppParts } from "../app/app-operations.ts";
 import { pruneLogs } from "../app/log-files.ts";
 import { openGifKey } from "../gifs/gif-key.ts";
 import type { CoreApp, CoreModule } from "../interface.ts";
+import { outward } from "../outward.ts";
 import { keepsSecretsInFiles, openSecretStore } from "../secrets/secret-store.ts";
-import { openAccounts } from "../session/accounts.ts";
 import { pollDraftOperations } from "../timeline/poll-limits.ts";
-import { outward } from "./outward.ts";
 
 /** Set by the build; a run from the sources has no version. */
 declare const TALVERO_VERSION: string | undefined;

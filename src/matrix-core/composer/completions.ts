@@ -3,12 +3,12 @@ import type { SkinTone } from "../../shared/core-port/emoji.ts";
 import { folded } from "../../shared/folded.ts";
 import { NO_MATCH, nameDistance } from "../../shared/name-distance.ts";
 import type { AppParts } from "../app/app-operations.ts";
+import type { RoomView } from "../events/room-view.ts";
 import { isListed } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { compareNames } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
-import type { RoomView } from "../timeline/room-view.ts";
 import { COMMANDS } from "./commands.ts";
 import { peopleCompletions } from "./people-completions.ts";
 

@@ -13,18 +13,11 @@ import type { ItemId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { SendFailure } from "../../shared/core-port/messages.ts";
 import { type EditorDocument, EMPTY_DOCUMENT } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
+import { answeredBy, threadRootOf } from "../events/event-kinds.ts";
+import type { RoomView } from "../events/room-view.ts";
 import type { CoreComposer, CoreFilesOutcome, CoreSendOutcome } from "../interface.ts";
 import { type Content, record, texts } from "../matrix-event.ts";
-import type { SessionContext } from "../session/session-context.ts";
-import type { Membership } from "../storage/room-store.ts";
-import type { Acting } from "../timeline/acting.ts";
-import { answeredBy, threadRootOf } from "../timeline/event-kinds.ts";
-import type { OpenTimeline } from "../timeline/open-timeline.ts";
-import type { RoomView } from "../timeline/room-view.ts";
-import { COMMANDS, commandOf, GESTURES, hidden, personOf, plainWords } from "./commands.ts";
-import type { Completions } from "./completions.ts";
-import type { Drafts } from "./drafts.ts";
-import type { Outbox } from "./outbox.ts";
+import type { Outbox } from "../sending/outbox.ts";
 import {
   fileContent,
   type MessagePlace,
@@ -32,8 +25,15 @@ import {
   rewritten,
   type TextType,
   textContent,
-} from "./outgoing-content.ts";
-import type { StagedFile } from "./staged-files.ts";
+} from "../sending/outgoing-content.ts";
+import type { StagedFile } from "../sending/staged-files.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { Membership } from "../storage/room-store.ts";
+import type { Acting } from "../timeline/acting.ts";
+import type { OpenTimeline } from "../timeline/open-timeline.ts";
+import { COMMANDS, commandOf, GESTURES, hidden, personOf, plainWords } from "./commands.ts";
+import type { Completions } from "./completions.ts";
+import type { Drafts } from "./drafts.ts";
 import type { TypingNotice } from "./typing-notice.ts";
 import type { UploadLimit } from "./upload-limit.ts";
 

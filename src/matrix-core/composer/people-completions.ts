@@ -2,12 +2,12 @@ import type { CompletionRow } from "../../shared/core-port/composing.ts";
 import { folded } from "../../shared/folded.ts";
 import { NO_MATCH, type PersonWords, personDistance, personWords } from "../../shared/name-distance.ts";
 import { within } from "../../shared/within.ts";
-import { localPartOf } from "../people/face.ts";
+import { localPartOf } from "../events/face.ts";
+import type { RoomView } from "../events/room-view.ts";
 import { compareNames } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import { givenName } from "../text/given-name.ts";
-import type { RoomView } from "../timeline/room-view.ts";
 
 /** Of the newest messages, those whose writers are offered first. */
 const RECENT_MESSAGES = 200;

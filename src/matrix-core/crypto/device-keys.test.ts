@@ -18,9 +18,9 @@ import {
   UserId,
 } from "@matrix-org/matrix-sdk-crypto-wasm";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { OneTimeKeys } from "../session/key-lists.ts";
 import type { SdkClient } from "../session/sdk-client.ts";
 import { openDeviceKeys } from "./device-keys.ts";
-import { OneTimeKeys } from "./key-lists.ts";
 
 type Json = Record<string, Record<string, unknown>>;
 

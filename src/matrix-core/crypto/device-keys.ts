@@ -1,10 +1,10 @@
 import type { OlmMachine } from "@matrix-org/matrix-sdk-crypto-wasm";
 import { atOnce } from "../at-once.ts";
+import type { OneTimeKeys } from "../session/key-lists.ts";
 import type { SdkClient } from "../session/sdk-client.ts";
+import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import { isDamage } from "../storage/database.ts";
 import { IDBFactory, installIndexedDb } from "../storage/indexed-db/factory.ts";
-import type { OneTimeKeys } from "./key-lists.ts";
-import type { SdkCrypto } from "./sdk-crypto.ts";
 
 export interface DeviceKeysOptions {
   readonly file: string;

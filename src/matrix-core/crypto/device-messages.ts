@@ -2,8 +2,8 @@ import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import { type BareEvent, record, text, VERIFICATION_REQUEST } from "../matrix-event.ts";
 import type { SyncAnswer } from "../session/answers.ts";
-import type { SdkCrypto } from "./sdk-crypto.ts";
-import { isUserId } from "./user-ids.ts";
+import type { SdkCrypto } from "../session/sdk-crypto.ts";
+import { isUserId } from "../session/user-ids.ts";
 
 const log = new Logger("matrix-core/crypto/device-messages");
 

@@ -1,5 +1,5 @@
 import type { Content, MatrixEvent } from "../matrix-event.ts";
-import type { IncomingStandIn, OutgoingStandIn } from "./sdk-crypto.ts";
+import type { IncomingStandIn, OutgoingStandIn } from "../session/sdk-crypto.ts";
 
 /** Answers for an event in the clear what the encryption layer asks of one that came with a sync. */
 export function standInForIncoming(roomId: string, event: MatrixEvent): IncomingStandIn {

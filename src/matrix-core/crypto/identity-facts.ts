@@ -3,12 +3,12 @@ import { present } from "../../shared/core-port/present.ts";
 import { type Content, number, record, text } from "../matrix-event.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
+import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import { keptValue } from "../storage/kept-values.ts";
 import type { RoomStore } from "../storage/room-store.ts";
 import type { IdentityFacts } from "./recovery-state.ts";
-import type { SdkCrypto } from "./sdk-crypto.ts";
 import { forgetUntakenKey, isKeyLost } from "./unsaved-key.ts";
 
 export const IDENTITY_SECRETS = [

@@ -4,6 +4,7 @@ import type { CoreIdentityReset } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
@@ -12,7 +13,6 @@ import type { IdentityWatch } from "./identity-watch.ts";
 import { type Approval, approvalOf, withPassword } from "./interactive-approval.ts";
 import { newRecovery } from "./new-recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
-import type { SdkCrypto } from "./sdk-crypto.ts";
 
 /** How long the reader has to approve the reset on the account page, and how often the homeserver is asked meanwhile. */
 const APPROVAL_LIMIT_MS = 2 * 60_000;

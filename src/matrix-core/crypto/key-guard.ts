@@ -2,7 +2,7 @@ import type { CryptoEvent } from "matrix-js-sdk/lib/crypto-api/index.js";
 import type { Verification } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
 import type { Content } from "../matrix-event.ts";
-import type { SdkCrypto } from "./sdk-crypto.ts";
+import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import { verificationOf } from "./verification-of.ts";
 
 const log = new Logger("matrix-core/crypto/key-guard");

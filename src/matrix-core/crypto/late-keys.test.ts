@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from "vitest";
 import type { MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
+import { ChangeFeed } from "../session/changes.ts";
 import type { Decrypted } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { ChangeFeed } from "../sync/changes.ts";
 import { type LateKeys, openLateKeys } from "./late-keys.ts";
 
 const ROOM = "!room:x";

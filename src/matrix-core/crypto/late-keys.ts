@@ -1,10 +1,10 @@
 import { Logger } from "../../shared/log.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
+import { type ChangeFeed, changesOf, roomChange } from "../session/changes.ts";
 import type { Decrypted } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore, StoredEvent } from "../storage/event-store.ts";
 import type { RoomStore } from "../storage/room-store.ts";
-import { type ChangeFeed, changesOf, roomChange } from "../sync/changes.ts";
 
 const log = new Logger("matrix-core/crypto/late-keys");
 

@@ -1,8 +1,8 @@
+import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue } from "../storage/kept-values.ts";
 import { backupState, OUTDATED_RECOVERY, recoveryKeyId } from "./identity-facts.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
-import type { SdkCrypto } from "./sdk-crypto.ts";
 import { forgetUntakenKey, keepUnsavedKey, loseUnsavedKey } from "./unsaved-key.ts";
 
 /**

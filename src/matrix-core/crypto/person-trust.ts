@@ -1,8 +1,8 @@
 import type { Verification } from "../../shared/core-port/people.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import { Logger } from "../../shared/log.ts";
+import { isUserId } from "../session/user-ids.ts";
 import type { CryptoLink } from "./crypto-link.ts";
-import { isUserId } from "./user-ids.ts";
 import { verificationOf } from "./verification-of.ts";
 
 const log = new Logger("matrix-core/crypto/person-trust");

@@ -4,6 +4,7 @@ import { Logger } from "../../shared/log.ts";
 import { type Content, count, record, text } from "../matrix-event.ts";
 import { homeserverError, isRequestFailure } from "../session/connection.ts";
 import { whereNotOffered } from "../session/homeserver-error.ts";
+import type { SdkCrypto } from "../session/sdk-crypto.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import type { CryptoLink } from "./crypto-link.ts";
@@ -23,7 +24,6 @@ import type { IdentityWatch } from "./identity-watch.ts";
 import { newRecovery } from "./new-recovery.ts";
 import type { RecoveryKeyHolder } from "./recovery-key.ts";
 import { type IdentityFacts, needsBackupKey, refusalOf } from "./recovery-state.ts";
-import type { SdkCrypto } from "./sdk-crypto.ts";
 import { forgetUnsavedKey } from "./unsaved-key.ts";
 
 const log = new Logger("matrix-core/crypto/recovery");

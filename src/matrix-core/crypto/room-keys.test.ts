@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openEncryptedRoom } from "../../testing/encrypted-room.ts";
 import type { Content } from "../matrix-event.ts";
 import type { SyncAnswer } from "../session/answers.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
+import { changesOf, roomChange } from "../session/changes.ts";
 
 const DAY_MS = 24 * 3_600_000;
 

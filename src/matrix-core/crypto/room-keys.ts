@@ -5,14 +5,14 @@ import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
 import { type Content, count, record, text } from "../matrix-event.ts";
 import { serverOf } from "../rooms/links.ts";
+import type { ChangeFeed, Changes } from "../session/changes.ts";
 import { type Connection, homeserverError, isRequestFailure } from "../session/connection.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import type { RoomStandIn, SdkCrypto } from "../session/sdk-crypto.ts";
+import { isUserId } from "../session/user-ids.ts";
 import { MEGOLM, type RoomStore } from "../storage/room-store.ts";
-import type { ChangeFeed, Changes } from "../sync/changes.ts";
 import { standInForOutgoing } from "./event-stand-in.ts";
 import { readersOf, standInFor } from "./room-stand-in.ts";
-import type { RoomStandIn, SdkCrypto } from "./sdk-crypto.ts";
-import { isUserId } from "./user-ids.ts";
 
 const log = new Logger("matrix-core/crypto/room-keys");
 

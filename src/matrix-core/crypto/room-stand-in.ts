@@ -1,7 +1,7 @@
 import { text } from "../matrix-event.ts";
+import type { RoomMember, RoomStandIn } from "../session/sdk-crypto.ts";
+import { isUserId } from "../session/user-ids.ts";
 import type { Membership, RoomStore } from "../storage/room-store.ts";
-import type { RoomMember, RoomStandIn } from "./sdk-crypto.ts";
-import { isUserId } from "./user-ids.ts";
 
 /** Who gets the key of what is written in a room, as far as its members are known; with the guests whom it waits for. */
 export function readersOf(rooms: RoomStore, roomId: string, guests: readonly string[]): readonly RoomMember[] {

@@ -1,5 +1,5 @@
 import type { Verification } from "../../shared/core-port/people.ts";
-import type { SdkCrypto } from "./sdk-crypto.ts";
+import type { SdkCrypto } from "../session/sdk-crypto.ts";
 
 /**
  * Whether the reader has verified somebody, as this device knows it; "Changed" when that person has another identity since.

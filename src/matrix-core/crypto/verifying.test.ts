@@ -2,7 +2,7 @@ import { VerificationPhase, type VerificationRequest } from "matrix-js-sdk/lib/c
 import { expect, onTestFinished, test } from "vitest";
 import { offlineRoom } from "../../testing/offline-room.ts";
 import { until } from "../../testing/plain-session.ts";
-import { IGNORED } from "../people/ignored.ts";
+import { IGNORED } from "../events/ignored.ts";
 import { takeOwnAccountData } from "../sync/own-step.ts";
 import type { CryptoLink } from "./crypto-link.ts";
 import type { IdentityWatch } from "./identity-watch.ts";

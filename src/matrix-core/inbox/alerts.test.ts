@@ -1,13 +1,13 @@
 import { expect, test } from "vitest";
 import type { Alert } from "../../shared/core-host-messages.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
+import { watchAttention } from "../attention/room-attention.ts";
 import { openRoomBook } from "../rooms/room-book.ts";
+import { changesOf } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { changesOf } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 import { writeInvitation } from "../sync/sync-apply.ts";
 import { followAlerts } from "./alerts.ts";
-import { watchAttention } from "./room-attention.ts";
 
 const KIM = "@kim:test";
 

@@ -1,12 +1,12 @@
 import type { Alert } from "../../shared/core-host-messages.ts";
 import { present } from "../../shared/core-port/present.ts";
+import type { NotedEvent, RoomAttention } from "../attention/room-attention.ts";
+import { hasReceipt } from "../attention/unread.ts";
+import { messageLineOf } from "../events/message-content.ts";
+import { viewRoom } from "../events/room-view.ts";
 import { number, text } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { messageLineOf } from "../timeline/message-content.ts";
-import { viewRoom } from "../timeline/room-view.ts";
-import type { NotedEvent, RoomAttention } from "./room-attention.ts";
-import { hasReceipt } from "./unread.ts";
 
 /** After a long sleep old news are no reason to disturb anybody. */
 const NEWS_MS = 15 * 60_000;

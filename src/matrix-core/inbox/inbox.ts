@@ -3,9 +3,12 @@ import type { RoomMode, UnreadRoom } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { atOnce } from "../at-once.ts";
 import { atTime } from "../at-time.ts";
+import type { PushRules } from "../attention/push-rules.ts";
+import type { RoomAttention } from "../attention/room-attention.ts";
+import { type NextMode, withMode, writeMode } from "../attention/room-modes.ts";
+import { MUTE_END } from "../events/own-data.ts";
 import type { Follower } from "../interface.ts";
 import { type Content, number } from "../matrix-event.ts";
-import { MUTE_END } from "../rooms/own-data.ts";
 import { followValue, isHeard, unreadRoomOf } from "../rooms/rail.ts";
 import type { RoomEntry } from "../rooms/room-entry.ts";
 import type { Rooms } from "../rooms/rooms.ts";
@@ -15,9 +18,6 @@ import type { EventSource } from "../timeline/event-source.ts";
 import type { Reading } from "../timeline/reading.ts";
 import { type AlertRules, followAlerts } from "./alerts.ts";
 import { openMentions } from "./mentions.ts";
-import type { PushRules } from "./push-rules.ts";
-import type { RoomAttention } from "./room-attention.ts";
-import { type NextMode, withMode, writeMode } from "./room-modes.ts";
 
 const log = new Logger("matrix-core/inbox/inbox");
 

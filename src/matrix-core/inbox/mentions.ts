@@ -2,17 +2,17 @@ import { present } from "../../shared/core-port/present.ts";
 import type { InboxMention, MentionsPage } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
+import type { RoomAttention } from "../attention/room-attention.ts";
+import { answeredBy } from "../events/event-kinds.ts";
+import { messageLineOf } from "../events/message-content.ts";
+import { viewRoom } from "../events/room-view.ts";
 import { type MatrixEvent, relationOf } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { answeredBy } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { replyOf } from "../timeline/item-builder.ts";
-import { messageLineOf } from "../timeline/message-content.ts";
-import { viewRoom } from "../timeline/room-view.ts";
 import { UnderWay } from "../timeline/under-way.ts";
-import type { RoomAttention } from "./room-attention.ts";
 
 const log = new Logger("matrix-core/inbox/mentions");
 

@@ -1,13 +1,13 @@
 import type { MemberFace, MemberGroups, Role, Verification } from "../../shared/core-port/people.ts";
 import { Listeners } from "../../shared/listeners.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
+import { profileFace } from "../events/face.ts";
+import { levelOf, type Powers, powersIn, powersOf, ROLE_LEVELS, roleOf } from "../events/power-levels.ts";
 import type { Follower } from "../interface.ts";
 import { knowMembers } from "../rooms/inviting.ts";
-import { levelOf, type Powers, powersIn, powersOf, ROLE_LEVELS, roleOf } from "../rooms/power-levels.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
 import { compareNames, compareTexts } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { profileFace } from "./face.ts";
 import { verificationOf } from "./profiles.ts";
 
 /** In a larger room nobody's verification is looked up: the list would wait for thousands of answers. */

@@ -8,6 +8,8 @@ import type {
 } from "../../shared/core-port/people.ts";
 import { Logger } from "../../shared/log.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
+import { personFace } from "../events/face.ts";
+import { IGNORED, ignoredPeople } from "../events/ignored.ts";
 import type { Follower } from "../interface.ts";
 import { type Content, record } from "../matrix-event.ts";
 import { followValue } from "../rooms/rail.ts";
@@ -18,8 +20,6 @@ import type { SessionContext } from "../session/session-context.ts";
 import { changeAccountData, showMeanwhile } from "../sync/own-step.ts";
 import { told } from "../told.ts";
 import { STATUS_LIMITS } from "./custom-status.ts";
-import { personFace } from "./face.ts";
-import { IGNORED, ignoredPeople } from "./ignored.ts";
 import { keepMembers } from "./members.ts";
 import { keepOwnStatus } from "./own-status.ts";
 import { watchPresence } from "./presence.ts";

@@ -3,10 +3,10 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { PersonPresence } from "../../shared/core-port/people.ts";
 import type { Content } from "../matrix-event.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
+import { ChangeFeed, changesOf } from "../session/changes.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { ChangeFeed, changesOf } from "../sync/changes.ts";
 import { watchPresence } from "./presence.ts";
 
 function presenceAt(presence: Homeserver["presence"]) {

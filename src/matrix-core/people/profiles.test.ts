@@ -3,14 +3,14 @@ import { expect, test } from "vitest";
 import type { OwnProfile } from "../../shared/core-port/people.ts";
 import { colourPicture } from "../../testing/pictures.ts";
 import type { Content } from "../matrix-event.ts";
+import { ChangeFeed, changesOf, roomChange } from "../session/changes.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { Turns } from "../session/turns.ts";
 import { Database } from "../storage/database.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { ChangeFeed, changesOf, roomChange } from "../sync/changes.ts";
-import { Turns } from "../sync/turns.ts";
 import { openProfiles, profileOperations } from "./profiles.ts";
 import { keepRoomProfiles } from "./room-profiles.ts";
 

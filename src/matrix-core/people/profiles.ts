@@ -2,6 +2,7 @@ import type { OwnProfile, PersonCard, PersonFace, ProfileRights, ReaderName } fr
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
 import type { PersonTrust } from "../crypto/person-trust.ts";
+import { personOf, profileFace } from "../events/face.ts";
 import type { Follower } from "../interface.ts";
 import type { Content } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
@@ -10,7 +11,6 @@ import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type Told, told } from "../told.ts";
 import { unknownHere } from "../unknown-here.ts";
-import { personOf, profileFace } from "./face.ts";
 import type { RoomProfiles } from "./room-profiles.ts";
 import type { ServerFeatures } from "./server-features.ts";
 

@@ -2,15 +2,15 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Content } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
+import { ChangeFeed } from "../session/changes.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { Turns } from "../session/turns.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { ChangeFeed } from "../sync/changes.ts";
 import { takeOwnState } from "../sync/own-step.ts";
-import { Turns } from "../sync/turns.ts";
 import { keepRoomProfiles } from "./room-profiles.ts";
 
 const KIM = "@kim:x";

@@ -1,6 +1,7 @@
 import type { OwnProfile, PersonFace, SpacePicture, SpaceProfile } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { Logger } from "../../shared/log.ts";
+import { profileFace } from "../events/face.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
@@ -8,7 +9,6 @@ import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Told } from "../told.ts";
 import { unknownHere } from "../unknown-here.ts";
-import { profileFace } from "./face.ts";
 import type { Profiles } from "./profiles.ts";
 import type { RoomProfiles } from "./room-profiles.ts";
 

@@ -1,8 +1,8 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
+import { mayWriteState, powersIn } from "../events/power-levels.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { writeState } from "../sync/own-step.ts";
-import { mayWriteState, powersIn } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 
 const log = new Logger("matrix-core/rooms/channel-moves");

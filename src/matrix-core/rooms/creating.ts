@@ -1,7 +1,7 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { DirectoryPage, JoinedRoom, RoomPreview } from "../../shared/core-port/rooms.ts";
-import { faceOf } from "../people/face.ts";
+import { faceOf } from "../events/face.ts";
 import type { PublicRoom } from "../session/answers.ts";
 import { whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";

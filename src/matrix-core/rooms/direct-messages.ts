@@ -4,6 +4,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { AddFailure, NewGroup } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
+import { CLOSED_CONVERSATION } from "../events/own-data.ts";
 import { type Content, record } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
@@ -15,7 +16,6 @@ import type { MarkDirect } from "./direct-rooms.ts";
 import { GROUP_LIMIT_MS, type Invitation, type Invitations } from "./invitations.ts";
 import type { MakeRoom } from "./making.ts";
 import type { Arrivals, membershipOperations } from "./membership.ts";
-import { CLOSED_CONVERSATION } from "./own-data.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 

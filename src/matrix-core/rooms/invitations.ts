@@ -1,5 +1,7 @@
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
+import { GROUP } from "../events/own-data.ts";
+import { powersIn, rightsOf } from "../events/power-levels.ts";
 import { text } from "../matrix-event.ts";
 import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -7,8 +9,6 @@ import type { Database } from "../storage/database.ts";
 import type { MarkDirect } from "./direct-rooms.ts";
 import { type Errand, notedErrands, openErrands } from "./errands.ts";
 import { entranceOf } from "./links.ts";
-import { GROUP } from "./own-data.ts";
-import { powersIn, rightsOf } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 
 const log = new Logger("matrix-core/rooms/invitations");

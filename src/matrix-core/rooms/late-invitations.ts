@@ -1,7 +1,7 @@
 import type { Invitations } from "../session/answers.ts";
+import { changesOf } from "../session/changes.ts";
 import { whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { changesOf } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 import { writeInvitation } from "../sync/sync-apply.ts";
 

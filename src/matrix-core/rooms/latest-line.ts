@@ -1,10 +1,10 @@
 import type { MessageLine } from "../../shared/core-port/messages.ts";
-import { WAITS } from "../inbox/own-threads.ts";
-import { IS_MESSAGE, readPositionOf } from "../inbox/unread.ts";
-import { IGNORED, ignoredPeople } from "../people/ignored.ts";
+import { WAITS } from "../attention/own-threads.ts";
+import { IS_MESSAGE, readPositionOf } from "../attention/unread.ts";
+import { IGNORED, ignoredPeople } from "../events/ignored.ts";
+import { messageLineOf } from "../events/message-content.ts";
+import { viewRoom } from "../events/room-view.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { messageLineOf } from "../timeline/message-content.ts";
-import { viewRoom } from "../timeline/room-view.ts";
 import type { LatestLine } from "./rail.ts";
 
 /**

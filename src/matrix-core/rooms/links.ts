@@ -1,7 +1,7 @@
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
+import { levelOf, powersIn } from "../events/power-levels.ts";
 import { record, text } from "../matrix-event.ts";
 import type { RoomStore } from "../storage/room-store.ts";
-import { levelOf, powersIn } from "./power-levels.ts";
 
 const MOST_SERVERS = 3;
 

@@ -1,5 +1,6 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
+import { ownLevels, powersIn, ROLE_LEVELS } from "../events/power-levels.ts";
 import { type Content, record, texts } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
@@ -8,7 +9,6 @@ import { unknownHere } from "../unknown-here.ts";
 import { type Errand, openErrands } from "./errands.ts";
 import type { Invitations } from "./invitations.ts";
 import type { Arrivals } from "./membership.ts";
-import { ownLevels, powersIn, ROLE_LEVELS } from "./power-levels.ts";
 import type { RoomBook } from "./room-book.ts";
 
 const log = new Logger("matrix-core/rooms/making");

@@ -8,15 +8,7 @@ import type {
 } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { PermissionRow } from "../../shared/core-port/rooms.ts";
-import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
-import { personOf } from "../people/face.ts";
-import type { SessionContext } from "../session/session-context.ts";
-import type { Membership } from "../storage/room-store.ts";
-import { changeStateAtOnce, takeOwnState, withoutMeanwhile } from "../sync/own-step.ts";
-import { givenName } from "../text/given-name.ts";
-import { unknownHere } from "../unknown-here.ts";
-import type { Invitations } from "./invitations.ts";
-import { knowMembers } from "./inviting.ts";
+import { personOf } from "../events/face.ts";
 import {
   ACTION_RULES,
   actionLevel,
@@ -29,7 +21,15 @@ import {
   ROLES,
   roleLevelOf,
   withActionLevel,
-} from "./power-levels.ts";
+} from "../events/power-levels.ts";
+import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import type { Membership } from "../storage/room-store.ts";
+import { changeStateAtOnce, takeOwnState, withoutMeanwhile } from "../sync/own-step.ts";
+import { givenName } from "../text/given-name.ts";
+import { unknownHere } from "../unknown-here.ts";
+import type { Invitations } from "./invitations.ts";
+import { knowMembers } from "./inviting.ts";
 
 const POWER_LEVELS = "m.room.power_levels";
 const ACTIONS = Object.keys(ACTION_RULES) as readonly RoomAction[];

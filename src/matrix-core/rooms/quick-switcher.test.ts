@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { conversation, person, room } from "../../testing/records.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
+import { changesOf, roomChange } from "../session/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 import { openPeopleOfRooms } from "./people-of-rooms.ts";
 import { quickSwitcherOperations } from "./quick-switcher.ts";

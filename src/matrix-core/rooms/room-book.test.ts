@@ -1,15 +1,15 @@
 import { expect, test } from "vitest";
-import { watchAttention } from "../inbox/room-attention.ts";
+import { watchAttention } from "../attention/room-attention.ts";
 import type { BareEvent, MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
 import type { JoinedRoomSync, SyncAnswer } from "../session/answers.ts";
+import { ChangeFeed } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { ChangeFeed } from "../sync/changes.ts";
 import { showMeanwhile } from "../sync/own-step.ts";
 import { applySync, syncPosition } from "../sync/sync-apply.ts";
 import { followRail } from "./rail.ts";

@@ -1,11 +1,11 @@
 import type { RoomPlace } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
-import type { RoomAttention } from "../inbox/room-attention.ts";
+import type { RoomAttention } from "../attention/room-attention.ts";
+import { CLOSED_CONVERSATION, SPACE_ORDER } from "../events/own-data.ts";
 import { record, texts } from "../matrix-event.ts";
+import type { RoomChange } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredRoom } from "../storage/room-store.ts";
-import type { RoomChange } from "../sync/changes.ts";
-import { CLOSED_CONVERSATION, SPACE_ORDER } from "./own-data.ts";
 import type { RoomEntry } from "./room-entry.ts";
 import type { EntryChange } from "./sorted-list.ts";
 import { type MappedSpace, mapSpaces, type SpaceMap, type SpaceNode } from "./space-map.ts";

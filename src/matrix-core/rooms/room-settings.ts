@@ -3,6 +3,7 @@ import { present } from "../../shared/core-port/present.ts";
 import type { RoomPrivacy, RoomSettings, RoomSettingsChange } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
+import { actionLevel, levelOf, mayWriteState, ownLevels, powersIn } from "../events/power-levels.ts";
 import { type Content, record, text, texts } from "../matrix-event.ts";
 import { uploadAvatar } from "../media/avatar-upload.ts";
 import { HomeserverError, whereNotOffered, whereRefused } from "../session/homeserver-error.ts";
@@ -12,7 +13,6 @@ import { unknownHere } from "../unknown-here.ts";
 import { channelMoving } from "./channel-moves.ts";
 import { knowMembers } from "./inviting.ts";
 import type { membershipOperations } from "./membership.ts";
-import { actionLevel, levelOf, mayWriteState, ownLevels, powersIn } from "./power-levels.ts";
 import { isJoinedSpace, type RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 

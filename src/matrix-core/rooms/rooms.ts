@@ -5,7 +5,8 @@ import type { Rail, RoomListing, RoomRights, RoomSummary, SpaceTree } from "../.
 import type { RoomsPlacement } from "../../shared/core-port/settings.ts";
 import { Logger } from "../../shared/log.ts";
 import { within } from "../../shared/within.ts";
-import type { RoomAttention } from "../inbox/room-attention.ts";
+import type { RoomAttention } from "../attention/room-attention.ts";
+import { powersIn, rightsOf } from "../events/power-levels.ts";
 import type { Follower, ListChanges, RoomListName } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { unknownHere } from "../unknown-here.ts";
@@ -21,7 +22,6 @@ import { openMaking } from "./making.ts";
 import { membershipOperations, watchArrivals } from "./membership.ts";
 import { moderationOperations } from "./moderation.ts";
 import { openPeopleOfRooms } from "./people-of-rooms.ts";
-import { powersIn, rightsOf } from "./power-levels.ts";
 import { quickSwitcherOperations } from "./quick-switcher.ts";
 import { followRail } from "./rail.ts";
 import { openRoomBook } from "./room-book.ts";

@@ -1,14 +1,14 @@
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import { present } from "../../shared/core-port/present.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
-import type { Unread } from "../inbox/unread.ts";
+import type { Unread } from "../attention/unread.ts";
+import { faceOf, memberFace, personFace, personOf } from "../events/face.ts";
+import { CLOSED_CONVERSATION, GROUP, SPACE_ORDER } from "../events/own-data.ts";
+import { powersOf, rightsOf } from "../events/power-levels.ts";
 import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
-import { faceOf, memberFace, personFace, personOf } from "../people/face.ts";
 import type { Database } from "../storage/database.ts";
 import type { Member, RoomStore, StoredRoom } from "../storage/room-store.ts";
 import { givenName } from "../text/given-name.ts";
-import { CLOSED_CONVERSATION, GROUP, SPACE_ORDER } from "./own-data.ts";
-import { powersOf, rightsOf } from "./power-levels.ts";
 import type { RoomEntry, SpaceChild } from "./room-entry.ts";
 
 /** What a room's entry needs beside the room's own state. */

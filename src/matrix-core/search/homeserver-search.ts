@@ -1,10 +1,10 @@
 import type { SearchFilters, SearchSort } from "../../shared/core-port/reading.ts";
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { within } from "../../shared/within.ts";
+import { MESSAGES } from "../events/event-kinds.ts";
 import { texts } from "../matrix-event.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { MESSAGES } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 
 const HITS_A_PAGE = 100;

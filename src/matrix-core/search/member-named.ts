@@ -1,5 +1,5 @@
 import { folded } from "../../shared/folded.ts";
-import { localPartOf } from "../people/face.ts";
+import { localPartOf } from "../events/face.ts";
 import type { Database } from "../storage/database.ts";
 import { givenName } from "../text/given-name.ts";
 import type { NamedPerson } from "./search-words.ts";

@@ -3,12 +3,12 @@ import type { RoomHits, SearchHit, SearchResults } from "../../shared/core-port/
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import { folded } from "../../shared/folded.ts";
 import { Logger } from "../../shared/log.ts";
+import { isRedacted } from "../events/event-kinds.ts";
+import { ignoredPeople } from "../events/ignored.ts";
+import { type RoomView, viewRoom } from "../events/room-view.ts";
 import { texts } from "../matrix-event.ts";
-import { ignoredPeople } from "../people/ignored.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { isRedacted } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
-import { type RoomView, viewRoom } from "../timeline/room-view.ts";
 import { type Found, findMessages, type MessageQuery } from "./find-messages.ts";
 import { HomeserverSearch, type MessageSearch } from "./homeserver-search.ts";
 import { hitOf } from "./search-hit.ts";

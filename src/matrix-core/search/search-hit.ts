@@ -1,9 +1,9 @@
 import type { HitRun, SearchHit } from "../../shared/core-port/reading.ts";
 import { foldedPlaces } from "../../shared/folded.ts";
+import { mediaOf } from "../events/media-info.ts";
+import { currentContent, messageLineOf, onOneLine, textOf } from "../events/message-content.ts";
+import type { RoomView } from "../events/room-view.ts";
 import type { EventStore, StoredEvent } from "../storage/event-store.ts";
-import { mediaOf } from "../timeline/media-info.ts";
-import { currentContent, messageLineOf, onOneLine, textOf } from "../timeline/message-content.ts";
-import type { RoomView } from "../timeline/room-view.ts";
 
 /** The letters before and after the first match that a hit shows. */
 const AROUND_MATCH = 120;

@@ -1,7 +1,7 @@
 import { Logger } from "../../shared/log.ts";
+import { type RoomView, viewRoom } from "../events/room-view.ts";
 import { sealedLength } from "../secrets/vault.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { type RoomView, viewRoom } from "../timeline/room-view.ts";
 import { FILTER_BYTES, filterOf, mayHold } from "./byte-filter.ts";
 import { type SearchableMessage, searchableMessage, withFolded } from "./searchable-message.ts";
 

@@ -7,6 +7,7 @@ import type {
 } from "../../shared/core-port/reading.ts";
 import type { Place, RoomSummary } from "../../shared/core-port/rooms.ts";
 import type { AppParts } from "../app/app-operations.ts";
+import { isRedacted } from "../events/event-kinds.ts";
 import type { Follower } from "../interface.ts";
 import { knowMembers } from "../rooms/inviting.ts";
 import { roomsOfSpace } from "../rooms/rail.ts";
@@ -15,7 +16,6 @@ import type { RoomEntry } from "../rooms/room-entry.ts";
 import { isOnItsOwn } from "../rooms/room-lists.ts";
 import { withEarlierRooms } from "../rooms/upgrades.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { isRedacted } from "../timeline/event-kinds.ts";
 import type { EventSource } from "../timeline/event-source.ts";
 import { keepIndexed } from "./index-upkeep.ts";
 import { memberNamed } from "./member-named.ts";

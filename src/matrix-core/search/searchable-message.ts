@@ -1,11 +1,11 @@
 import type { SearchAuthorType, SearchContent } from "../../shared/core-port/reading.ts";
 import { folded } from "../../shared/folded.ts";
+import { isMessage, isRedacted } from "../events/event-kinds.ts";
+import { mediaOf } from "../events/media-info.ts";
+import { currentContent, textOf } from "../events/message-content.ts";
+import type { RoomView } from "../events/room-view.ts";
 import type { EventStore, StoredEvent } from "../storage/event-store.ts";
 import { mentionsOf } from "../text/message-text.ts";
-import { isMessage, isRedacted } from "../timeline/event-kinds.ts";
-import { mediaOf } from "../timeline/media-info.ts";
-import { currentContent, textOf } from "../timeline/message-content.ts";
-import type { RoomView } from "../timeline/room-view.ts";
 
 /**
  * All that a search asks of a message, as the index keeps it: a list, since a hundred thousand of them carry no names of

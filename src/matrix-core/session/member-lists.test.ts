@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { Database } from "../storage/database.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { ChangeFeed, changesOf, roomChange } from "../sync/changes.ts";
+import { ChangeFeed, changesOf, roomChange } from "./changes.ts";
 import type { Homeserver } from "./homeserver.ts";
 import { openMemberLists } from "./member-lists.ts";
 

@@ -1,6 +1,6 @@
 import type { Database } from "../storage/database.ts";
 import type { RoomStore } from "../storage/room-store.ts";
-import { type ChangeFeed, changesOf, roomChange } from "../sync/changes.ts";
+import { type ChangeFeed, changesOf, roomChange } from "./changes.ts";
 import type { Homeserver } from "./homeserver.ts";
 
 const MEMBER = "m.room.member";

@@ -2,8 +2,8 @@ import type { CryptoCallbacks } from "matrix-js-sdk/lib/crypto-api/index.js";
 import type { IHttpOpts, MatrixHttpApi } from "matrix-js-sdk/lib/http-api/index.js";
 import type { ValidatedAuthMetadata } from "matrix-js-sdk/lib/oauth/index.js";
 import type { ServerSideSecretStorage } from "matrix-js-sdk/lib/secret-storage.js";
-import type { SdkCrypto } from "../crypto/sdk-crypto.ts";
 import { SDK_LOG, sdk } from "./sdk.ts";
+import type { SdkCrypto } from "./sdk-crypto.ts";
 
 interface SdkClientOptions extends Pick<IHttpOpts, "accessToken"> {
   readonly baseUrl: string;

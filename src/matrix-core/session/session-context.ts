@@ -3,10 +3,10 @@ import type { Vault } from "../secrets/vault.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore, Lock } from "../storage/event-store.ts";
 import type { RoomStore } from "../storage/room-store.ts";
-import type { ChangeFeed } from "../sync/changes.ts";
-import type { Turns } from "../sync/turns.ts";
+import type { ChangeFeed } from "./changes.ts";
 import type { Homeserver, Presence } from "./homeserver.ts";
 import type { Network } from "./network.ts";
+import type { Turns } from "./turns.ts";
 
 /**
  * What every family of a signed-in session is handed. A family ("rooms", "timeline") is a function that takes this
@@ -21,7 +21,7 @@ import type { Network } from "./network.ts";
  *
  * `operations` carry the names and the contracts of `CoreSession`; `core-session.ts` starts the families in order and
  * puts their operations together. An operation fails with a `CoreError`; what crosses to the core host is made from it
- * at the border (`binding/outward.ts`), for the objects that operations give too.
+ * at the border (`outward.ts`), for the objects that operations give too.
  *
  * The session exists before the network answers: read from the stores at once, and expect requests to fail.
  */

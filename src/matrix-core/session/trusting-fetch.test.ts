@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { findHomeserver } from "./discovery.ts";
+import { findHomeserver } from "../account/discovery.ts";
 
 /** "Voss Home CA", good from 2020 to 2120. */
 const AUTHORITY =

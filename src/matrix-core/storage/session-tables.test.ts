@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { IS_MESSAGE } from "../inbox/unread.ts";
+import { IS_MESSAGE } from "../attention/unread.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
 import { Database } from "./database.ts";

@@ -2,12 +2,12 @@ import { expect, test } from "vitest";
 import { startLog } from "../../shared/log.ts";
 import { TestAccount } from "../../testing/homeserver.ts";
 import { plainSession } from "../../testing/plain-session.ts";
+import { startFamilies } from "../account/families.ts";
 import { openAppParts } from "../app/app-operations.ts";
 import type { CryptoLink } from "../crypto/crypto-link.ts";
 import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { Content, MatrixEvent } from "../matrix-event.ts";
 import type { SyncAnswer } from "../session/answers.ts";
-import { startFamilies } from "../session/families.ts";
 import { applySync, type SyncEncryption, syncPosition } from "./sync-apply.ts";
 
 const KIM = "@kim:x";

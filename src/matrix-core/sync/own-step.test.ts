@@ -2,15 +2,15 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Content } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
+import { ChangeFeed } from "../session/changes.ts";
 import type { Homeserver } from "../session/homeserver.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
+import { Turns } from "../session/turns.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { ChangeFeed } from "./changes.ts";
 import { changeAccountData, changeState, showMeanwhile, writeState } from "./own-step.ts";
-import { Turns } from "./turns.ts";
 
 /** A homeserver that takes its time for every answer and may refuse to read. */
 function slowHomeserver(refusal?: ConstructorParameters<typeof HomeserverError>[0]) {

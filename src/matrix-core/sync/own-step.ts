@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from "node:util";
 import type { Content } from "../matrix-event.ts";
+import { type Changes, changesOf, roomChange } from "../session/changes.ts";
 import { HomeserverError, whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { type Changes, changesOf, roomChange } from "./changes.ts";
 
 /*
  * What the reader changes of a room's state or of their account's data goes through this module, so that the outcome is here

@@ -2,11 +2,11 @@ import { beforeEach, expect, test } from "vitest";
 import type { MatrixEvent } from "../matrix-event.ts";
 import { Vault } from "../secrets/vault.ts";
 import type { JoinedRoomSync, SyncAnswer } from "../session/answers.ts";
+import { ChangeFeed, type Changes } from "../session/changes.ts";
 import { Database } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import { ChangeFeed, type Changes } from "./changes.ts";
 import { applySync, type SyncEncryption, type SyncStores, syncPosition } from "./sync-apply.ts";
 
 const ROOM = "!room:x";

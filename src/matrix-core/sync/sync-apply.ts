@@ -11,11 +11,11 @@ import {
   typeOf,
 } from "../matrix-event.ts";
 import { isEmpty, type JoinedRoomSync, type SyncAnswer } from "../session/answers.ts";
+import { type ChangeFeed, type Changes, type NewEvent, type RoomChange, roomChange } from "../session/changes.ts";
 import type { Decrypted } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import type { EventStore, IncomingEvent } from "../storage/event-store.ts";
 import type { Membership, RoomStore } from "../storage/room-store.ts";
-import { type ChangeFeed, type Changes, type NewEvent, type RoomChange, roomChange } from "./changes.ts";
 
 const log = new Logger("matrix-core/sync/sync-apply");
 

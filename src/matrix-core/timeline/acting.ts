@@ -4,18 +4,18 @@ import { bareEmoji } from "../../shared/core-port/emoji.ts";
 import type { ItemId, PollAnswerId } from "../../shared/core-port/identifiers.ts";
 import type { EditorDocument } from "../../shared/markup/document.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
-import { editContent } from "../composer/outgoing-content.ts";
+import { isRedacted, POLL_START } from "../events/event-kinds.ts";
+import { currentContent, textOf } from "../events/message-content.ts";
+import { pollOf, questionOf } from "../events/poll-content.ts";
+import type { RoomView } from "../events/room-view.ts";
 import { type Content, type MatrixEvent, record, text } from "../matrix-event.ts";
+import { editContent } from "../sending/outgoing-content.ts";
+import { changesOf, roomChange } from "../session/changes.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 import { documentOfBlocks } from "../text/written-message.ts";
-import { isRedacted, POLL_START } from "./event-kinds.ts";
-import { currentContent, textOf } from "./message-content.ts";
-import { pollOf, questionOf } from "./poll-content.ts";
-import type { RoomView } from "./room-view.ts";
 import type { UnderWay } from "./under-way.ts";
 
 /** A link preview list that is empty tells every client that the message is to show none. */

@@ -1,13 +1,13 @@
 import { within } from "../../shared/within.ts";
 import { atOnce } from "../at-once.ts";
+import { isRedacted, MESSAGES } from "../events/event-kinds.ts";
 import { type MatrixEvent, relationOf, text } from "../matrix-event.ts";
 import type { HistoryPage, RelationsPage } from "../session/answers.ts";
+import { changesOf, roomChange } from "../session/changes.ts";
 import { HomeserverError, whereNotOffered } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { type IncomingEvent, MOST_LATE, type Segment, type StoredEvent } from "../storage/event-store.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
-import { isRedacted, MESSAGES } from "./event-kinds.ts";
 
 /** Senders' names come along with a page, not the whole member list. */
 const FILTER = JSON.stringify({ lazy_load_members: true });

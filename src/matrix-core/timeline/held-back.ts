@@ -1,12 +1,12 @@
 import { Logger } from "../../shared/log.ts";
 import { backgroundWork } from "../background-work.ts";
-import { IGNORED, ignoredPeople } from "../people/ignored.ts";
+import { IGNORED, ignoredPeople } from "../events/ignored.ts";
 import { fetchInvitationsOf } from "../rooms/late-invitations.ts";
 import { sharedRoomIds } from "../rooms/shared-rooms.ts";
+import { changesOf, roomChange } from "../session/changes.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { placeByTime } from "../storage/late-events.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 import type { EventSource } from "./event-source.ts";
 

@@ -1,10 +1,10 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { within } from "../../shared/within.ts";
+import type { RoomView } from "../events/room-view.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Segment } from "../storage/event-store.ts";
 import type { EventSource } from "./event-source.ts";
-import type { RoomView } from "./room-view.ts";
 import { threadOf } from "./thread-summary.ts";
 
 /** The part of a history that an open timeline shows. It reads ids only; whoever shows them looks the events up. */

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { PinnedList, ThreadEntry } from "../../shared/core-port/reading.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { until } from "../../testing/plain-session.ts";
-import { IGNORED } from "../people/ignored.ts";
+import { IGNORED } from "../events/ignored.ts";
 import { latestLines } from "../rooms/latest-line.ts";
 import { takeOwnAccountData } from "../sync/own-step.ts";
 

@@ -1,7 +1,7 @@
 import type { Reply } from "../../shared/core-port/messages.ts";
-import type { ItemIds } from "./item-ids.ts";
+import type { RoomView } from "../events/room-view.ts";
+import type { ItemIds } from "../sending/item-ids.ts";
 import type { ItemContext } from "./relation-lookup.ts";
-import type { RoomView } from "./room-view.ts";
 import type { RoomMaking } from "./system-change.ts";
 import type { UnderWay } from "./under-way.ts";
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { MediaInfo } from "../../shared/core-port/messages.ts";
-import { personFace } from "../people/face.ts";
+import { personFace } from "../events/face.ts";
 import { type OwnItem, plainItem } from "./item-builder.ts";
 import { type Entry, type Layout, rowsOf } from "./layout.ts";
 

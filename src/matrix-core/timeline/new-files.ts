@@ -1,9 +1,9 @@
 import type { FileNews, RoomFile } from "../../shared/core-port/reading.ts";
+import { isMessage, isRedacted } from "../events/event-kinds.ts";
+import type { RoomView } from "../events/room-view.ts";
 import type { Follower } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { isMessage, isRedacted } from "./event-kinds.ts";
 import { fileIn } from "./room-file.ts";
-import type { RoomView } from "./room-view.ts";
 
 /** Tells which files have come into the room since, and what was deleted there, whenever that changes. */
 export function followNewFiles(

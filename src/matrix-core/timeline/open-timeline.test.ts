@@ -4,9 +4,9 @@ import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
 import { until } from "../../testing/plain-session.ts";
 import type { Content, MatrixEvent } from "../matrix-event.ts";
+import { changesOf, roomChange } from "../session/changes.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { Lock } from "../storage/event-store.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnAccountData, takeOwnState, takeOwnStep } from "../sync/own-step.ts";
 
 let room: ReturnType<typeof offlineRoom>;

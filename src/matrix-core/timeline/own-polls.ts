@@ -1,11 +1,11 @@
 import { Logger } from "../../shared/log.ts";
 import { atTime } from "../at-time.ts";
-import type { Outbox } from "../composer/outbox.ts";
+import { isRedacted, POLL_END } from "../events/event-kinds.ts";
+import type { Outbox } from "../sending/outbox.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
-import { isRedacted, POLL_END } from "./event-kinds.ts";
 
 const log = new Logger("matrix-core/timeline/own-polls");
 

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { until } from "../../testing/plain-session.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
+import { changesOf, roomChange } from "../session/changes.ts";
 import { takeOwnAccountData, takeOwnState, takeOwnStep } from "../sync/own-step.ts";
 
 function pin(room: ReturnType<typeof offlineRoom>, ...pinned: readonly string[]): void {

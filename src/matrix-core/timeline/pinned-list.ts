@@ -1,7 +1,7 @@
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PinnedList } from "../../shared/core-port/reading.ts";
 import { atOnce } from "../at-once.ts";
-import type { RoomChange } from "../sync/changes.ts";
+import type { RoomChange } from "../session/changes.ts";
 
 /** Messages that come one after another are told together. */
 const GATHER_MS = 100;

@@ -1,12 +1,12 @@
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PinnedList, RoomPins } from "../../shared/core-port/reading.ts";
 import { Logger } from "../../shared/log.ts";
+import { IGNORED, ignoredPeople } from "../events/ignored.ts";
+import { SEEN_PINS } from "../events/own-data.ts";
 import type { Follower } from "../interface.ts";
 import { texts } from "../matrix-event.ts";
-import { IGNORED, ignoredPeople } from "../people/ignored.ts";
-import { SEEN_PINS } from "../rooms/own-data.ts";
+import type { RoomChange } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import type { RoomChange } from "../sync/changes.ts";
 import { changeState, takeOwnAccountData } from "../sync/own-step.ts";
 import { openPinnedList } from "./pinned-list.ts";
 import type { DoingOf, UnderWay } from "./under-way.ts";

@@ -1,12 +1,12 @@
 import type { PollAnswer, PollCardInfo, PollEndInfo } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
 import { LATEST_MS } from "../event-reader.ts";
+import { isRedacted, POLL_END, POLL_RESPONSE, POLL_START } from "../events/event-kinds.ts";
+import { POLL_ENDS_AT, pollOf, questionOf, wordsOf } from "../events/poll-content.ts";
+import type { RoomView } from "../events/room-view.ts";
 import { type Content, number, record, text, texts } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
-import { isRedacted, POLL_END, POLL_RESPONSE, POLL_START } from "./event-kinds.ts";
 import type { ItemSources } from "./item-sources.ts";
-import { POLL_ENDS_AT, pollOf, questionOf, wordsOf } from "./poll-content.ts";
-import type { RoomView } from "./room-view.ts";
 
 /** The standard's most answers; further ones are left out. */
 const MOST_ANSWERS = 20;

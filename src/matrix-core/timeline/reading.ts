@@ -1,14 +1,14 @@
 import { isDeepStrictEqual } from "node:util";
 import type { RoomUnread, UnreadStart } from "../../shared/core-port/rooms.ts";
 import { Logger } from "../../shared/log.ts";
-import { IS_MESSAGE, readPositionOf, unreadOf } from "../inbox/unread.ts";
+import { IS_MESSAGE, readPositionOf, unreadOf } from "../attention/unread.ts";
+import { ignoredPeople } from "../events/ignored.ts";
 import type { Follower } from "../interface.ts";
 import { text } from "../matrix-event.ts";
-import { ignoredPeople } from "../people/ignored.ts";
+import { changesOf, roomChange } from "../session/changes.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
 import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
 import type { EventSource } from "./event-source.ts";
 import { lateTelling, type TellOfReading } from "./late-telling.ts";

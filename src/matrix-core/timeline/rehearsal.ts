@@ -1,12 +1,12 @@
 import { Logger } from "../../shared/log.ts";
+import { viewRoom } from "../events/room-view.ts";
+import { ItemIds } from "../sending/item-ids.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import { itemOf } from "./item-builder.ts";
-import { ItemIds } from "./item-ids.ts";
 import type { ItemSources } from "./item-sources.ts";
 import { rowsOf } from "./layout.ts";
 import { RelationLookup } from "./relation-lookup.ts";
-import { viewRoom } from "./room-view.ts";
 import { UnderWay } from "./under-way.ts";
 
 const log = new Logger("matrix-core/timeline/rehearsal");

@@ -1,9 +1,9 @@
 import type { RoomFile } from "../../shared/core-port/reading.ts";
+import { isRedacted } from "../events/event-kinds.ts";
+import { mediaOf } from "../events/media-info.ts";
+import { messageLineOf } from "../events/message-content.ts";
+import type { RoomView } from "../events/room-view.ts";
 import type { EventStore } from "../storage/event-store.ts";
-import { isRedacted } from "./event-kinds.ts";
-import { mediaOf } from "./media-info.ts";
-import { messageLineOf } from "./message-content.ts";
-import type { RoomView } from "./room-view.ts";
 
 /** The file that one of the room's events shares, if any. */
 export function fileIn(eventId: string, view: RoomView, events: EventStore): RoomFile | undefined {

@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { FileNews } from "../../shared/core-port/reading.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
+import { IGNORED } from "../events/ignored.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
-import { IGNORED } from "../people/ignored.ts";
-import { changesOf, type RoomChange, roomChange } from "../sync/changes.ts";
+import { changesOf, type RoomChange, roomChange } from "../session/changes.ts";
 import { takeOwnAccountData } from "../sync/own-step.ts";
 
 test("an encrypted room's files are found newest first, and a later page looks through no message again", async () => {

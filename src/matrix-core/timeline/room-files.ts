@@ -1,16 +1,16 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { RoomFile, RoomFilePage } from "../../shared/core-port/reading.ts";
+import { ignoredPeople } from "../events/ignored.ts";
+import { currentContent } from "../events/message-content.ts";
+import type { RoomView } from "../events/room-view.ts";
 import type { CoreRoomFiles } from "../interface.ts";
 import { fileOf, type MediaLibrary } from "../media/media-library.ts";
 import { writeWhole } from "../media/whole-file.ts";
-import { ignoredPeople } from "../people/ignored.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { unknownHere } from "../unknown-here.ts";
 import type { EventSource } from "./event-source.ts";
 import { type History, roomHistory } from "./history.ts";
-import { currentContent } from "./message-content.ts";
 import { fileIn } from "./room-file.ts";
-import type { RoomView } from "./room-view.ts";
 
 const FILES_A_PAGE = 24;
 const EVENTS_A_PAGE = 100;

@@ -1,10 +1,10 @@
 import type { SystemChange } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
+import { personFace } from "../events/face.ts";
+import type { RoomView } from "../events/room-view.ts";
 import { type Content, type MatrixEvent, record, text, texts } from "../matrix-event.ts";
-import { personFace } from "../people/face.ts";
 import { drawableText, PORTION } from "../text/drawable.ts";
 import { givenName } from "../text/given-name.ts";
-import type { RoomView } from "./room-view.ts";
 
 /** Within this time of a room's making, its first settings are part of that, and no news. */
 const MAKING_MS = 10_000;

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ThreadEntry } from "../../shared/core-port/reading.ts";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
+import { changesOf, roomChange } from "../session/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 
 const replyTo = (rootId: string | undefined, body: string) =>

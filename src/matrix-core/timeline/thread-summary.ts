@@ -1,12 +1,12 @@
 import type { ThreadSummary } from "../../shared/core-port/messages.ts";
 import { present } from "../../shared/core-port/present.ts";
-import { isReplyUnread } from "../inbox/unread.ts";
+import { isReplyUnread } from "../attention/unread.ts";
+import { isMessage, isRedacted } from "../events/event-kinds.ts";
+import { messageLineOf } from "../events/message-content.ts";
+import type { RoomView } from "../events/room-view.ts";
 import { number } from "../matrix-event.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
-import { isMessage, isRedacted } from "./event-kinds.ts";
-import { messageLineOf } from "./message-content.ts";
 import type { ItemContext } from "./relation-lookup.ts";
-import type { RoomView } from "./room-view.ts";
 
 /**
  * The thread that hangs on a message, if any does. The homeserver counts the replies when it gives the message; those

@@ -1,13 +1,14 @@
 import type { MessageItem } from "../../shared/core-port/messages.ts";
 import type { PersonFace } from "../../shared/core-port/people.ts";
 import { atTime } from "../at-time.ts";
-import { isUploading, type Outbox, type OutgoingMessage } from "../composer/outbox.ts";
-import { relationTo } from "../composer/outgoing-content.ts";
+import { answeredBy, POLL_END, threadRootOf } from "../events/event-kinds.ts";
+import type { RoomView } from "../events/room-view.ts";
 import type { Follower, ListChanges } from "../interface.ts";
+import { isUploading, type Outbox, type OutgoingMessage } from "../sending/outbox.ts";
+import { relationTo } from "../sending/outgoing-content.ts";
+import type { RoomChange } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
-import type { RoomChange } from "../sync/changes.ts";
-import { answeredBy, POLL_END, threadRootOf } from "./event-kinds.ts";
 import type { History } from "./history.ts";
 import { itemOf, type OwnItem } from "./item-builder.ts";
 import type { ItemSources } from "./item-sources.ts";
@@ -15,7 +16,6 @@ import { type Entry, type Layout, rowsOf } from "./layout.ts";
 import { pollEnder, pollEndOf } from "./polls.ts";
 import { FULLY_READ } from "./reading.ts";
 import type { RelationLookup } from "./relation-lookup.ts";
-import type { RoomView } from "./room-view.ts";
 import { rowChanges } from "./row-changes.ts";
 
 interface RowsFollower {

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { offlineRoom } from "../../testing/offline-room.ts";
 import { latest } from "../../testing/plain-reader.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
+import { changesOf, roomChange } from "../session/changes.ts";
 
 test("nobody goes on typing in a room of which nothing is heard any more", async () => {
   const { context, room, roomId, followTyping, close } = offlineRoom();

@@ -1,8 +1,8 @@
 import type { TypingPerson } from "../../shared/core-port/people.ts";
 import { Listeners } from "../../shared/listeners.ts";
+import { viewRoom } from "../events/room-view.ts";
 import type { Follower } from "../interface.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { viewRoom } from "./room-view.ts";
 
 /** The homeserver answers at least each half a minute. When it has not, nobody can say who still types. */
 const STANDS_MS = 45_000;

@@ -1,9 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { expect, test } from "vitest";
 import { Vault } from "../secrets/vault.ts";
+import type { SessionContext } from "../session/session-context.ts";
 import { Database } from "../storage/database.ts";
 import { SESSION_TABLES } from "../storage/session-tables.ts";
-import type { SessionContext } from "./session-context.ts";
 import { startStandIn } from "./stand-in.ts";
 
 test("what stands in for the page is there at the next start only, and nowhere in the clear", async () => {

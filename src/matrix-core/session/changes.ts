@@ -3,7 +3,7 @@ import { Logger } from "../../shared/log.ts";
 import type { BareEvent, MatrixEvent } from "../matrix-event.ts";
 import type { Database } from "../storage/database.ts";
 
-const log = new Logger("matrix-core/sync/changes");
+const log = new Logger("matrix-core/session/changes");
 
 /** An event that has just been written to the store. */
 export interface NewEvent {

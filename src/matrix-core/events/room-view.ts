@@ -1,11 +1,11 @@
 import type { PersonFace, RoomAction } from "../../shared/core-port/people.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
-import { personOf } from "../people/face.ts";
-import { actionLevel, eventLevel, levelOf, type Powers, powersIn } from "../rooms/power-levels.ts";
+import type { RoomChange } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { LOOSE, type StoredEvent } from "../storage/event-store.ts";
 import type { Member } from "../storage/room-store.ts";
-import type { RoomChange } from "../sync/changes.ts";
+import { personOf } from "./face.ts";
+import { actionLevel, eventLevel, levelOf, type Powers, powersIn } from "./power-levels.ts";
 
 const POWER_LEVELS = "m.room.power_levels";
 const MEMBER = "m.room.member";

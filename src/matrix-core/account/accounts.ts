@@ -1,21 +1,21 @@
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
 import type { AppServices } from "../app/app-services.ts";
-import { inward } from "../binding/outward.ts";
 import type { BrowserLogin, CoreApp, CoreSession } from "../interface.ts";
+import { inward } from "../outward.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
+import { connect } from "../session/connection.ts";
+import type { Tokens } from "../session/renewal.ts";
 import { isDamage } from "../storage/database.ts";
 import { type AccountFiles, AccountStore } from "./account-files.ts";
 import { startBrowserLogin } from "./browser-login.ts";
-import { connect } from "./connection.ts";
 import { type OpenSession, openSession } from "./core-session.ts";
 import { findHomeserver } from "./discovery.ts";
 import { logOutOn } from "./log-out.ts";
 import type { SessionRecord } from "./own-file.ts";
 import { logIn, signInWayOf } from "./password-login.ts";
-import type { Tokens } from "./renewal.ts";
 
-const log = new Logger("matrix-core/session/accounts");
+const log = new Logger("matrix-core/account/accounts");
 
 type AccountOperations = Pick<
   CoreApp,

@@ -1,10 +1,10 @@
 import { CoreError } from "../../shared/core-error.ts";
 import type { SignInWay } from "../../shared/core-port/account.ts";
 import { record } from "../matrix-event.ts";
-import { readContent, readSignedIn, readTokens } from "./answers.ts";
-import { connect, homeserverError } from "./connection.ts";
-import { HomeserverError } from "./homeserver-error.ts";
-import type { Tokens } from "./renewal.ts";
+import { readContent, readSignedIn, readTokens } from "../session/answers.ts";
+import { connect, homeserverError } from "../session/connection.ts";
+import { HomeserverError } from "../session/homeserver-error.ts";
+import type { Tokens } from "../session/renewal.ts";
 
 interface SignedIn {
   readonly userId: string;

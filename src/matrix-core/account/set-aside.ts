@@ -3,11 +3,11 @@ import { readdir, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { Logger } from "../../shared/log.ts";
 import type { Vault } from "../secrets/vault.ts";
+import { hasWords, type OwnFile, STAGED, takeWords } from "../sending/left-words.ts";
 import { keptValue } from "../storage/kept-values.ts";
-import { hasWords, type OwnFile, STAGED, takeWords } from "./left-words.ts";
 import { openOwnFile, RECORD, type SessionRecord } from "./own-file.ts";
 
-const log = new Logger("matrix-core/session/set-aside");
+const log = new Logger("matrix-core/account/set-aside");
 
 /** An account's folder under the name that it bears once it makes room for the next: "account.20260131…". */
 export const asideOf = (folder: string): string => `${folder}.${new Date().toISOString().replace(/\D/g, "")}`;

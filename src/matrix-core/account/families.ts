@@ -1,16 +1,16 @@
 import type { AppServices } from "../app/app-services.ts";
+import { watchAttention } from "../attention/room-attention.ts";
 import { type EncryptionOptions, startEncryption } from "../crypto/encryption.ts";
 import { personTrust } from "../crypto/person-trust.ts";
 import { gifService } from "../gifs/gif-service.ts";
 import { gifOperations } from "../gifs/gifs.ts";
 import { startInbox } from "../inbox/inbox.ts";
-import { watchAttention } from "../inbox/room-attention.ts";
 import type { CoreSession } from "../interface.ts";
 import { startPeople } from "../people/people.ts";
 import { startRooms } from "../rooms/rooms.ts";
 import { startSearch } from "../search/search.ts";
-import { startMessages } from "../timeline/messages.ts";
-import type { Family, SessionContext } from "./session-context.ts";
+import type { Family, SessionContext } from "../session/session-context.ts";
+import { startMessages } from "./messages.ts";
 import { startStandIn } from "./stand-in.ts";
 
 /** The operations that the session itself answers, in `core-session.ts`. */

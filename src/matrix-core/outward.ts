@@ -1,7 +1,7 @@
-import { CoreError, reasonOf } from "../../shared/core-error.ts";
-import { Logger } from "../../shared/log.ts";
+import { CoreError, reasonOf } from "../shared/core-error.ts";
+import { Logger } from "../shared/log.ts";
 
-const log = new Logger("matrix-core/binding/outward");
+const log = new Logger("matrix-core/outward");
 
 const inner = new WeakMap<object, object>();
 

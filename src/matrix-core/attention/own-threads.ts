@@ -1,7 +1,7 @@
 import { backgroundWork } from "../background-work.ts";
+import { changesOf, type RoomChange, roomChange } from "../session/changes.ts";
 import { whereRefused } from "../session/homeserver-error.ts";
 import type { SessionContext } from "../session/session-context.ts";
-import { changesOf, type RoomChange, roomChange } from "../sync/changes.ts";
 import { takeOwnStep } from "../sync/own-step.ts";
 
 /** What is kept of a reply that the rules let through, as the table tells it. */

@@ -6,7 +6,7 @@ import { isMissing } from "../../shared/node/is-missing.ts";
 import { syncFolder } from "../../shared/node/sync-folder.ts";
 import { decryptFile, encryptFile, type FileKey } from "../media/attachment-cipher.ts";
 
-const log = new Logger("matrix-core/composer/staged-files");
+const log = new Logger("matrix-core/sending/staged-files");
 
 /** A file that waits on the disk until its message is sent. It lies there encrypted, whatever its room. */
 export interface StagedFile {

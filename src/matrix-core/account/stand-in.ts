@@ -1,10 +1,10 @@
 import { Logger } from "../../shared/log.ts";
 import type { Vault } from "../secrets/vault.ts";
+import type { Family, SessionContext } from "../session/session-context.ts";
 import type { Database } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
-import type { Family, SessionContext } from "./session-context.ts";
 
-const logger = new Logger("matrix-core/session/stand-in");
+const logger = new Logger("matrix-core/account/stand-in");
 
 const NAME = "session/keptView";
 const PURPOSE = "kept view";

@@ -3,8 +3,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { CoreError } from "../../shared/core-error.ts";
 import { record, text } from "../matrix-event.ts";
 import { roomAddressOf } from "../rooms/address.ts";
-import { waitLine } from "./homeserver-error.ts";
-import { certificateFault, isBadCertificate, trustingFetch } from "./trusting-fetch.ts";
+import { waitLine } from "../session/homeserver-error.ts";
+import { certificateFault, isBadCertificate, trustingFetch } from "../session/trusting-fetch.ts";
 
 const TIMEOUT_MS = 20_000;
 /** The same for a place where a homeserver may be, though nobody says so. */

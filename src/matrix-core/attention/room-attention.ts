@@ -1,5 +1,11 @@
 import type { RoomMode } from "../../shared/core-port/rooms.ts";
 import { Listeners } from "../../shared/listeners.ts";
+import { answeredBy, MESSAGES } from "../events/event-kinds.ts";
+import { localPartOf } from "../events/face.ts";
+import { IGNORED, ignoredPeople } from "../events/ignored.ts";
+import { currentContent } from "../events/message-content.ts";
+import { MUTE_END } from "../events/own-data.ts";
+import { levelOf, notificationLevel, powersIn } from "../events/power-levels.ts";
 import {
   type Content,
   contentOf,
@@ -11,16 +17,10 @@ import {
   typeOf,
   VERIFICATION_REQUEST,
 } from "../matrix-event.ts";
-import { localPartOf } from "../people/face.ts";
-import { IGNORED, ignoredPeople } from "../people/ignored.ts";
-import { MUTE_END } from "../rooms/own-data.ts";
-import { levelOf, notificationLevel, powersIn } from "../rooms/power-levels.ts";
+import type { Changes, NewEvent, RoomChange } from "../session/changes.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { StoredEvent } from "../storage/event-store.ts";
 import type { StoredRoom } from "../storage/room-store.ts";
-import type { Changes, NewEvent, RoomChange } from "../sync/changes.ts";
-import { answeredBy, MESSAGES } from "../timeline/event-kinds.ts";
-import { currentContent } from "../timeline/message-content.ts";
 import { watchOwnThreads } from "./own-threads.ts";
 import { judge, mentionsPerson, type PushRules, type Verdict } from "./push-rules.ts";
 import { roomModes } from "./room-modes.ts";

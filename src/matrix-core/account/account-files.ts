@@ -9,16 +9,16 @@ import { syncFolder } from "../../shared/node/sync-folder.ts";
 import { SIGNED_IN_AGAIN } from "../crypto/known-device.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
 import { Vault } from "../secrets/vault.ts";
+import { hasUnsent } from "../sending/left-words.ts";
+import type { Tokens } from "../session/renewal.ts";
 import { Database, isDamage, removeDatabase, versionOf } from "../storage/database.ts";
 import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
 import { MEDIA_FOLDER, SESSION_TABLES } from "../storage/session-tables.ts";
-import { hasUnsent } from "./left-words.ts";
 import { copyOwnFile, HANDED_IN, hasOwnFile, OWN, openOwnFile, RECORD, type SessionRecord, STORE } from "./own-file.ts";
-import type { Tokens } from "./renewal.ts";
 import { asideOf, holdsWords, keepWordsOnly, type TakenOver, takeEarlierWords } from "./set-aside.ts";
 
-const log = new Logger("matrix-core/session/account-files");
+const log = new Logger("matrix-core/account/account-files");
 
 /** An account's files, open. */
 export interface AccountFiles {

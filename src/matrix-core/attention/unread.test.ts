@@ -3,7 +3,7 @@ import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { followRows } from "../../testing/open-messages.ts";
 import type { MatrixEvent } from "../matrix-event.ts";
 import { latestLines } from "../rooms/latest-line.ts";
-import { changesOf, roomChange } from "../sync/changes.ts";
+import { changesOf, roomChange } from "../session/changes.ts";
 import { takeOwnAccountData, takeOwnStep } from "../sync/own-step.ts";
 import { watchAttention } from "./room-attention.ts";
 

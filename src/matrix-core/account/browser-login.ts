@@ -3,12 +3,12 @@ import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { CoreError } from "../../shared/core-error.ts";
 import { Logger } from "../../shared/log.ts";
-import { readSignedIn } from "./answers.ts";
-import { connect, homeserverError } from "./connection.ts";
-import type { Tokens } from "./renewal.ts";
-import { sdk } from "./sdk.ts";
+import { readSignedIn } from "../session/answers.ts";
+import { connect, homeserverError } from "../session/connection.ts";
+import type { Tokens } from "../session/renewal.ts";
+import { sdk } from "../session/sdk.ts";
 
-const log = new Logger("matrix-core/session/browser-login");
+const log = new Logger("matrix-core/account/browser-login");
 
 /** How long the reader has to sign in. */
 const LIMIT_MS = 10 * 60_000;

@@ -1,4 +1,4 @@
-import { core } from "./binding/module.ts";
+import { core } from "./module.ts";
 
 /** What the built module exports, by the names of `CoreModule`. */
 export const {

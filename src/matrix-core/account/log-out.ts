@@ -1,6 +1,6 @@
 import type { ResumeWay } from "../../shared/core-port/account.ts";
 import { within } from "../../shared/within.ts";
-import type { Connection } from "./connection.ts";
+import type { Connection } from "../session/connection.ts";
 
 /** The reader sees the sign-out run all this time. */
 const LIMIT_MS = 4000;

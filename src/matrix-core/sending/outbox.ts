@@ -7,15 +7,15 @@ import { Logger } from "../../shared/log.ts";
 import { type Content, number } from "../matrix-event.ts";
 import { pause } from "../pause.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
-import { STAGED } from "../session/left-words.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import { waitAfter } from "../session/wait-after.ts";
 import { SEALED_FOR } from "../storage/own-tables.ts";
-import type { ItemIds } from "../timeline/item-ids.ts";
 import { uploadFile } from "./file-upload.ts";
+import type { ItemIds } from "./item-ids.ts";
+import { STAGED } from "./left-words.ts";
 import { type StagedFile, StagedFiles } from "./staged-files.ts";
 
-const log = new Logger("matrix-core/composer/outbox");
+const log = new Logger("matrix-core/sending/outbox");
 
 const LONGEST_WAIT_MS = 15_000;
 /** What fails for another reason than the homeserver's may be a passing fault of ours; it is tried this often. */

@@ -8,7 +8,7 @@ import { keepValue, keptValue } from "../storage/kept-values.ts";
 import { OWN_TABLES } from "../storage/own-tables.ts";
 import { takeFromStore } from "./earlier-account.ts";
 
-const log = new Logger("matrix-core/session/own-file");
+const log = new Logger("matrix-core/account/own-file");
 
 export const OWN = "own.db";
 export const STORE = "store.db";

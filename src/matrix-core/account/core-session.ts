@@ -8,26 +8,26 @@ import { recoveryKeyHolder } from "../crypto/recovery-key.ts";
 import type { CoreSession, SessionState } from "../interface.ts";
 import { guestsOf } from "../rooms/invitations.ts";
 import { serverOf } from "../rooms/links.ts";
+import { hasUnsent } from "../sending/left-words.ts";
+import { Allowance } from "../session/allowance.ts";
+import { ChangeFeed } from "../session/changes.ts";
+import { connect } from "../session/connection.ts";
+import { homeserverOver } from "../session/homeserver.ts";
+import { openMemberLists } from "../session/member-lists.ts";
+import { Network, watchNetwork } from "../session/network.ts";
+import type { SessionContext } from "../session/session-context.ts";
+import { Turns } from "../session/turns.ts";
 import { isDamage } from "../storage/database.ts";
 import { EventStore } from "../storage/event-store.ts";
 import { RoomStore } from "../storage/room-store.ts";
-import { ChangeFeed } from "../sync/changes.ts";
 import { applySync, syncPosition } from "../sync/sync-apply.ts";
 import { startSyncLoop } from "../sync/sync-loop.ts";
-import { Turns } from "../sync/turns.ts";
 import { told } from "../told.ts";
 import type { AccountFiles } from "./account-files.ts";
-import { Allowance } from "./allowance.ts";
-import { connect } from "./connection.ts";
 import { startFamilies } from "./families.ts";
-import { homeserverOver } from "./homeserver.ts";
-import { hasUnsent } from "./left-words.ts";
 import { logOutOn } from "./log-out.ts";
-import { openMemberLists } from "./member-lists.ts";
-import { Network, watchNetwork } from "./network.ts";
-import type { SessionContext } from "./session-context.ts";
 
-const log = new Logger("matrix-core/session/core-session");
+const log = new Logger("matrix-core/account/core-session");
 
 /** How long the end of a session waits for the key backup, and for anything else. */
 const BACKUP_WAIT_MS = 3000;

@@ -2,7 +2,7 @@ import type { Role, RoleLevel, RoomAction } from "../../shared/core-port/people.
 import type { RoomRights } from "../../shared/core-port/rooms.ts";
 import { type Content, type MatrixEvent, number, record, text, texts } from "../matrix-event.ts";
 import type { RoomStore } from "../storage/room-store.ts";
-import { POLL_START } from "../timeline/event-kinds.ts";
+import { POLL_START } from "./event-kinds.ts";
 
 /** The levels of the three roles. A level between two of them is a custom one. */
 export const ROLE_LEVELS: Readonly<Record<Role, number>> = { Admin: 100, Moderator: 50, Member: 0 };

@@ -2,7 +2,7 @@ import sharp from "sharp";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { offlineRoom, said } from "../../testing/offline-room.ts";
 import { HomeserverError } from "../session/homeserver-error.ts";
-import { ItemIds } from "../timeline/item-ids.ts";
+import { ItemIds } from "./item-ids.ts";
 import { Outbox } from "./outbox.ts";
 
 let room: ReturnType<typeof offlineRoom>;
