@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import type { CommandRefusal, ComposerCommand } from "../../shared/core-port/composing.ts";
+import type { CommandRefusal } from "../../shared/core-port/composing.ts";
+import type { ComposerCommand } from "../../shared/slash-commands.ts";
 import { refusalText } from "./command-words.ts";
 
 test.each<[ComposerCommand, CommandRefusal, string]>([

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { PERMALINK_PREFIX } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
+import { offlineRoom } from "../../testing/offline-room.ts";
 import { commandOf, hidden, personOf } from "./commands.ts";
 import { withEmoticons } from "./emoticons.ts";
 
@@ -60,4 +61,22 @@ test("emoticons turn into emoji where they stand alone, and never in code", () =
 test("a spoiler hides all that was written, code and hidden words in it too", () => {
   const document = hidden(documentOfMarkdown("she ||dies|| in `42`\n> **soon**\n```\nend\n```"));
   expect(markdownOf(document)).toBe("||she dies in 42||\n> **||soon||**\n||end||");
+});
+
+test("each command that sends something sends what it says, and a slash before another word is plain text", async () => {
+  const room = offlineRoom();
+  const chat = await room.open();
+  const box = chat.timeline.composer();
+  for (const text of ["/me waves", "/spoiler she dies", "/Shrug why not", "/unflip", "/shrugs it off"]) {
+    expect(await box.send(text)).toEqual({ kind: "Sent" });
+  }
+  const sent = chat.rows().filter(({ kind }) => kind === "Message");
+  expect(sent.map(({ body, isEmote, rich }) => [body, isEmote, rich[0]?.runs[0]?.spoiler === true])).toEqual([
+    ["waves", true, false],
+    ["she dies", false, true],
+    ["why not ¯\\_(ツ)_/¯", false, false],
+    ["┬─┬ノ( º _ ºノ)", false, false],
+    ["/shrugs it off", false, false],
+  ]);
+  await room.close();
 });

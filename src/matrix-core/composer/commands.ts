@@ -1,4 +1,3 @@
-import type { ComposerCommand } from "../../shared/core-port/composing.ts";
 import { folded, foldedPlaces } from "../../shared/folded.ts";
 import {
   type EditorDocument,
@@ -10,40 +9,14 @@ import {
 import { PillLinks } from "../../shared/markup/pill-link.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
 import { markdownOf } from "../../shared/markup/writer.ts";
+import { type ComposerCommand, commandNamed } from "../../shared/slash-commands.ts";
 import { writtenText } from "../text/written-message.ts";
-
-interface CommandWords {
-  readonly command: ComposerCommand;
-  /** As typed after the slash. */
-  readonly name: string;
-  readonly description: string;
-}
-
-export const COMMANDS: readonly CommandWords[] = [
-  { command: "Ban", name: "ban", description: "Ban a person from this room" },
-  { command: "Kick", name: "kick", description: "Remove a person from this room" },
-  { command: "Leave", name: "leave", description: "Leave this room" },
-  { command: "Me", name: "me", description: "Say what you are doing" },
-  { command: "Msg", name: "msg", description: "Send a person a direct message" },
-  { command: "Shrug", name: "shrug", description: "Put ¯\\_(ツ)_/¯ after your message" },
-  { command: "Spoiler", name: "spoiler", description: "Hide your message until it is clicked" },
-  { command: "TableFlip", name: "tableflip", description: "Put (╯°□°)╯︵ ┻━┻ after your message" },
-  { command: "Unban", name: "unban", description: "Let a banned person come back" },
-  { command: "Unflip", name: "unflip", description: "Put ┬─┬ノ( º _ ºノ) after your message" },
-];
-
-/** What the playful commands put after the text, as the message dialect writes it. */
-export const GESTURES: Partial<Readonly<Record<ComposerCommand, string>>> = {
-  Shrug: "¯\\_(ツ)_/¯",
-  TableFlip: "(╯°□°)╯︵ ┻━┻",
-  Unflip: "┬─┬ノ( º _ ºノ)",
-};
 
 /** The command that a text begins with, and the rest of the text. A slash before any other word is plain text. */
 export function commandOf(markdown: string): { readonly command: ComposerCommand; readonly rest: string } | undefined {
   const [, name, rest] = /^\/([a-z]+)(?:$|\s+)(.*)$/is.exec(markdown.trimStart()) ?? [];
-  const found = COMMANDS.find((one) => one.name === name?.toLowerCase());
-  return found && { command: found.command, rest: rest ?? "" };
+  const command = name === undefined ? undefined : commandNamed(name);
+  return command && { command, rest: rest ?? "" };
 }
 
 interface Named {

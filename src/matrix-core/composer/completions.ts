@@ -2,6 +2,7 @@ import type { CompletionList, CompletionRow } from "../../shared/core-port/compo
 import type { SkinTone } from "../../shared/core-port/emoji.ts";
 import { folded } from "../../shared/folded.ts";
 import { NO_MATCH, nameDistance } from "../../shared/name-distance.ts";
+import { type ComposerCommand, SLASH_COMMANDS } from "../../shared/slash-commands.ts";
 import type { AppParts } from "../app/app-operations.ts";
 import type { RoomView } from "../events/room-view.ts";
 import { isListed } from "../rooms/rail.ts";
@@ -9,7 +10,6 @@ import type { RoomBook } from "../rooms/room-book.ts";
 import { compareNames } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
-import { COMMANDS } from "./commands.ts";
 import { peopleCompletions } from "./people-completions.ts";
 
 /** How many rows the card offers. */
@@ -17,12 +17,18 @@ const MOST_ROWS = 12;
 const FREQUENT_COMMANDS = 3;
 const COMMAND_USES = "composer/commands";
 
+const COMMANDS = Object.entries(SLASH_COMMANDS).map(([command, { name, description }]) => ({
+  command: command as ComposerCommand,
+  name,
+  description,
+}));
+
 /** What completes the words that the reader types in one room. */
 export interface Completions {
   complete(list: CompletionList, query: string, spaceId: string | undefined): Promise<readonly CompletionRow[]>;
   people(query: string, membership: Membership): Promise<readonly CompletionRow[]>;
   /** Counts a command's use, for the frequent ones. */
-  commandUsed(name: string): void;
+  commandUsed(command: ComposerCommand): void;
 }
 
 export function completionsOf(
@@ -94,7 +100,8 @@ export function completionsOf(
           return commandRows(query);
       }
     },
-    commandUsed(name) {
+    commandUsed(command) {
+      const { name } = SLASH_COMMANDS[command];
       rooms.keep(COMMAND_USES, { ...uses(), [name]: (uses()[name] ?? 0) + 1 });
     },
   };

@@ -1,18 +1,22 @@
 import { CoreError, reasonOf } from "../../shared/core-error.ts";
-import {
-  type CommandRefusal,
-  type CompletionList,
-  type CompletionRow,
-  type ComposerCommand,
-  type ComposerFile,
-  isModerating,
-  type OversizedFile,
-  type ReplyTarget,
+import type {
+  CommandRefusal,
+  CompletionList,
+  CompletionRow,
+  ComposerFile,
+  OversizedFile,
+  ReplyTarget,
 } from "../../shared/core-port/composing.ts";
 import type { ItemId, SpaceId } from "../../shared/core-port/identifiers.ts";
 import type { SendFailure } from "../../shared/core-port/messages.ts";
 import { type EditorDocument, EMPTY_DOCUMENT } from "../../shared/markup/document.ts";
 import { documentOfMarkdown } from "../../shared/markup/reader.ts";
+import {
+  type ComposerCommand,
+  isModerating,
+  type ModeratingCommand,
+  SLASH_COMMANDS,
+} from "../../shared/slash-commands.ts";
 import { answeredBy, threadRootOf } from "../events/event-kinds.ts";
 import type { RoomView } from "../events/room-view.ts";
 import type { CoreComposer, CoreFilesOutcome, CoreSendOutcome } from "../interface.ts";
@@ -31,7 +35,7 @@ import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import type { Acting } from "../timeline/acting.ts";
 import type { OpenTimeline } from "../timeline/open-timeline.ts";
-import { COMMANDS, commandOf, GESTURES, hidden, personOf, plainWords } from "./commands.ts";
+import { commandOf, hidden, personOf, plainWords } from "./commands.ts";
 import type { Completions } from "./completions.ts";
 import type { Drafts } from "./drafts.ts";
 import type { TypingNotice } from "./typing-notice.ts";
@@ -81,7 +85,7 @@ export class Composer implements CoreComposer {
     const outcome = command
       ? await this.#run(command.command, command.rest, markdown, reply)
       : await this.#sendText(documentOfMarkdown(markdown), markdown, reply);
-    if (command) this.#parts.completions.commandUsed(nameOf(command.command));
+    if (command) this.#parts.completions.commandUsed(command.command);
     const { kind } = outcome;
     if (kind === "Messaged" || kind === "Blank") this.#parts.drafts.sent(markdown);
     return outcome;
@@ -224,28 +228,34 @@ export class Composer implements CoreComposer {
       reason,
       ...(person === undefined ? {} : { person }),
     });
-    if (command === "Leave") return { kind: "Leave" };
     if (isModerating(command)) return this.#moderate(command, rest, refused);
-    if (command === "Msg") return this.#message(rest, refused);
+    const action = SLASH_COMMANDS[command];
+    if (action.does === "Leave") return { kind: "Leave" };
+    if (action.does === "MessagePerson") return this.#message(rest, refused);
     if (!this.#parts.view.maySend) return refused("NotAllowed");
-    const gesture = GESTURES[command];
-    if (gesture !== undefined)
-      return this.#sendText(documentOfMarkdown(`${rest} ${gesture}`.trimStart()), markdown, reply);
+    if (action.does === "SendWithGesture") {
+      return this.#sendText(documentOfMarkdown(`${rest} ${action.gesture}`.trimStart()), markdown, reply);
+    }
     if (rest.trim() === "") return refused("NeedsText");
     const document = documentOfMarkdown(rest);
-    return command === "Me"
-      ? this.#sendText(document, markdown, reply, "m.emote")
-      : this.#sendText(hidden(document), markdown, reply);
+    switch (action.does) {
+      case "SendAsAction":
+        return this.#sendText(document, markdown, reply, "m.emote");
+      case "SendHidden":
+        return this.#sendText(hidden(document), markdown, reply);
+    }
   }
 
   async #moderate(
-    command: "Ban" | "Kick" | "Unban",
+    command: ModeratingCommand,
     rest: string,
     refused: (reason: CommandRefusal, person?: string) => CoreSendOutcome,
   ): Promise<CoreSendOutcome> {
     const { context, view } = this.#parts;
-    if (!view.may(command === "Kick" ? "KickMembers" : "BanMembers")) return refused("NotAllowed");
-    const memberships: readonly Membership[] = command === "Unban" ? ["ban"] : ["join", "invite", "knock"];
+    const { right, person: among } = SLASH_COMMANDS[command];
+    if (!view.may(right)) return refused("NotAllowed");
+    const isForBanned = among === "Banned";
+    const memberships: readonly Membership[] = isForBanned ? ["ban"] : ["join", "invite", "knock"];
     const membershipOf = (userId: string) => context.rooms.member(view.room, userId)?.membership;
     const named = personOf(rest, []);
     const isKnown = named.kind === "Found" && (command === "Ban" || membershipOf(named.userId) !== undefined);
@@ -257,7 +267,7 @@ export class Composer implements CoreComposer {
     const isThere = command === "Ban" || memberships.some((one) => one === membershipOf(person.userId));
     const { displayName } = view.face(person.userId);
     if (!isThere) return refused("NotInRoom", displayName);
-    if (command !== "Unban" && !view.outranks(person.userId)) return refused("NotAllowed");
+    if (!isForBanned && !view.outranks(person.userId)) return refused("NotAllowed");
     return {
       kind: "Moderate",
       command,
@@ -320,8 +330,4 @@ export class Composer implements CoreComposer {
     if (held) return held.transactionId;
     throw new CoreError({ kind: "NotFound", message: "the message is not one that could not be sent" });
   }
-}
-
-function nameOf(command: ComposerCommand): string {
-  return COMMANDS.find((one) => one.command === command)?.name ?? "";
 }

@@ -1,4 +1,5 @@
 import type { Rejection } from "../core-error.ts";
+import type { ComposerCommand, ModeratingCommand } from "../slash-commands.ts";
 import type { ItemId, RoomId, UserId } from "./identifiers.ts";
 import type { Face } from "./people.ts";
 
@@ -20,15 +21,6 @@ export interface ComposerFile {
   /** Of a film: what it shows before it plays, as a picture file. */
   readonly picture?: Uint8Array;
 }
-
-export type ModeratingCommand = "Ban" | "Kick" | "Unban";
-
-export function isModerating(command: string): command is ModeratingCommand {
-  return command === "Ban" || command === "Kick" || command === "Unban";
-}
-
-/** The slash commands of the message box. */
-export type ComposerCommand = ModeratingCommand | "Leave" | "Msg" | "Me" | "Shrug" | "Spoiler" | "TableFlip" | "Unflip";
 
 /** Why a command was not run. */
 export type CommandRefusal = "NeedsText" | "NotAllowed" | "NoPerson" | "NotInRoom" | "SeveralPeople";

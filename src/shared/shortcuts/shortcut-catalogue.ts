@@ -22,9 +22,9 @@ export interface KeyPress {
 
 type ShortcutSection = "Messages" | "Navigation" | "Chat" | "Miscellaneous";
 
-export interface ShortcutEntry {
-  readonly id: ShortcutId;
-  readonly section: ShortcutSection;
+export interface ShortcutEntry<Section extends ShortcutSection = ShortcutSection, Id extends string = string> {
+  readonly id: Id;
+  readonly section: Section;
   /** "Message" acts on the focused message, "Window" anywhere in the window. */
   readonly scope: "Message" | "Window";
   /** The name that the reader sees. */
@@ -34,24 +34,6 @@ export interface ShortcutEntry {
   readonly listed: boolean;
 }
 
-export type ShortcutId =
-  | "EditMessage"
-  | "DeleteMessage"
-  | "PinMessage"
-  | "AddReaction"
-  | "ReplyToMessage"
-  | "FocusTextArea"
-  | "QuickSwitcher"
-  | "MarkChannelRead"
-  | "TogglePins"
-  | "ToggleInbox"
-  | "MarkTopInboxRead"
-  | "OpenSettings"
-  | "KeyboardCombos"
-  | "ZoomIn"
-  | "ZoomOut"
-  | "ResetZoom";
-
 const key = (value: string, ...modifiers: readonly Modifier[]): Gesture => ({ kind: "Key", key: value, modifiers });
 const character = (typed: string, ...modifiers: readonly Modifier[]): Gesture => ({
   kind: "Character",
@@ -59,13 +41,13 @@ const character = (typed: string, ...modifiers: readonly Modifier[]): Gesture =>
   modifiers,
 });
 
-const row = (
-  section: ShortcutSection,
-  id: ShortcutId,
+const row = <Section extends ShortcutSection, Id extends string>(
+  section: Section,
+  id: Id,
   name: string,
   gesture: Gesture,
   listed = true,
-): ShortcutEntry => ({
+): ShortcutEntry<Section, Id> => ({
   id,
   section,
   scope: section === "Messages" ? "Message" : "Window",
@@ -75,7 +57,7 @@ const row = (
 });
 
 /** Every keyboard shortcut of the app, in the order of the reader's list. */
-export const SHORTCUT_CATALOGUE: readonly ShortcutEntry[] = [
+export const SHORTCUT_CATALOGUE = [
   row("Messages", "EditMessage", "Edit Message", key("e")),
   row("Messages", "DeleteMessage", "Delete Message", key("Backspace")),
   row("Messages", "PinMessage", "Pin Message", key("p")),
@@ -92,7 +74,12 @@ export const SHORTCUT_CATALOGUE: readonly ShortcutEntry[] = [
   row("Miscellaneous", "ZoomIn", "Zoom In", character("+", "Ctrl"), false),
   row("Miscellaneous", "ZoomOut", "Zoom Out", character("-", "Ctrl"), false),
   row("Miscellaneous", "ResetZoom", "Reset Zoom", character("0", "Ctrl"), false),
-];
+] as const;
+
+type CataloguedShortcut = (typeof SHORTCUT_CATALOGUE)[number];
+export type ShortcutId = CataloguedShortcut["id"];
+/** The shortcuts of the focused message. */
+export type MessageShortcutId = Extract<CataloguedShortcut, { readonly section: "Messages" }>["id"];
 
 /** The catalogue's row of an id; fails for an id that the catalogue lacks. */
 export function shortcutEntry(id: string): ShortcutEntry {

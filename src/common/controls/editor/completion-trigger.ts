@@ -1,5 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { PILL_CHARACTER } from "../../../shared/markup/document.ts";
+import { commandNamed, peopleOffered } from "../../../shared/slash-commands.ts";
 import { isCode } from "./text-marks.ts";
 
 /** The lists that complete what is typed. */
@@ -16,7 +17,7 @@ export interface CompletionTrigger {
 }
 
 const COMMAND = /^\/(\S*)$/;
-const PERSON_AFTER_COMMAND = /^\/(kick|ban|unban|msg)\s+((?!@)\S*)$/;
+const AFTER_COMMAND = /^\/([a-z]+)\s+((?!@)\S*)$/;
 
 /** Each mark stands at the block's start or after a blank. What has a nose, as ":-D", is typed to its end. */
 const MARKS = [
@@ -30,15 +31,10 @@ export function completionTrigger(before: string, line: "FirstLine" | "LaterLine
   if (line === "FirstLine") {
     const command = COMMAND.exec(before);
     if (command) return { kind: "Commands", query: command[1] ?? "", start: 0 };
-    const person = PERSON_AFTER_COMMAND.exec(before);
-    if (person) {
-      const query = person[2] ?? "";
-      return {
-        kind: person[1] === "unban" ? "Banned" : "Others",
-        query,
-        start: before.length - query.length,
-      };
-    }
+    const [, name = "", query = ""] = AFTER_COMMAND.exec(before) ?? [];
+    const named = commandNamed(name);
+    const people = named && peopleOffered(named);
+    if (people) return { kind: people, query, start: before.length - query.length };
   }
   for (const [kind, pattern] of MARKS) {
     const query = pattern.exec(before)?.[1];

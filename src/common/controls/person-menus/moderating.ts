@@ -1,8 +1,8 @@
 import { reasonOf } from "../../../shared/core-error.ts";
-import type { ModeratingCommand } from "../../../shared/core-port/composing.ts";
 import type { RoomId, UserId } from "../../../shared/core-port/identifiers.ts";
 import type { PersonFace, RoleChoice } from "../../../shared/core-port/people.ts";
 import { Logger } from "../../../shared/log.ts";
+import type { ModeratingCommand } from "../../../shared/slash-commands.ts";
 import type { Core } from "../../core/core.ts";
 import type { ConfirmationQuestion } from "../dialogs/confirmation-dialog.tsx";
 import type { DialogLayerHandle } from "../dialogs/use-dialog-layer.ts";

@@ -1,11 +1,7 @@
 import type { CoreFilesOutcome, CoreSendOutcome, Loose } from "../../../matrix-core/interface.ts";
-import {
-  type CompletionRow,
-  type FilesOutcome,
-  isModerating,
-  type SendOutcome,
-} from "../../../shared/core-port/composing.ts";
+import type { CompletionRow, FilesOutcome, SendOutcome } from "../../../shared/core-port/composing.ts";
 import { present } from "../../../shared/core-port/present.ts";
+import { isModerating } from "../../../shared/slash-commands.ts";
 import { demanded } from "../demanded.ts";
 
 export function fromSendOutcome(outcome: CoreSendOutcome): SendOutcome {

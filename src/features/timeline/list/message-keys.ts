@@ -1,13 +1,17 @@
 import type { ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
-import { isShortcutPressed, type KeyPress, type ShortcutId } from "../../../shared/shortcuts/shortcut-catalogue.ts";
+import {
+  isShortcutPressed,
+  type KeyPress,
+  type MessageShortcutId,
+  SHORTCUT_CATALOGUE,
+} from "../../../shared/shortcuts/shortcut-catalogue.ts";
 
 export type FocusMove = "Previous" | "Next" | "First" | "Last";
 
 /** What a key does to the focused message. */
 export type MessageKey =
-  | { readonly kind: "Move"; readonly move: FocusMove }
-  | { readonly kind: "Edit" | "Delete" | "Pin" | "React" | "Reply" | "ToComposer" };
+  { readonly kind: "Move"; readonly move: FocusMove } | { readonly kind: "Shortcut"; readonly id: MessageShortcutId };
 
 const FOCUS_MOVES: Readonly<Record<string, FocusMove>> = {
   ArrowUp: "Previous",
@@ -16,20 +20,13 @@ const FOCUS_MOVES: Readonly<Record<string, FocusMove>> = {
   End: "Last",
 };
 
-const MESSAGE_SHORTCUTS = [
-  ["EditMessage", "Edit"],
-  ["DeleteMessage", "Delete"],
-  ["PinMessage", "Pin"],
-  ["AddReaction", "React"],
-  ["ReplyToMessage", "Reply"],
-  ["FocusTextArea", "ToComposer"],
-] as const satisfies readonly (readonly [ShortcutId, MessageKey["kind"]])[];
+const MESSAGE_SHORTCUTS = SHORTCUT_CATALOGUE.filter((entry) => entry.section === "Messages");
 
 export function messageKeyOf(press: KeyPress): MessageKey | undefined {
   const move = press.ctrlKey || press.metaKey || press.altKey ? undefined : FOCUS_MOVES[press.key];
   if (move) return { kind: "Move", move };
-  const action = MESSAGE_SHORTCUTS.find(([shortcut]) => isShortcutPressed(press, shortcut));
-  return action && { kind: action[1] };
+  const shortcut = MESSAGE_SHORTCUTS.find(({ id }) => isShortcutPressed(press, id));
+  return shortcut && { kind: "Shortcut", id: shortcut.id };
 }
 
 /** The messages that the keyboard can hold, oldest first: those that the server has and that draw themselves. */

@@ -6,10 +6,11 @@ import { watchFocus } from "../../../common/controls/focus/watch-focus.ts";
 import { useLatest } from "../../../common/controls/use-latest.ts";
 import type { EventId, ItemId } from "../../../shared/core-port/identifiers.ts";
 import type { MessageItem } from "../../../shared/core-port/messages.ts";
+import type { MessageShortcutId } from "../../../shared/shortcuts/shortcut-catalogue.ts";
 import { besideAnchor } from "../acting/click-anchor.ts";
 import type { MessageActing } from "../acting/use-message-acting.ts";
 import type { RowMarkStore } from "../row/row-marks.ts";
-import { type FocusMove, focusableRows, type MessageKey, messageKeyOf, movedFocus } from "./message-keys.ts";
+import { type FocusMove, focusableRows, messageKeyOf, movedFocus } from "./message-keys.ts";
 import { sideOf } from "./row-geometry.ts";
 
 interface MessageFocusOptions {
@@ -79,8 +80,7 @@ export function useMessageFocus(options: MessageFocusOptions): MessageFocus {
     if (!item || !key) return;
     event.preventDefault();
     if (key.kind === "Move") focus(step(item.itemId, row, key.move));
-    else if (key.kind === "ToComposer") toComposer();
-    else runKey(key.kind, item, row, acting);
+    else shortcutsOn(item, row, acting, toComposer)[key.id]();
   });
 
   const blurred = useLatest(({ target, relatedTarget }: FocusEvent) => {
@@ -116,18 +116,25 @@ export function useMessageFocus(options: MessageFocusOptions): MessageFocus {
   );
 }
 
-type ActionKey = Exclude<MessageKey["kind"], "Move" | "ToComposer">;
-
-/** Runs a key's action on the message, if the message offers it. Keys always ask, where there is a question. */
-function runKey(key: ActionKey, item: MessageItem, row: Element, acting: MessageActing): void {
+/** What each shortcut does to a message, if that offers it. Keys always ask, where there is a question. */
+function shortcutsOn(
+  item: MessageItem,
+  row: Element,
+  acting: MessageActing,
+  toComposer: () => void,
+): Readonly<Record<MessageShortcutId, () => void>> {
   const offers = acting.offersOf(item);
   const asking = { shift: false };
-  if (key === "Edit" && offers.edit) acting.edit(item);
-  if (key === "Delete" && offers.delete) void acting.confirmDelete(item);
-  if (key === "Pin" && offers.unpin) acting.unpin(item, asking);
-  else if (key === "Pin" && offers.pin) acting.pin(item, asking);
-  if (key === "React" && offers.react) {
-    acting.openCard("Picker", item, besideAnchor(row.querySelector('[role="toolbar"]') ?? row));
-  }
-  if (key === "Reply" && offers.reply) acting.reply(item);
+  return {
+    EditMessage: () => offers.edit && acting.edit(item),
+    DeleteMessage: () => offers.delete && void acting.confirmDelete(item),
+    PinMessage() {
+      if (offers.unpin) acting.unpin(item, asking);
+      else if (offers.pin) acting.pin(item, asking);
+    },
+    AddReaction: () =>
+      offers.react && acting.openCard("Picker", item, besideAnchor(row.querySelector('[role="toolbar"]') ?? row)),
+    ReplyToMessage: () => offers.reply && acting.reply(item),
+    FocusTextArea: toComposer,
+  };
 }
