@@ -27,6 +27,30 @@ const MAIN_FEATURES = {
 };
 const MAIN_FEATURE_FOLDERS = Object.keys(MAIN_FEATURES);
 
+/** The Matrix core's folders from top to bottom: each may import those below it. The core's other files are below them all. */
+const CORE_FOLDERS = {
+  binding: "the module that the core host loads",
+  account: "the account on this computer: signing in, its files, and its session, which puts together all that follows",
+  search: "finding messages, people and rooms",
+  inbox: "what calls the reader: unread rooms, mentions and alerts, and how a room is silenced",
+  composer: "the message box of an open timeline",
+  timeline: "the rows of rooms and threads, and what is done to messages",
+  people: "profiles, members, presence and the reader's own status",
+  crypto: "the end-to-end encryption: keys, devices, verification and recovery",
+  rooms: "the reader's rooms, conversations and spaces, with their lists",
+  attention: "what waits for the reader in a room, by their push rules",
+  sending: "the outbox: messages and files on their way out",
+  media: "pictures and files: how they are loaded, kept, fitted and opened",
+  app: "what belongs to no account: settings, emoji, and where the reader was",
+  gifs: "the service that GIFs come from",
+  events: "what the stored events say of messages, people and rights",
+  sync: "the answers of the homeserver on their way into the store, and the reader's own changes",
+  session: "what all of the above are handed: the line to the homeserver, and the feed of changes",
+  text: "the text of messages, read and written",
+  storage: "the databases with their tables",
+  secrets: "the master key, and what it seals",
+};
+
 /** The map of the source: every folder that has rules of its own, the narrower ones first. */
 const AREAS: readonly Area[] = [
   {
@@ -130,34 +154,19 @@ const AREAS: readonly Area[] = [
   },
 ];
 
-/** Loggers that keep a name which log readers know, although their module is called otherwise. */
-const KEPT_CATEGORIES: Readonly<Record<string, string>> = {
-  "common/controls/editor/completion": "common/controls/editor/use-completion",
-  "common/controls/emoji/silhouette": "common/controls/emoji/emoji-button",
-  "common/controls/links/open-link": "features/timeline/row/use-row-actions",
-  "common/controls/person-menus/open-direct-message": "features/profiles/menus/person-actions",
-  "common/core/encryption/device-list-store": "common/core/encryption/device-list",
-  "common/core/pictures/avatar-images": "common/core/avatar-images",
-  "common/core/pictures/timeline-pictures": "common/core/timeline/timeline-pictures",
-  "common/core/places/chosen-place-store": "common/core/places/chosen-place",
-  "composition/core-host/message-queue": "composition/core-host/main",
-  "composition/core-host/streams/page-subscriptions": "composition/core-host/dispatcher",
-  "composition/core-port/listings": "composition/core-port/port-listings",
-  "composition/core-port/stream-stores": "composition/core-port/stream-end",
-  "composition/main/main-window": "composition/main/look-wiring",
-  "composition/renderer/links/presence-link": "composition/renderer/presence-link",
-  "features/composer/kept-text": "features/composer/use-composer-text",
-  "features/settings/rows/use-kept": "features/settings/appearance/use-kept",
-  "features/shell/hosts/subject-reading": "features/shell/hosts/invite-host",
-  "features/timeline/row/quick-reactions": "features/timeline/row/use-row-actions",
-};
-
 const isIn = (path: string, folder: string): boolean =>
   folder === "" || path === folder || path.startsWith(`${folder}/`);
 const areaOf = (path: string): Area | undefined => AREAS.find((area) => isIn(path, area.folder));
 /** An import or export of another file: whether it is of types alone, and the path, or the path of a late one. */
 export const IMPORT =
   /(?:^|\n)\s*(?:import|export)\s+(type\s+)?(?:[^"'`;]*?\sfrom\s+)?["']([^"'\n]+)["']|\bimport\(\s*["']([^"'\n]+)["']\s*\)/g;
+
+/** How far down in the Matrix core a file lies. A folder that the map doesn't name yet lies above all others. */
+function depthInCore(path: string): number {
+  const [, folder = "", inner] = path.split("/");
+  const folders = Object.keys(CORE_FOLDERS);
+  return inner === undefined ? folders.length : folders.indexOf(folder);
+}
 
 /** Whether `importer` (below `src`) may import `target`; a page feature may reach only into its own folder. */
 function isAllowed(importer: string, target: string, asType: boolean): boolean {
@@ -166,7 +175,9 @@ function isAllowed(importer: string, target: string, asType: boolean): boolean {
   if (area === undefined || other === undefined) return area !== undefined;
   if (area.folder === "features" && other.folder === "features") {
     if (importer.split("/")[1] === target.split("/")[1]) return true;
-  } else if (area.folder === other.folder) return true;
+  } else if (area.folder === other.folder) {
+    return area.folder !== "matrix-core" || depthInCore(importer) <= depthInCore(target);
+  }
   const allowed = asType ? [...area.may, ...(area.types ?? [])] : area.may;
   // The narrowest area decides: "shared" does not open "shared/node", "desktop-shell" opens its child's end.
   return allowed.some(
@@ -221,8 +232,7 @@ function brokenRules(source: string): string[] {
     }
     const module = importer.replace(/\.tsx?$/, "");
     for (const [, category] of text.matchAll(LOGGER)) {
-      if (category !== module && category !== KEPT_CATEGORIES[module])
-        found.push(`${importer}: its logger is named "${category}"`);
+      if (category !== module) found.push(`${importer}: its logger is named "${category}"`);
     }
   }
   return [...found, ...circlesIn(imports)];

@@ -5,7 +5,7 @@ import type { FromCoreHost, ToCoreHost } from "../../shared/core-host-messages.t
 import { Logger } from "../../shared/log.ts";
 import { RunningHost } from "./running-host.ts";
 
-const logger = new Logger("composition/core-host/main");
+const logger = new Logger("composition/core-host/message-queue");
 
 /** What the process gives the queue. */
 interface HostProcess {

@@ -7,7 +7,7 @@ import { pageRecord } from "./page-record.ts";
 import type { PortClient } from "./port-client.ts";
 import { endErrorOf } from "./stream-stores.ts";
 
-const logger = new Logger("composition/core-port/port-listings");
+const logger = new Logger("composition/core-port/listings");
 
 /** A listing of which the core host keeps one open at a time. */
 interface Replaceable {

@@ -11,7 +11,7 @@ import { Logger } from "../../shared/log.ts";
 import { pageRecord } from "./page-record.ts";
 import type { PortClient } from "./port-client.ts";
 
-const logger = new Logger("composition/core-port/stream-end");
+const logger = new Logger("composition/core-port/stream-stores");
 
 /** The error of an ended stream; none for a plain end. */
 export function endErrorOf(rejection: Rejection | undefined): CoreError | undefined {

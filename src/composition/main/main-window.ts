@@ -24,7 +24,7 @@ import type { TextFileDialogs } from "./text-file-dialogs.ts";
 import { LEAST_SIZE } from "./window-zoom.ts";
 
 const logger = new Logger("composition/main/main-window");
-const lookLogger = new Logger("composition/main/look-wiring");
+const lookLogger = new Logger("composition/main/main-window");
 
 /** The shortcuts that work wherever the focus is, so the page never sees their keys. */
 const ZOOM_KEY_KINDS: readonly (ShortcutId & ZoomAction)[] = ["ZoomIn", "ZoomOut", "ResetZoom"];

@@ -6,7 +6,7 @@ import { Logger } from "../../shared/log.ts";
 import { type TimelineKey, timelineKeyOf } from "../../shared/timeline-key.ts";
 import type { TypedText } from "./typed-text.ts";
 
-const logger = new Logger("features/composer/use-composer-text");
+const logger = new Logger("features/composer/kept-text");
 
 type KeepingCore = Pick<Core, "draft" | "keepDraft" | "setTyping">;
 

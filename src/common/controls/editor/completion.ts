@@ -6,7 +6,7 @@ import type { CompletionSource } from "./completion-source.ts";
 import { type CompletionTrigger, sameTrigger, stretchOf } from "./completion-trigger.ts";
 import { movedSelection } from "./completion-words.ts";
 
-const logger = new Logger("common/controls/editor/use-completion");
+const logger = new Logger("common/controls/editor/completion");
 
 interface Answer {
   /** The number of the asking that it answers. */

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { Logger } from "../../../shared/log.ts";
 
-const logger = new Logger("common/controls/emoji/emoji-button");
+const logger = new Logger("common/controls/emoji/silhouette");
 
 /** The side of a face on its button, in pixels. */
 const FACE_SIZE = 18;

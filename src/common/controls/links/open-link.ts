@@ -3,7 +3,7 @@ import { Logger } from "../../../shared/log.ts";
 import type { System } from "../../core/system.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
 
-const logger = new Logger("features/timeline/row/use-row-actions");
+const logger = new Logger("common/controls/links/open-link");
 
 /** Opens a link of a room's message in the browser, and tells the reader when none opened. */
 export async function openLink(

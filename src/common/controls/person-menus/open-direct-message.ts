@@ -5,7 +5,7 @@ import type { Core } from "../../core/core.ts";
 import type { RoomOpener } from "../../core/places/room-opener.ts";
 import type { ShowToast } from "../toasts/use-toast.ts";
 
-const logger = new Logger("features/profiles/menus/person-actions");
+const logger = new Logger("common/controls/person-menus/open-direct-message");
 
 interface MessagingHost {
   readonly core: Pick<Core, "openDirectMessage">;

@@ -7,7 +7,7 @@ import type { ReadableStore } from "../readable-store.ts";
 import { followReturns, followUser } from "../signed-in-user.ts";
 import { Subscribers } from "../subscribers.ts";
 
-const logger = new Logger("common/core/encryption/device-list");
+const logger = new Logger("common/core/encryption/device-list-store");
 
 type DeviceListState =
   | { readonly kind: "Unread" }

@@ -4,7 +4,7 @@ import { type ObjectUrls, PAGE_OBJECT_URLS } from "../object-urls.ts";
 import { followReturns, followUser, signedInUser } from "../signed-in-user.ts";
 import { AskedPictures, PictureStore, tryAgain } from "./picture-store.ts";
 
-const logger = new Logger("common/core/avatar-images");
+const logger = new Logger("common/core/pictures/avatar-images");
 
 interface AvatarRequest {
   readonly url: string;

@@ -10,7 +10,7 @@ import { timelineRoomOf } from "../timeline/timeline-state.ts";
 import type { TimelineStore } from "../timeline/timeline-store.ts";
 import { AskedPictures, PictureStore, tryAgain } from "./picture-store.ts";
 
-const logger = new Logger("common/core/timeline/timeline-pictures");
+const logger = new Logger("common/core/pictures/timeline-pictures");
 
 interface TimelinePictureRequest {
   /** A row's own picture, or the picture of the link in it. */

@@ -8,7 +8,7 @@ import { Subscribers } from "../subscribers.ts";
 import { ExploreShown } from "./explore-shown.ts";
 import { HOME, roomOf, withoutRoom, withRoom } from "./places.ts";
 
-const logger = new Logger("common/core/places/chosen-place");
+const logger = new Logger("common/core/places/chosen-place-store");
 
 /** Where the reader is: a place, and the room open in it, if any. */
 export interface ChosenPlace {

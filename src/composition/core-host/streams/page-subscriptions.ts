@@ -10,7 +10,7 @@ import type { PendingWork } from "../pending-work.ts";
 import { decodeRejection } from "../rejection.ts";
 import { isSessionStream, openSessionStream, type StreamHolders, type StreamSink } from "./session-streams.ts";
 
-const logger = new Logger("composition/core-host/dispatcher");
+const logger = new Logger("composition/core-host/streams/page-subscriptions");
 
 type Subscribe = Extract<PageMessage, { type: "subscribe" }>;
 

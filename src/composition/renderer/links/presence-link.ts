@@ -3,7 +3,7 @@ import { signedInUser } from "../../../common/core/signed-in-user.ts";
 import type { PageBridge } from "../../../shared/bridge/page-bridge.ts";
 import { Logger } from "../../../shared/log.ts";
 
-const logger = new Logger("composition/renderer/presence-link");
+const logger = new Logger("composition/renderer/links/presence-link");
 
 /** Whether the window can be seen. */
 interface WindowVisibility {

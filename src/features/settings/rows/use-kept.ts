@@ -4,7 +4,7 @@ import { CoreError, reasonOf } from "../../../shared/core-error.ts";
 import { Logger } from "../../../shared/log.ts";
 import type { FailureWords } from "../failure-words.ts";
 
-const logger = new Logger("features/settings/appearance/use-kept");
+const logger = new Logger("features/settings/rows/use-kept");
 
 /** Gives what watches the write of a setting and tells the reader when it was not kept. */
 export function useKept(): (change: Promise<unknown>, words: FailureWords) => void {

@@ -6,7 +6,7 @@ import type { RoomId, SpaceId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 import { type InviteSubject, roomSubject, spaceSubject } from "../../inviting/invite/invite-subject.ts";
 
-const logger = new Logger("features/shell/hosts/invite-host");
+const logger = new Logger("features/shell/hosts/subject-reading");
 
 /** What people are invited to by way of a room, as the place shown now tells it. Never fails. */
 export async function subjectOfRoom(

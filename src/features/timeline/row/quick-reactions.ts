@@ -4,7 +4,7 @@ import { ValueStore } from "../../../common/core/value-store.ts";
 import type { RoomId } from "../../../shared/core-port/identifiers.ts";
 import { Logger } from "../../../shared/log.ts";
 
-const logger = new Logger("features/timeline/row/use-row-actions");
+const logger = new Logger("features/timeline/row/quick-reactions");
 
 const QUICK_REACTION_COUNT = 4;
 /** The toolbar of a message has room for fewer than its menu. */

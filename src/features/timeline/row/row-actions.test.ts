@@ -19,7 +19,7 @@ test("a link that no browser opens is noted in the log, and the reader hears of 
   actions.openLink("https://example.org");
   await vi.waitFor(() => expect(pair.logged).toHaveLength(1));
   expect(pair.logged[0]).toMatchObject({
-    category: "features/timeline/row/use-row-actions",
+    category: "common/controls/links/open-link",
     message: "a link could not be opened in the browser",
     fields: { roomId: "!room" },
   });
