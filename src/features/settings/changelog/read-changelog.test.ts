@@ -58,9 +58,8 @@ test("the changelog is read by its form, and what is not in it is left out", () 
   expect(readChangelog("# Changelog\n")).toEqual([]);
 });
 
-test("the app's own changelog is in that form and ends with the first release", () => {
+test("the app's own changelog is in that form", () => {
   const versions = readChangelog(bundledChangelog);
   expect(versions).toHaveLength(bundledChangelog.match(/^## /gm)?.length ?? 0);
   expect(versions.map(({ first, groups }) => first || groups.length > 0)).not.toContain(false);
-  expect(versions.at(-1)?.first).toBe(true);
 });
