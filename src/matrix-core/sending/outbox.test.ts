@@ -220,19 +220,22 @@ test("a message leaves the outbox when it is back in the room, however that is t
 });
 
 test("after a restart a message goes out again under its own id, unless the homeserver has taken it", async () => {
-  const { roomId } = room;
+  const { roomId, context } = room;
   const before = outboxOver((body) => (body === "taken" ? Promise.resolve({ event_id: "$1" }) : new Promise(() => {})));
-  const ids = ["taken", "unanswered"].map(
-    (body) => before.add({ roomId, type: "m.room.message", content: { body } })[0],
+  const ids = ["taken", "unanswered", "back"].map(
+    (body) => before.add({ roomId, type: "m.room.message", content: { body } })[0] ?? "",
   );
   await settle();
+  // The app is killed while a sync brings one back: the store has it, and the outbox hasn't let go of it.
   before.close();
+  room.take({ event: said("back", { sender: context.userId, unsigned: { transaction_id: ids[2] ?? "" } }) });
 
   const sent: unknown[] = [];
   const after = outboxOver(async (...message) => {
     sent.push(message);
     return { event_id: "$2" };
   });
+  expect(after.of(roomId).map(({ content }) => content.body)).toEqual(["taken", "unanswered"]);
   // It looks at the files on the disk first.
   await vi.waitFor(() => expect(sent).toEqual([["unanswered", ids[1]]]));
   await settle();

@@ -239,7 +239,10 @@ export class Outbox {
     this.#unfollow();
   }
 
-  /** What a sync had brought back already when a crash came. */
+  /**
+   * What a sync had brought back already when a crash came. Homeservers forget a transaction id after some hours: sent
+   * again, the message would be there twice.
+   */
   #arrivedBefore(): readonly string[] {
     const { rooms, events } = this.#context;
     return [...this.#messages.values()]
