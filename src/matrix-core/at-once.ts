@@ -1,6 +1,6 @@
 /**
- * Lets only some of many jobs run at a time, in their order. A thousand jobs that begin together would hold up the loop
- * with their first steps alone.
+ * A semaphore: lets only some of many jobs run at a time, in their order. A thousand jobs that begin together would hold
+ * up the loop with their first steps alone.
  */
 export function atOnce(most: number): <Result>(job: () => Promise<Result>) => Promise<Result> {
   const waiting: (() => void)[] = [];

@@ -6,8 +6,8 @@ const log = new Logger("matrix-core/background-work");
 const RETRY_MS = 60_000;
 
 /**
- * Gives what starts a piece of work that nobody waits for: one run after another, and one that fails again a minute later.
- * Nothing starts any more once `closing` is aborted.
+ * Gives what starts a piece of work that nobody waits for: one run after another, and a retry a minute after one that
+ * failed. Nothing starts any more once `closing` is aborted.
  */
 export function backgroundWork(what: string, closing: AbortSignal, work: () => Promise<void>): () => void {
   const runs = new WriteChain();

@@ -1,6 +1,7 @@
 /**
- * The one form in which words are compared: small letters without accents, and one form of each letter, apostrophe,
- * quotation mark and dash. Marks that make another letter to those who read it stay: й is no и, and が no か.
+ * Normalises words to the one form in which they are compared: small letters without accents, and one form of each
+ * letter, apostrophe, quotation mark and dash. Marks that make another letter to those who read it stay: й is no и, and が
+ * no か.
  *
  * The search index holds texts in this form: with another one `FOLDED` there has to become longer.
  */

@@ -1,4 +1,7 @@
-/** The listeners of one event, told in the order they were added; one that is added meanwhile waits for the next. */
+/**
+ * A small event emitter: the listeners of one event, told in the order they were added; one that is added meanwhile waits
+ * for the next.
+ */
 export class Listeners<Told extends readonly unknown[]> {
   readonly #listeners = new Set<{ readonly listener: (...told: Told) => void }>();
 

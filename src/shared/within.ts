@@ -1,4 +1,4 @@
-/** Waits for the work, but no longer than the limit; gives whether the work came first. */
+/** Waits for the work with a timeout; gives whether the work came first. */
 export async function within(limitMs: number, work: Promise<unknown>): Promise<boolean> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const limit = new Promise<false>((resolve) => {

@@ -1,4 +1,4 @@
-/** Runs asynchronous writes one after another, in the order in which they were handed in. */
+/** A queue of asynchronous writes: they run one after another, in the order in which they were handed in. */
 export class WriteChain {
   #tail: Promise<unknown> = Promise.resolve();
 

@@ -43,8 +43,8 @@ interface BrowserAttempt {
 const cancelled = (): CoreError => new CoreError({ kind: "LoginCancelled", message: "the sign-in was cancelled" });
 
 /**
- * Begins a sign-in on the homeserver's own page. The browser comes back to a listener of ours on this machine, which
- * takes one answer with the right state, refuses everything else and closes whatever happens. With a device id the
+ * Begins a sign-in on the homeserver's own page, by OAuth. The browser comes back to a listener of ours on this machine,
+ * which takes one answer with the right state, refuses everything else and closes whatever happens. With a device id the
  * session of that device goes on.
  */
 export async function startBrowserLogin(baseUrl: string, deviceId: string | undefined): Promise<BrowserAttempt> {

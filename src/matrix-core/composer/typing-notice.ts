@@ -7,7 +7,7 @@ const log = new Logger("matrix-core/composer/typing-notice");
 const STANDS_MS = 30_000;
 const AGAIN_MS = 20_000;
 
-/** Tells a room that the reader types. The page says it at every change; the homeserver hears of it now and then. */
+/** Tells a room that the reader types. The page says it at every change; for the homeserver that is throttled. */
 export class TypingNotice {
   readonly #homeserver: Homeserver;
   readonly #roomId: string;

@@ -34,8 +34,9 @@ export function keyNews(): (answer: SyncAnswer) => boolean {
 }
 
 /**
- * Hands the encryption layer what a sync answer brought for this device: keys, requests, and whose devices changed. The
- * keys are on the disk when it completes. `learnKeys` asks for a person's devices. Gives who sent what could not be opened.
+ * Hands the encryption layer what a sync answer brought for this device (to-device messages): keys, requests, and whose
+ * devices changed. The keys are on the disk when it completes. `learnKeys` asks for a person's devices. Gives who sent
+ * what could not be opened.
  */
 export async function takeDeviceMessages(
   crypto: SdkCrypto,

@@ -29,7 +29,7 @@ export interface EncryptionOptions {
   readonly conversationWith: (userId: string) => Promise<string>;
 }
 
-/** The reader's identity, its recovery, their devices and verifications. */
+/** The reader's identity (cross-signing), its recovery, their devices and verifications. */
 export function startEncryption(
   context: SessionContext,
   { link, recoveryKey, way, typedPassword, conversationWith }: EncryptionOptions,

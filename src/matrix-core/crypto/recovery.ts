@@ -38,8 +38,8 @@ const REFUSALS: Readonly<Record<RecoveryRefusal, { kind: string; message: string
 };
 
 /**
- * Setting recovery up, using it on a new device, and changing its key. `typedPassword` gives the account's password while
- * the reader has only just signed in with it.
+ * Recovery, which is the secret storage and the key backup: setting it up, using it on a new device, and changing its
+ * key. `typedPassword` gives the account's password while the reader has only just signed in with it.
  */
 export function recoveryOperations(
   context: SessionContext,

@@ -14,8 +14,8 @@ const MOST_BYTES = 512 * 1024 * 1024;
 const LARGEST_FILE = 16 * 1024 * 1024;
 
 /**
- * Pictures and files that were loaded once, sealed on the disk. Losing any of it costs a download, so nothing here fails
- * the caller: what can't be read or written counts as not kept.
+ * An LRU cache on the disk, sealed: pictures and files that were loaded once. Losing any of it costs a download, so
+ * nothing here fails the caller: what can't be read or written counts as not kept.
  */
 export class MediaCache {
   readonly #context: SessionContext;

@@ -18,8 +18,8 @@ const FAILURES: Readonly<Record<string, string>> = {
 };
 
 /**
- * Writes a file whole or not at all: a failure leaves what was there before. It tells the reason without the path, which
- * is the reader's own business and has no place in a log.
+ * Writes a file atomically, whole or not at all: a failure leaves what was there before. It tells the reason without the
+ * path, which is the reader's own business and has no place in a log.
  */
 export async function writeWhole(path: string, bytes: Uint8Array): Promise<void> {
   const beside = join(dirname(path), `.talvero-${randomUUID()}.part`);

@@ -2,8 +2,8 @@
 export const FILTER_BYTES = 4096;
 
 /**
- * Notes which sequences of three bytes stand somewhere in a text. Whoever looks for a word sees by the small filter that
- * most texts don't have it, and needs not read them.
+ * A Bloom filter of a text's trigrams: it notes which sequences of three bytes stand somewhere in it. Whoever looks for a
+ * word sees by the small filter that most texts don't have it, and needs not read them.
  */
 export function filterOf(text: Uint8Array): Uint8Array {
   const filter = new Uint8Array(FILTER_BYTES);

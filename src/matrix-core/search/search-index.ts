@@ -38,9 +38,9 @@ interface DueEvent {
 }
 
 /**
- * The texts of all messages in the store, ready to be looked through: by blocks, each sealed as a whole, so that a hundred
- * thousand messages are some hundred pieces to open. A block is read, looked through and forgotten, so the memory that a
- * search takes does not grow with the index.
+ * The full-text index: the texts of all messages in the store, ready to be looked through. It lies in blocks, each sealed
+ * as a whole, so that a hundred thousand messages are some hundred pieces to open. A block is read, looked through and
+ * forgotten, so the memory that a search takes does not grow with the index.
  *
  * Triggers of the store note each message that came or changed as due, in the same transaction. So the index never misses
  * anything, whatever ends the process: what is due of a block is brought up to date in the background, or at the latest

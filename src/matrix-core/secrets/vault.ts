@@ -6,8 +6,8 @@ const TAG_BYTES = 16;
 export const sealedLength = (clearLength: number): number => NONCE_BYTES + TAG_BYTES + clearLength;
 
 /**
- * Seals what an account keeps on the disk but nobody else may read. Every purpose ("drafts", "messages") has a key of
- * its own, derived from the account's master key; what one purpose sealed no other opens.
+ * The encryption at rest: it seals what an account keeps on the disk but nobody else may read. Every purpose ("drafts",
+ * "messages") has a key of its own, derived from the account's master key; what one purpose sealed no other opens.
  */
 export class Vault {
   readonly #masterKey: Uint8Array;

@@ -99,9 +99,9 @@ interface Row {
 }
 
 /**
- * Sends messages, each room's in the order in which they were written. A message is on the disk before anybody sees it,
- * and goes out under the same transaction id however often it takes, so that neither a crash nor a lost answer loses or
- * doubles it. It leaves the outbox when a sync brings it back.
+ * The queue of messages on their way out, each room's in the order in which they were written. A message is on the disk
+ * before anybody sees it, and a retry goes out under the same transaction id, which makes it idempotent: neither a crash
+ * nor a lost answer loses or doubles a message. It leaves the outbox when a sync brings it back.
  *
  * There is one for the session. `add` takes messages in and returns at once; timelines show them by `of` and `follow`, and
  * the reader's `retry` and `cancel` decide about those that can't go out. A message is "Sending" until the homeserver has it

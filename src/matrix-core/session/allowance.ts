@@ -45,9 +45,10 @@ interface AllowanceOptions {
 }
 
 /**
- * How much the homeserver takes from the account in a time. It counts messages, joins, invitations and the like apart, and
- * so do the waits here: as long as it asks, then one request after another. What the reader does goes first: while it waits,
- * nothing goes out in the background, which leaves room for one more of theirs at any time.
+ * The homeserver's rate limits: how much it takes from the account in a time. It counts messages, joins, invitations and
+ * the like apart, and so do the waits here, which throttle the requests: as long as it asks, then one after another. What
+ * the reader does goes first: while it waits, nothing goes out in the background, which leaves room for one more of
+ * theirs at any time.
  */
 export class Allowance {
   readonly #limits = new Map<string, Limit>();

@@ -13,8 +13,9 @@ interface MemberListsOptions {
 }
 
 /**
- * A sync tells only of members who said something. This loads a room's whole list when somebody needs it: for the member
- * list, and before a message is encrypted for everybody. It is asked for again after a gap in the sync.
+ * Members are lazy-loaded: a sync tells only of those who said something. This loads a room's whole list when somebody
+ * needs it: for the member list, and before a message is encrypted for everybody. It is asked for again after a gap in
+ * the sync.
  */
 export function openMemberLists({ database, rooms, homeserver, changes }: MemberListsOptions) {
   const loading = new Map<string, Promise<void>>();

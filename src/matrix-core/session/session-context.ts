@@ -23,7 +23,8 @@ import type { Turns } from "./turns.ts";
  * puts their operations together. An operation fails with a `CoreError`; what crosses to the core host is made from it
  * at the border (`outward.ts`), for the objects that operations give too.
  *
- * The session exists before the network answers: read from the stores at once, and expect requests to fail.
+ * It is offline first: the session exists before the network answers, so read from the stores at once, and expect requests
+ * to fail.
  */
 export interface SessionContext {
   readonly userId: string;

@@ -1,6 +1,6 @@
 /**
- * Lets works on one thing wait for one another, whoever asks for them. Works on different things run side by side; one that
- * fails holds up none that follow.
+ * A mutex for each thing: works on one wait for one another, whoever asks for them. Works on different things run side by
+ * side; one that fails holds up none that follow.
  */
 export class Turns {
   readonly #last = new Map<string, Promise<unknown>>();

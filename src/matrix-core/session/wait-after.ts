@@ -3,7 +3,10 @@ import { HomeserverError } from "./homeserver-error.ts";
 
 const SHORTEST_MS = 500;
 
-/** How long to wait before the next try: longer after each failure, and at least as long as the homeserver asks. */
+/**
+ * An exponential backoff: how long to wait before the next try. It is longer after each failure, with some jitter, so
+ * that not everybody asks at once, and at least as long as the homeserver asks.
+ */
 export function waitAfter(error: unknown, failures: number, longestMs = 30_000): number {
   const wait = Math.min(longestMs, SHORTEST_MS * 2 ** (failures - 1)) * (0.75 + Math.random() / 2);
   const asked = error instanceof HomeserverError ? (error.retryAfterMs ?? 0) : 0;

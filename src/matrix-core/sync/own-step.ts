@@ -11,8 +11,8 @@ import type { SessionContext } from "../session/session-context.ts";
  * - `changeState` and `changeAccountData` where a part changes and the rest must stay: a role, a pin, the ignore list.
  * - `writeState` where the whole content is new, such as a room's name.
  * - `takeOwnState`, `takeOwnAccountData` and `takeOwnStep` after a request of another kind, such as a ban.
- * - for what the reader is to see at once: `showMeanwhile` round the writing of account data, `changeStateAtOnce` in place of
- *   `changeState`, and `withoutMeanwhile` round the request that puts somebody out of a room.
+ * - for an optimistic update, which the reader sees at once: `showMeanwhile` round the writing of account data,
+ *   `changeStateAtOnce` in place of `changeState`, and `withoutMeanwhile` round the request that puts somebody out of a room.
  */
 
 type Stores = Pick<SessionContext, "database" | "rooms" | "changes">;

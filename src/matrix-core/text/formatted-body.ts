@@ -53,9 +53,9 @@ interface Link {
 }
 
 /**
- * Reads a formatted message into blocks, at least so many characters of it if it has them. Its writer is a stranger: only
- * the markup that the Matrix standard allows has a meaning, the text of any other element is plain text, and nothing of
- * the source survives as markup.
+ * Reads a formatted message into blocks, at least so many characters of it if it has them. The markup is sanitised, as
+ * its writer is a stranger: only the markup that the Matrix standard allows has a meaning, the text of any other element
+ * is plain text, and nothing of the source survives as markup.
  */
 export function blocksOfHtml(html: string, context: TextContext, length = Infinity): TextBlocks {
   const reader = new BlockReader(context);

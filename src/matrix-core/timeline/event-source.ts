@@ -33,8 +33,8 @@ interface MatchingPage {
 }
 
 /**
- * Brings older events from the homeserver into the store: pages of a room's history, threads, and single events. Whoever
- * asks reads them out of the store afterwards.
+ * Brings older events from the homeserver into the store: a room's history by pagination, threads, and single events.
+ * Whoever asks reads them out of the store afterwards.
  */
 export class EventSource {
   readonly #context: SessionContext;

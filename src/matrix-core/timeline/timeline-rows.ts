@@ -50,8 +50,8 @@ const MOST_PAGES = 8;
 let markers = 0;
 
 /**
- * The rows of an open timeline. Each event's row is built once and kept until something touches it, so a new message
- * costs its own row and those that it changes.
+ * The rows of an open timeline. Each event's row is memoised: built once and kept until something touches it, so a new
+ * message costs its own row and those that it changes.
  */
 export class TimelineRows {
   readonly #options: TimelineRowsOptions;

@@ -19,8 +19,8 @@ type Doing =
 export type DoingOf<Kind extends Doing["kind"]> = Extract<Doing, { readonly kind: Kind }>;
 
 /**
- * What the reader does to messages and rooms, by their ids. It shows at once, in every timeline that has them, also in one
- * that is opened meanwhile. When the homeserver refuses it, it is gone again.
+ * Optimistic updates: what the reader does to messages and rooms, by their ids. It shows at once, in every timeline that
+ * has them, also in one that is opened meanwhile. When the homeserver refuses it, it is gone again.
  */
 export class UnderWay {
   readonly #doings = new Map<string, readonly Doing[]>();
