@@ -14,8 +14,8 @@ interface GrowingRowsProps<Row> {
 }
 
 /**
- * The items of a list that may be long: its beginning, and more whenever its end comes near the view. Its owner gives it
- * another key to begin anew.
+ * The items of a list that may be long, as an infinite scroll: its beginning, and more whenever its end comes near the
+ * view. Its owner gives it another key to begin anew.
  */
 export function GrowingRows<Row>({ rows, children, as: Item = "li", onDrawn }: GrowingRowsProps<Row>) {
   const [count, setCount] = useState(ROWS_AT_A_TIME);

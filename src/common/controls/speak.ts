@@ -5,7 +5,7 @@ interface Speaker extends Element {
   readonly ariaNotify?: (words: string) => void;
 }
 
-/** Has a screen reader say the words, in the name of an element of the page. */
+/** Has a screen reader say the words, in the name of an element of the page. It takes no live region. */
 export function speak(speaker: Speaker | null, words: string): void {
   speaker?.ariaNotify?.(words);
 }

@@ -7,7 +7,10 @@ interface Askings {
   readonly end: () => void;
 }
 
-/** Numbers the askings of one kind, for an answer to count only while its asking is the newest. It stays the same record. */
+/**
+ * Settles a race of answers: it numbers the askings of one kind, and an answer counts only while its asking is the
+ * newest. The record stays the same.
+ */
 export function useNewest(): Askings {
   const newest = useRef(0);
   return useMemo(

@@ -31,8 +31,8 @@ export function drawnRows(count: number, { from, to }: RowRange, ...always: read
 }
 
 /**
- * Follows which rows of a long list are near the view of `scroller`. `rowAt` gives how many rows of `list` stand in so
- * many of its pixels from the top; as long as it is missing, none is near.
+ * For virtualised lists: follows which rows of a long one are near the view of `scroller`. `rowAt` gives how many rows of
+ * `list` stand in so many of its pixels from the top; as long as it is missing, none is near.
  */
 export function useRowsInView(
   scroller: RefObject<HTMLElement | null>,

@@ -1,6 +1,6 @@
 /**
- * A newer value in which every part that equals the older one's is the older one's, so that views of such a part are
- * not drawn again. The value itself is always a new one.
+ * A newer value in which every part that equals the older one's is the older one's, so that memoised views of such a part
+ * are not drawn again. The value itself is always a new one.
  */
 export function withKeptParts<Value>(older: unknown, newer: Value): Value {
   if (Array.isArray(newer)) return (Array.isArray(older) ? keptItems(older, newer) : newer) as Value;

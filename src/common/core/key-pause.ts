@@ -1,7 +1,7 @@
 /** How long the keys rest before a search runs, in milliseconds. */
 export const KEY_PAUSE_MS = 300;
 
-/** Runs a search once the reader has stopped typing. */
+/** Debounces a search: it runs once the reader has stopped typing. */
 export class KeyPause {
   #timer: ReturnType<typeof setTimeout> | undefined;
 

@@ -14,8 +14,8 @@ interface LateModule<Part> extends ReadableStore<Part | undefined> {
 const loads: LateModule<unknown>["load"][] = [];
 
 /**
- * A part of the page's script that the first paint does not wait for: nothing until somebody has loaded it, and
- * `instead` if that fails.
+ * A part of the page's script that is loaded lazily, so that the first paint does not wait for it: nothing until somebody
+ * has loaded it, and `instead` if that fails.
  */
 export function lateModule<Part>(fetch: () => Promise<Part>, instead?: Part): LateModule<Part> {
   const { subscribe, snapshot, set } = new ValueStore<Part | undefined>(undefined);
@@ -31,7 +31,7 @@ export function lateModule<Part>(fetch: () => Promise<Part>, instead?: Part): La
   return { subscribe, snapshot, load };
 }
 
-/** Loads all of them one after another, each when the page has nothing else to do. */
+/** Preloads all of them one after another, each when the page has nothing else to do. */
 export async function loadModulesAhead(): Promise<void> {
   await new Promise((resolve) => setTimeout(resolve, AHEAD_AFTER_MS));
   for (const load of loads) {

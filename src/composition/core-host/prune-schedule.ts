@@ -1,7 +1,7 @@
 import { LOG_PREFIXES } from "../../shared/log.ts";
 import type { PendingWork } from "./pending-work.ts";
 
-/** Has the old log files of every process deleted: at the start and at each local midnight. */
+/** The log rotation: has the old log files of every process deleted, at the start and at each local midnight. */
 export class PruneSchedule {
   readonly #pruneLogs: (folder: string, prefix: string) => Promise<void>;
   readonly #logFolder: string;

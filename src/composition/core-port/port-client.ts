@@ -17,7 +17,10 @@ interface Receiving {
   readonly end: (error: Rejection | undefined) => void;
 }
 
-/** The page's end of the core port: numbers the calls and hands every answer and item to the call that it belongs to. */
+/**
+ * The page's end of the core port, for its remote calls (RPC): it numbers them and hands every answer and item to the
+ * call that it belongs to.
+ */
 export class PortClient {
   readonly #port: MessagePort;
   readonly #waiting = new Map<number, Waiting>();

@@ -6,7 +6,7 @@ const log = new Logger("desktop-shell/linux/session-bus");
 /** How long a service may take to answer; a dialogue's answer comes as a signal and isn't bound by it. */
 const ANSWER_MS = 5000;
 
-/** The desktop session's message bus; none where there is no bus, and then its services are missing too. */
+/** The desktop session's message bus (D-Bus); none where there is no bus, and then its services are missing too. */
 export async function openSessionBus(): Promise<MessageBus | undefined> {
   try {
     const bus = dbus.sessionBus({ plainValues: true, timeout: ANSWER_MS });

@@ -52,8 +52,8 @@ function readKept(file: string): Kept | undefined {
 }
 
 /**
- * What the engine has made of the page's script, kept for the next start: reading and compiling it anew takes a tenth of a
- * second, while its reader waits.
+ * The code cache: what the engine has made of the page's script, kept for the next start. Reading and compiling it anew
+ * takes a tenth of a second, while its reader waits.
  */
 export class KeptScript {
   readonly #file: string;

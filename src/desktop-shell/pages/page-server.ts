@@ -9,7 +9,10 @@ import { PART_LENGTH, PORT_PATH, WORKER_PATH } from "./page-wire.ts";
 
 const log = new Logger("desktop-shell/pages/page-server");
 
-/** The worker may fetch the bytes of the ports, which the page's own policy doesn't let the page do. */
+/**
+ * The worker may fetch the bytes of the ports, which the page's own content security policy (CSP) doesn't let the page
+ * do.
+ */
 const WORKER_POLICY = "default-src 'none'; connect-src 'self'";
 
 /** Frames inside the page that show somebody else's player. */

@@ -18,8 +18,8 @@ async function hasStyles(): Promise<boolean> {
 }
 
 /**
- * Shows the window as it was left, after the page's first frame and before its script has run. Completes when that is about
- * to be drawn, or when it is of no use.
+ * Shows a snapshot of the window as it was left, after the page's first frame and before its script has run. Completes
+ * when that is about to be drawn, or when it is of no use.
  */
 export async function showStandIn(text: string): Promise<void> {
   let scriptRuns = false;

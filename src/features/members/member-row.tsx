@@ -112,7 +112,9 @@ export const MemberRow = memo(function MemberRow(props: MemberRowProps) {
 
 const RESTING_MS = 100;
 
-/** A member's face. Its picture is asked for once the row has stood for a moment: rows that fly by ask for nothing. */
+/**
+ * A member's face. Its picture is lazy, asked for once the row has stood for a moment: rows that fly by ask for nothing.
+ */
 function useRestingFace(avatars: AvatarImages, { avatarIndex, initials, avatarUrl }: Face) {
   const size = AVATAR_SIZES.List;
   const [hasRested, setRested] = useState(() => Boolean(avatarUrl && avatars.picture(avatarUrl, size).snapshot()));

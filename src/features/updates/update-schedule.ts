@@ -1,7 +1,7 @@
 /** How long the app waits from one look for a newer version to the next. */
 export const CHECK_INTERVAL_MS = 2 * 60 * 60 * 1000;
 
-/** Looks for newer versions while the reader wants updates by themselves. */
+/** Polls for newer versions while the reader wants updates by themselves. */
 export class UpdateSchedule {
   readonly #look: () => Promise<void>;
   #automatic: boolean | undefined;

@@ -36,7 +36,7 @@ interface DialogOverlayProps {
   readonly hiddenWhileCovered?: boolean | undefined;
 }
 
-/** One open dialogue: it covers the window, keeps Tab inside and gives the focus back when it goes. */
+/** One open dialogue, a modal one: it covers the window, keeps Tab inside and gives the focus back when it goes. */
 export function DialogOverlay({
   children,
   label,

@@ -33,7 +33,7 @@ function cycledFocusIndex(count: number, index: number, backwards: boolean): num
   return index === count - 1 ? 0 : undefined;
 }
 
-/** Answers the keys of a dialogue or card: at its last stop Tab goes on at the first one. */
+/** The focus trap of a dialogue or card, which answers its keys: at its last stop Tab goes on at the first one. */
 export function keepTabInside(event: KeyboardEvent): void {
   const { currentTarget, target, key } = event;
   // Keys of a card that floats over it come here too; they take their own way there.

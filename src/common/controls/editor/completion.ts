@@ -26,8 +26,8 @@ interface OpenCompletion {
 type PickRow = (trigger: CompletionTrigger, row: CompletionRow) => void;
 
 /**
- * The completion card of one field. While the reader types on within a stretch, the rows of the last answer stay until
- * the next one comes; the keyboard picks from rows of the present query only.
+ * The completion card (autocomplete) of one field. While the reader types on within a stretch, the rows of the last
+ * answer stay until the next one comes; the keyboard picks from rows of the present query only.
  */
 export class Completion implements ReadableStore<OpenCompletion | undefined> {
   readonly #subscribers = new Subscribers();

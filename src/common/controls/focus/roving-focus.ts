@@ -61,9 +61,9 @@ export function focusStop(container: Element | null): void {
 }
 
 /**
- * Makes a list one stop of the Tab order, within which the arrow keys, Home, End and the page keys move the focus. The
- * list draws the item of its stop wherever it is scrolled to, and may leave out others that are far from its view. Where
- * that item goes away, the first one is the stop, or in a long list its neighbour.
+ * Makes a list one stop of the Tab order by a roving tabindex: the arrow keys, Home, End and the page keys move the focus
+ * within it. The list draws the item of its stop wherever it is scrolled to, and may leave out others that are far from
+ * its view. Where that item goes away, the first one is the stop, or in a long list its neighbour.
  */
 export function useRovingFocus(keys: readonly string[], next: "First" | "Neighbour" = "First"): RovingFocus {
   const [current, setCurrent] = useState<{ readonly key: string; readonly index: number }>();

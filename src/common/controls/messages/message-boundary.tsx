@@ -15,7 +15,10 @@ interface MessageBoundaryState {
   readonly hasFailed: boolean;
 }
 
-/** Stands round every message row: one that can't be drawn leaves a line in its place, and all others as they are. */
+/**
+ * The error boundary round every message row: one that can't be drawn leaves a line in its place, and all others as they
+ * are.
+ */
 export class MessageBoundary extends Component<MessageBoundaryProps, MessageBoundaryState> {
   override state: MessageBoundaryState = { content: this.props.content, hasFailed: false };
 

@@ -99,7 +99,9 @@ export class PictureStore<Request> implements ReadableStore<string | undefined> 
   }
 }
 
-/** The pictures that an owner asked for. Of those that nobody reads any more, the latest keep their bytes. */
+/**
+ * An LRU cache of the pictures that an owner asked for: of those that nobody reads any more, the latest keep their bytes.
+ */
 export class AskedPictures<Request> {
   readonly #urls: ObjectUrls;
   readonly #most: number;

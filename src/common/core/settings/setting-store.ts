@@ -20,9 +20,9 @@ export interface Choice<Value> {
 export type Merge<Value> = (chosen: Value, shown: Value | undefined, under: Value | undefined) => Value;
 
 /**
- * One setting of the reader's. It shows the latest choice at once, over the value that the core is known to hold, so
- * that a refused choice goes back to that value and never touches a newer choice. The value is read from the core when
- * somebody first wants it.
+ * One setting of the reader's. It is optimistic: it shows the latest choice at once, over the value that the core is
+ * known to hold, so that a refused choice goes back to that value and never touches a newer choice. The value is read
+ * from the core when somebody first wants it.
  */
 export class SettingStore<Value> implements ReadableStore<Value | undefined> {
   readonly #name: string;

@@ -16,7 +16,7 @@ export function withLatest(
   return { kept: ordered.slice(0, limit), dropped: ordered.slice(limit) };
 }
 
-/** Something of each of the rooms left last, until somebody else signs in. */
+/** An LRU cache: something of each of the rooms left last, until somebody else signs in. */
 export class RecentRooms<Value> {
   #rooms: readonly RoomId[] = [];
   readonly #values = new Map<RoomId, Value>();

@@ -33,7 +33,10 @@ interface LongList {
   readonly samples: RefObject<HTMLLIElement | null> | undefined;
 }
 
-/** Tells which rows a list of rooms draws: of a long one those near the view, with space in place of the others. */
+/**
+ * Tells which rows a list of rooms draws. A long one is virtualised: those near the view, and space in place of the
+ * others.
+ */
 export function useLongList({ scroller, list, shapes, always, opened }: LongListInputs): LongList {
   const isLong = shapes.length > SHORT;
   const samples = useRef<HTMLLIElement>(null);

@@ -8,7 +8,7 @@ interface FileDropProps {
   readonly children: ReactNode;
 }
 
-/** Hands files that are dropped on the messages to the message box below them. */
+/** Drag and drop: hands files that are dropped on the messages to the message box below them. */
 export function FileDrop({ composer, className, children }: FileDropProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: by keyboard, files come from the message box's menu.

@@ -69,8 +69,9 @@ interface ViewAnchor {
 }
 
 /**
- * Keeps a message list where its reader wants it: at the end as messages come, at the row that they look at while
- * others come and go round it, and at the place where they left the room.
+ * Keeps a message list where its reader wants it (scroll anchoring): at the end as messages come, at the row that they
+ * look at while others come and go round it, and at the place where they left the room. It asks for the next page as they
+ * come near an end (infinite scroll).
  *
  * `drawn` runs after every drawing, before it is painted. The list's own moves are told from the reader's, which alone
  * try a failed page again and lead from an old event's rows back to the present.

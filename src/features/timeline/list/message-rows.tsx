@@ -22,7 +22,9 @@ interface MessageRowsProps {
   readonly room: RoomSummary | undefined;
 }
 
-/** One list item for every row, in their order. */
+/**
+ * One list item for every row, in their order. The list is not virtualised: the core lets go of rows far from the reader.
+ */
 export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
   const { rows, drawsMarker, mosaics, host, today, reveals, edit, room } = props;
   return rows.map((item, index) => {

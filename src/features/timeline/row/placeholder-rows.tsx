@@ -32,7 +32,7 @@ function PlaceholderRow({ index, pulses }: PlaceholderProps & { readonly index: 
   );
 }
 
-/** Stand in for the messages while a timeline opens. */
+/** The skeleton that stands in for the messages while a timeline opens. */
 export function PlaceholderRows({ pulses }: PlaceholderProps) {
   return (
     <div role="status" aria-label="Loading messages" className={styles.opening}>
