@@ -58,7 +58,7 @@ function sentDayOf(sent: number, now: number): SentDay {
   return sameDay(sent, daysFrom(now, -1)) ? "Yesterday" : "Earlier";
 }
 
-/** When a message was sent, as its header says it: Today at 14:05, Yesterday at 23:10, 05.03.2026 09:05. */
+/** When a message was sent, formatted as its header says it: Today at 14:05, Yesterday at 23:10, 05.03.2026 09:05. */
 export function headerTime(sent: number, now: number): string {
   switch (sentDayOf(sent, now)) {
     case "Today":

@@ -24,7 +24,7 @@ interface TypingLineProps {
   readonly active: boolean;
 }
 
-/** Says who is typing, over the foot of the timeline. */
+/** The typing indicator: says who is typing, over the foot of the timeline. */
 export function TypingLine({ people, active }: TypingLineProps) {
   const pieces = typingPieces(people);
   if (!pieces) return null;

@@ -19,7 +19,7 @@ type Link = "current" | "previous" | "next";
  * - `versions/1.2.3` is a whole version, and `current` a link to the one in force. A new version is laid beside it,
  *   `next` leads to it from then on, and one rename of a link puts it in force.
  * - `trial` is there from then until the new version has come up. The launcher counts the starts in it, and goes back to
- *   `previous` when two have failed; `refused` then names the version that did.
+ *   `previous`, as a rollback, when two have failed; `refused` then names the version that did.
  */
 export class LinuxCopies implements Copies {
   readonly #home: string;

@@ -34,7 +34,7 @@ export interface AccountFiles {
   giveUpStore(): void;
   readonly vault: Vault;
   tokens(): Tokens;
-  /** The new tokens are on the disk when it returns. */
+  /** The new access token, with the refresh token, is on the disk when it returns. */
   keepTokens(tokens: Tokens): void;
   /** Keeps what was found out of the session. Never fails: the next start finds it out again. */
   noteRecord(record: SessionRecord): void;

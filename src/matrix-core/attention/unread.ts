@@ -6,7 +6,7 @@ import type { StoredRoom } from "../storage/room-store.ts";
 
 type Reader = Pick<SessionContext, "database" | "own" | "userId">;
 
-/** What the reader has not read in a room. */
+/** The unread counts of a room: what the reader has not read there. */
 export interface Unread {
   /** Something waits for them. */
   readonly isUnread: boolean;

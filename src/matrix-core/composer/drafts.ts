@@ -10,7 +10,7 @@ export class SessionDrafts {
   readonly sending = new Map<string, Promise<unknown>>();
 }
 
-/** The texts that wait in the message boxes, one for each room and thread, sealed. */
+/** The drafts: the texts that wait in the message boxes, one for each room and thread, sealed. */
 export class Drafts {
   readonly #context: SessionContext;
   readonly #roomId: string;

@@ -76,7 +76,7 @@ export function madeSmall(bytes: Uint8Array, width: number, height: number): Pro
   });
 }
 
-/** A picture no larger than asked for. One that moves stays whole. */
+/** A picture, resized where it is larger than asked for. One that moves stays whole. */
 export function shrunk(bytes: Uint8Array, width: number, height: number): Promise<Uint8Array> {
   return inTurn(async () => {
     const { picture, about } = await opened(bytes);

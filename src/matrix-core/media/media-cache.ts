@@ -28,8 +28,8 @@ export class MediaCache {
   }
 
   /**
-   * The kept bytes, or those that `load` gives. Asked for by several at once they are loaded once; but who takes a file of
-   * any size does not share the load of who reads no more than `most`, which may break off.
+   * The kept bytes, or those that `load` gives. Loads are deduplicated: asked for by several at once the bytes are loaded
+   * once; but who takes a file of any size does not share the load of who reads no more than `most`, which may break off.
    */
   get(source: string, variant: string, load: () => Promise<Uint8Array>, most = 0): Promise<Uint8Array> {
     const key = `${variant} ${most} ${source}`;

@@ -29,7 +29,7 @@ const READ_AT_ONCE = 3;
 /** Of those that hesitated most bring nothing, and only hold up the few that are slow. */
 const HESITANT_AT_ONCE = 20;
 
-/** Loads pictures and files, in the size in which they are shown. */
+/** Loads files, and pictures as thumbnails in the size in which they are shown. */
 export class MediaLibrary {
   readonly #context: SessionContext;
   readonly #cache: MediaCache;

@@ -4,7 +4,7 @@ import { pause } from "../pause.ts";
 
 const log = new Logger("matrix-core/session/network");
 
-/** What a session's requests know of the way to the homeserver. */
+/** What a session's requests know of the way to the homeserver: whether they are offline, and when to reconnect. */
 export class Network {
   #cut = new AbortController();
   readonly #waits = new Set<AbortController>();

@@ -1,7 +1,7 @@
 import type { Migrations } from "./database.ts";
 
 /**
- * The tables of an account's `own.db`: what no homeserver can give back. It is small, and apart from the store, so that
+ * The schema of an account's `own.db`: what no homeserver can give back. It is small, and apart from the store, so that
  * nothing which happens there reaches it. "Sealed" columns hold what the session's vault sealed.
  */
 export const OWN_TABLES: Migrations = [

@@ -61,7 +61,7 @@ export function messageIndexOf(text: string): string {
 }
 
 /**
- * The tables of an account's `store.db`, which holds what the homeserver has too: a damaged one is thrown away and filled
+ * The schema of an account's `store.db`, which holds what the homeserver has too: a damaged one is thrown away and filled
  * anew. A room has a number of its own in every table, which keeps rows short; number 0 is the account itself where a
  * table allows it. "Sealed" columns hold what the session's vault sealed.
  */

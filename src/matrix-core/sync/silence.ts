@@ -7,8 +7,8 @@ const LATE_MS = 500;
 const SILENCE_MS = 2000;
 
 /**
- * Tells by its signal when nothing at all is heard from the homeserver any more, though it should have answered a call
- * after `pollMs`, or some other one at once. Watches until `end`.
+ * Watches the homeserver's heartbeat until `end`: tells by its signal when nothing at all is heard any more, though it
+ * should have answered a call after `pollMs`, or some other one at once.
  */
 export function silenceOf(
   { versions }: Pick<Homeserver, "versions">,

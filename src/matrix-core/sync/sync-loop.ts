@@ -59,8 +59,8 @@ interface SyncLoop {
 
 /**
  * Asks the homeserver for what is new, by long polling, again and again, and recovers by itself from whatever comes
- * between. One session has one loop, from its opening to its end; `core-session.ts` starts the families before its first
- * answer can be there, so that they miss no step.
+ * between, with a backoff. One session has one loop, from its opening to its end; `core-session.ts` starts the families
+ * before its first answer can be there, so that they miss no step.
  *
  * Each round asks from `position` on and waits until `apply` has the answer and the new position in the store, so at most
  * one answer is under way, and a process that is killed goes on where the store is. Nobody follows the loop for news:

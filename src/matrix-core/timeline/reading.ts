@@ -195,7 +195,7 @@ export function startReading(context: SessionContext) {
 
 export type Reading = ReturnType<typeof startReading>;
 
-/** Sends the reader's receipts for one open timeline, and the room's read marker when they leave it. */
+/** Sends the reader's read receipts for one open timeline, and the room's read marker when they leave it. */
 class ReadTracker {
   readonly #context: SessionContext;
   readonly #tell: TellOfReading;
