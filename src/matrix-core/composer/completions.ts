@@ -7,9 +7,9 @@ import type { AppParts } from "../app/app-operations.ts";
 import type { RoomView } from "../events/room-view.ts";
 import { isListed } from "../rooms/rail.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
-import { compareNames } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
+import { compareNames } from "../text/name-order.ts";
 import { peopleCompletions } from "./people-completions.ts";
 
 /** How many rows the card offers. */

@@ -4,10 +4,10 @@ import { NO_MATCH, type PersonWords, personDistance, personWords } from "../../s
 import { within } from "../../shared/within.ts";
 import { localPartOf } from "../events/face.ts";
 import type { RoomView } from "../events/room-view.ts";
-import { compareNames } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
 import type { Membership } from "../storage/room-store.ts";
 import { givenName } from "../text/given-name.ts";
+import { compareNames } from "../text/name-order.ts";
 
 /** Of the newest messages, those whose writers are offered first. */
 const RECENT_MESSAGES = 200;

@@ -6,8 +6,8 @@ import { levelOf, type Powers, powersIn, powersOf, ROLE_LEVELS, roleOf } from ".
 import type { Follower } from "../interface.ts";
 import { knowMembers } from "../rooms/inviting.ts";
 import type { RoomBook } from "../rooms/room-book.ts";
-import { compareNames, compareTexts } from "../rooms/summary.ts";
 import type { SessionContext } from "../session/session-context.ts";
+import { compareNames, compareTexts } from "../text/name-order.ts";
 import { verificationOf } from "./profiles.ts";
 
 /** In a larger room nobody's verification is looked up: the list would wait for thousands of answers. */

@@ -1,10 +1,10 @@
 import type { RoomSummary } from "../../shared/core-port/rooms.ts";
 import type { ListDiff } from "../../shared/list-diff.ts";
 import type { Follower, ListChange, ListChanges, RoomListName } from "../interface.ts";
+import { compareNames, compareTexts } from "../text/name-order.ts";
 import type { RoomBook } from "./room-book.ts";
 import type { RoomEntry } from "./room-entry.ts";
 import { type ListRule, SortedList } from "./sorted-list.ts";
-import { compareNames, compareTexts } from "./summary.ts";
 
 const isShown = (entry: RoomEntry): boolean =>
   entry.membership === "join" && !entry.isReplaced && !entry.summary.isSpace;

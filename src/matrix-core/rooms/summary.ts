@@ -9,6 +9,7 @@ import { type Content, type MatrixEvent, number, record, text, texts } from "../
 import type { Database } from "../storage/database.ts";
 import type { Member, RoomStore, StoredRoom } from "../storage/room-store.ts";
 import { givenName } from "../text/given-name.ts";
+import { compareTexts } from "../text/name-order.ts";
 import type { RoomEntry, SpaceChild } from "./room-entry.ts";
 
 /** What a room's entry needs beside the room's own state. */
@@ -227,14 +228,4 @@ function orderOf(room: number, rooms: RoomStore): string | undefined {
     if (order !== undefined) return order;
   }
   return undefined;
-}
-
-const names = new Intl.Collator(undefined, { sensitivity: "base", numeric: true });
-
-/** As a reader looks for names: whatever the case and the accents, numbers by their value. */
-export const compareNames = (a: string, b: string): number => names.compare(a, b);
-
-/** By code points, the same on every machine. */
-export function compareTexts(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
 }

@@ -15,7 +15,7 @@ import { lateTelling, type TellOfReading } from "./late-telling.ts";
 
 const log = new Logger("matrix-core/timeline/reading");
 
-/** Receipts of a timeline go out no more often than this. */
+/** Receipts of a timeline are throttled: they go out no more often than this. */
 const RECEIPT_PAUSE_MS = 2000;
 
 /** The marker that the reader's clients share in a room. */
