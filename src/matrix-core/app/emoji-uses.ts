@@ -9,7 +9,9 @@ const FIRST_FAVOURITES = ["👍️", "❤️", "😂", "🎉", "😮", "😢", "
 /** After this time a use counts half. */
 const HALF_LIFE_MS = 30 * 24 * 3_600_000;
 
-/** How often the reader used which emoji, whatever its skin tone. It needs nothing of the emoji book. */
+/**
+ * The frequently used emoji: how often the reader used which, whatever its skin tone. It needs nothing of the emoji book.
+ */
 export interface EmojiUses {
   /** The emoji used most of late, filled up with common ones. */
   favourites(count: number, tone: SkinTone): string[];

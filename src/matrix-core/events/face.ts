@@ -12,7 +12,7 @@ const PLAIN_LETTER = /^[a-z0-9](?![^ -~])/i;
 /** Its tables take long to load, and most names begin with a plain letter. */
 let graphemes: Intl.Segmenter | undefined;
 
-/** How a person, room or space is drawn everywhere: the colour follows the id, so a new name keeps it. */
+/** How the avatar of a person, room or space is drawn everywhere: its colour follows the id, so a new name keeps it. */
 export function faceOf(id: string, name: string, avatarUrl?: string): Face {
   const face = { avatarIndex: paletteIndexOf(id), initials: initialsOf(name) };
   return avatarUrl?.startsWith("mxc://") ? { ...face, avatarUrl } : face;

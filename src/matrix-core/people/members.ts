@@ -27,7 +27,7 @@ interface MemberList {
   close(): void;
 }
 
-/** The members of the rooms that are looked at. */
+/** The member lists of the rooms that are looked at, each sorted by names within the groups of the roles. */
 export function keepMembers(context: SessionContext, book: RoomBook, trust: PersonTrust) {
   const lists = new Map<string, MemberList>();
   return {

@@ -18,7 +18,7 @@ export function isPositionOver(
   );
 }
 
-/** Where the message list stood in the rooms left last. */
+/** The scroll positions of the message lists in the rooms left last. */
 export class RoomPositionsStore extends RecentRooms<KeptRoomPosition> {
   readonly positionOf = (roomId: RoomId): KeptRoomPosition | undefined => this.get(roomId);
 }
